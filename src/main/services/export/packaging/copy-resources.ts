@@ -4,7 +4,7 @@ import { ResourceResolver } from "../../../features/import-v2/packages/resource-
 import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
-import { giveUpWithoutDestination } from "./place-file.ts";
+import { giveUpWithoutDestination } from "./rendered-files.ts";
 
 const RESOURCES_FOLDER = "resources";
 const REFERENCE = /resources\/([0-9a-f]{64}(?:\.[\w-]+)?)/g;
@@ -12,13 +12,21 @@ const LONGEST_REFERENCE = 128;
 const CHUNK_BYTES = 1 << 20;
 const MOST_NAMED = 20;
 
+// Most datastores have no files at all, and asking the database is far quicker than looking through all documents.
+const MENTIONS_FILES = `
+  SELECT 1 FROM source_blocks
+  WHERE instr(annotations_blocks, 'res://') OR instr(annotations_marks, 'res://') OR instr(metadata, 'res://')
+    OR instr(content, 'res://')
+  LIMIT 1`;
+
 /** Puts the pictures and files that documents show beside them. */
 export async function copyResources(
   context: ExportStageContext,
   packageDir: string,
   documents: readonly string[],
 ): Promise<void> {
-  const { fsApi } = context;
+  const { fsApi, tempDb } = context;
+  if (tempDb.execute(MENTIONS_FILES).length === 0) return;
   const names = findResourceNames(
     documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name))),
   );

@@ -3,7 +3,7 @@ import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ExportError } from "../pipeline/export-error.ts";
 import type { DeliveredFiles } from "../pipeline/stage-metadata.ts";
-import { placeFile } from "./place-file.ts";
+import { RenderedFiles } from "./rendered-files.ts";
 
 export interface PackageRequest {
   /** Where the rendered files lie. */
@@ -35,41 +35,34 @@ export abstract class PackageBuilder {
     return this.#kind.format;
   }
 
-  async build({ renderedFiles, ...request }: PackageRequest): Promise<DeliveredFiles> {
-    const { extension, noneText, someFailedText, assembledText } = this.#kind;
-    const { logger, sourceDir } = request;
+  async build({
+    fsApi,
+    logger,
+    packageDir,
+    renderedFiles,
+    sourceDir,
+  }: PackageRequest): Promise<DeliveredFiles> {
+    const { extension, noneText, skipText, someFailedText, assembledText } = this.#kind;
     const wanted = renderedFiles.filter((name) => name.endsWith(extension));
     if (wanted.length === 0) {
       logger.info(noneText, { sourceDir });
       return { files: [], totalSizeBytes: 0 };
     }
+    const rendered = new RenderedFiles(fsApi, sourceDir, packageDir);
     const files: string[] = [];
     let totalSizeBytes = 0;
     for (const fileName of wanted) {
-      const size = await this.#move(fileName, request);
-      if (size === undefined) continue;
-      files.push(fileName);
-      totalSizeBytes += size;
+      try {
+        totalSizeBytes += rendered.move(fileName);
+        files.push(fileName);
+      } catch (error) {
+        if (error instanceof ExportError) throw error;
+        logger.warn(skipText, { fileName, error: messageOf(error) });
+      }
     }
     const failed = wanted.length - files.length;
     if (failed > 0) logger.warn(someFailedText, { failed, succeeded: files.length });
     logger.info(assembledText, { fileCount: files.length, totalSizeBytes });
     return { files, totalSizeBytes };
-  }
-
-  async #move(
-    fileName: string,
-    { fsApi, logger, sourceDir, packageDir }: Omit<PackageRequest, "renderedFiles">,
-  ): Promise<number | undefined> {
-    const source = fsApi.join(sourceDir, fileName);
-    try {
-      const size = await placeFile(fsApi, source, fsApi.join(packageDir, fileName));
-      await fsApi.unlink(source);
-      return size;
-    } catch (error) {
-      if (error instanceof ExportError) throw error;
-      logger.warn(this.#kind.skipText, { fileName, error: messageOf(error) });
-      return undefined;
-    }
   }
 }

@@ -45,6 +45,10 @@ it("puts documents with their pictures into a new folder, and describes it", asy
   const summary = { profile: "plain", artifactLayout: "per-root", selectionType: "datastore" } as const;
   const templates = [{ id: "document", artifactCount: 3 }];
   provide({ markdownProjection: { ...summary, artifacts, templates, lossinessNotes: [] } });
+  const texts = { annotations_text: null, annotations_blocks: null, annotations_marks: null, metadata: null };
+  const place = { container: null, sequence: 0, ctime: null, mtime: null };
+  const block = { _id: 1, source_uid: "a", content: `res://${PICTURE}`, ...place, ...texts };
+  await context.tempDb.insertSourceBlocksBatch([block]);
   const stored = join(folder, "datastores", DATASTORE, "events/1/resources");
   mkdirSync(stored, { recursive: true });
   writeFileSync(join(stored, PICTURE), "pixels");

@@ -8,7 +8,7 @@ import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
 import { createPackageFolder } from "./package-folder.ts";
 import { PACKAGE_SIDECAR_FILENAME, type PackageSidecar, serializeSidecar } from "./package-sidecar.ts";
-import { placeFile } from "./place-file.ts";
+import { RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
 
 /** Brings the rendered files into the user's folder. An export whose files don't arrive has failed. */
@@ -85,12 +85,12 @@ async function copyToOutput(context: ExportStageContext): Promise<PackagingMetad
   // Renamed one by one, documents would no longer find each other.
   const isTaken = await hasAny(context, renderedFiles);
   const packageDir = isTaken ? await createPackageFolder(fsApi, outputDir, input.datastoreName) : outputDir;
+  const rendered = new RenderedFiles(fsApi, renderDir, packageDir);
   const files: string[] = [];
   let totalSizeBytes = 0;
   for (const fileName of renderedFiles) {
     try {
-      const source = fsApi.join(renderDir, fileName);
-      totalSizeBytes += await placeFile(fsApi, source, fsApi.join(packageDir, fileName));
+      totalSizeBytes += rendered.copy(fileName);
       files.push(fileName);
     } catch (error) {
       if (error instanceof ExportError) throw error;
