@@ -108,7 +108,9 @@ export class GraphProjectionRunner implements AugmentationRunner {
     const { commitGate, workerPool } = this.#parts;
     const { signal } = context.abortController;
     // Otherwise an import that commits at the same time would fail, or the task.
-    await commitGate.acquire(payload.vaultId, "auto", signal);
+    await commitGate.acquire(payload.vaultId, "auto", signal).catch(() => {
+      throw new Error(`${CANCELLED} before dispatch`);
+    });
     try {
       const result = workerPool
         ? await this.#executeWithWorker(workerPool, context, taskId, payload)
@@ -126,7 +128,6 @@ export class GraphProjectionRunner implements AugmentationRunner {
     taskId: string,
     payload: GraphProjectionPayload,
   ): Promise<GraphProjectionResult> {
-    if (signal.aborted) throw new Error("Graph worker task cancelled before dispatch");
     const data: GraphTaskData = { vaultDbPath: this.#findVaultDb(payload.vaultId), payload };
     const metadata = { correlationId: jobId, priority: "normal" } as const;
     const order = {

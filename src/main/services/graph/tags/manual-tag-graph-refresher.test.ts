@@ -1,8 +1,12 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
+import { TagEventType } from "../../../../../shared/channels/tags.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { GraphProjectionKind } from "../projection/graph-projection-payload.ts";
 import { graphVault } from "../testing/graph-vault.ts";
 import { ManualTagGraphRefresher } from "./manual-tag-graph-refresher.ts";
+import { subscribeTagGraphEvents } from "./subscribe-tag-graph-events.ts";
 
 const vaultId = "vault-1a";
 
@@ -95,4 +99,25 @@ it("moves all that a tag is on to the tag that it becomes part of", async () => 
     ...{ status: "retracted", reason: "missing-target-tag", assertionsTouched: 2 },
   });
   expect(tagged()).toEqual([]);
+});
+
+it("follows the events of tags, one after the other, until it is told to stop", async () => {
+  const eventBus = new CentralEventBus();
+  const logger = { warn: vi.fn(), error: vi.fn() };
+  const unsubscribe = subscribeTagGraphEvents({ eventBus, refresh: refresher, logger });
+  const publish = (type: string, data: object) =>
+    eventBus.publish(
+      createBusEvent({ type, category: "SYSTEM", severity: "info", data: { vaultId, ...data } }),
+    );
+  const member = { tagId, memberType: "block", memberId: blocks[0], timestamp: 1 };
+  publish(TagEventType.MEMBER_ADDED, member);
+  publish(TagEventType.TAG_ARCHIVED, { tag: { _id: tagId } });
+  publish(TagEventType.TAG_UNARCHIVED, { tagId, timestamp: 2 });
+  publish(TagEventType.MEMBER_ADDED, { ...member, memberId: "all" });
+  await expect.poll(listAssertions).toMatchObject([{ first: 1, status: "retracted" }]);
+  expect(logger.warn).toHaveBeenCalledWith(
+    "Invalid tag member-added payload for graph refresh",
+    expect.anything(),
+  );
+  unsubscribe();
 });
