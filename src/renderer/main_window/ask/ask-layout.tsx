@@ -24,18 +24,16 @@ export function AskLayout({ title, actions, side, children }: AskLayoutProps) {
       width="full"
       actions={
         <>
+          <IconButton
+            icon={MessagesSquare}
+            label={isListWanted ? "Back to the conversation" : "All conversations"}
+            aria-pressed={isListWanted}
+            onClick={() => goTo(path, isListWanted ? {} : { show: "list" })}
+            className="lg:hidden"
+          />
           {actions}
           <NewConversation />
         </>
-      }
-      aside={
-        <IconButton
-          icon={MessagesSquare}
-          label={isListWanted ? "Back to the conversation" : "All conversations"}
-          aria-pressed={isListWanted}
-          onClick={() => goTo(path, isListWanted ? {} : { show: "list" })}
-          className="lg:hidden"
-        />
       }
     >
       <div className="flex h-full">
