@@ -21,6 +21,7 @@ import {
 import type { ExportMedia } from "./media/export-media.ts";
 import { extractMessageText } from "./message-text.ts";
 import type { ExportedChat } from "./read-export.ts";
+import { uidOfChat, uidOfMessage } from "./uids.ts";
 
 const KEPT_OF_MESSAGE: readonly string[] = [
   ...["id", "type", "date", "date_unixtime", "from", "from_id", "actor", "actor_id", "photo", "file"],
@@ -32,10 +33,6 @@ interface Times {
   readonly ctime: Date | null;
   readonly mtime: Date | null;
 }
-
-export const uidOfChat = ({ id }: Pick<ExportedChat, "id">): string => `telegram_chat_${id}`;
-
-const uidOfMessage = (chatUid: string, id: TelegramMessage["id"]): string => `telegram_msg_${chatUid}_${id}`;
 
 /** Makes the blocks of an export. */
 export class ExportBlocks {

@@ -14,6 +14,7 @@ import {
   type TelegramContact,
   type TelegramOwner,
 } from "./export-records.ts";
+import type { EarlierFiles } from "./media/earlier-files.ts";
 
 export interface ExportedChat extends TelegramChat {
   readonly facts: ChatFacts;
@@ -33,7 +34,11 @@ export interface TelegramExport {
 const SINGLE_CHAT_FOLDERS = ["photos", "files", "voice_messages", "video_files", "stickers"];
 
 /** Reads all messages once, so that a damaged file is known before anything is imported. */
-export async function readExport(folder: string, context: PluginContext): Promise<TelegramExport> {
+export async function readExport(
+  folder: string,
+  earlierFiles: EarlierFiles,
+  context: PluginContext,
+): Promise<TelegramExport> {
   const { fsApi } = context;
   const path = fsApi.join(folder, "result.json");
   const file = new ExportFile(path, context);
@@ -45,6 +50,7 @@ export async function readExport(folder: string, context: PluginContext): Promis
     const facts = factsByChat.get(chatIndex) ?? new ChatFacts();
     factsByChat.set(chatIndex, facts);
     facts.add(message);
+    earlierFiles.addMessage(message, chatIndex);
   }
   const { outline } = file;
   const exportFormat = await detectExportFormat(outline, folder, context);

@@ -6,6 +6,7 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { collect } from "../../framework/testing/collect.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { PIXEL } from "../word/testing/write-docx.ts";
 import { mergeTelegramAnalyses } from "./analysis/merge-analyses.ts";
@@ -145,6 +146,25 @@ it.each([
   ["a damaged file", '{"messages":[{"id":secret}]}', /is damaged\. Please ask/],
 ])("refuses %s", async (_, result, reason) => {
   await expect(importExport(result)).rejects.toThrow(reason);
+});
+
+it("reads the files of a message again only when their size has changed", async () => {
+  const chat = {
+    id: 1,
+    messages: [message(1, { photo: "photos/a.bin" }), message(2, { photo: "photos/b.bin" })],
+  };
+  const folder = tempFolder();
+  writeFiles(folder, { "result.json": chat, "photos/a.bin": "one", "photos/b.bin": "two" });
+  const { context } = await createPluginContext(folder);
+  const first = await runPlugin(new TelegramPluginV2(), folder, context);
+  writeFiles(folder, { "photos/a.bin": "new", "photos/b.bin": "longer" });
+  const knownBlocks = { metadataOf: (uid: string) => first.find(uid)?.metadata } as KnownBlocks;
+  const { context: next } = await createPluginContext(folder);
+  const again = await runPlugin(new TelegramPluginV2(), folder, { ...next, knownBlocks });
+  const filesOf = ({ blocks }: typeof first) =>
+    blocks.flatMap(({ metadata }) => metadata.display_metadata.resourceRefs ?? []);
+  const [one, two] = filesOf(first);
+  expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two)]);
 });
 
 it("finds nothing new in a chat the next time, and keeps pictures that a later export lacks", async () => {

@@ -12,11 +12,13 @@ import { mergeTelegramAnalyses } from "./analysis/merge-analyses.ts";
 import type { TelegramExportFormat, TelegramSourceAnalysis } from "./analysis/source-analysis.ts";
 import { type ChatKind, classifyChatType } from "./chat-types.ts";
 import { FOLDERS } from "./entities/folder-entity.ts";
-import { ExportBlocks, uidOfChat } from "./export-blocks.ts";
-import { fullNameOf, readMessage, type TelegramContact, timeOfContact } from "./export-records.ts";
+import { ExportBlocks } from "./export-blocks.ts";
+import { readMessage, timeOfContact } from "./export-records.ts";
+import { EarlierFiles } from "./media/earlier-files.ts";
 import { ExportMedia } from "./media/export-media.ts";
 import { type ExportedChat, readExport, type TelegramExport } from "./read-export.ts";
 import { isSenderMe, senderIdOf } from "./sender.ts";
+import { uidOfChat, uidOfContact } from "./uids.ts";
 
 const CHAT_KINDS: readonly ChatKind[] = ["private", "group", "channel"];
 const MESSAGES_PER_PROGRESS = 5000;
@@ -44,14 +46,17 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
   async extract(_input: PluginInput, context: PluginContext): Promise<TelegramExport> {
     const { fsApi, logger } = context;
     const { sourcePath } = this.#state;
-    const read = await readExport(sourcePath, context);
+    const earlierFiles = new EarlierFiles(context.knownBlocks);
+    const read = await readExport(sourcePath, earlierFiles, context);
     const { file, exportFormat, chats, contacts, owner, analysis } = read;
     this.detectedSchema = detectSchema(file.outline.about);
     logger.info("[Telegram] Data parsed", {
       ...{ format: exportFormat, chats: chats.length, messages: analysis.totalMessages },
       ...{ contacts: contacts.length, hasAccount: owner !== undefined },
     });
-    const media = new ExportMedia(sourcePath, context);
+    const media = new ExportMedia(sourcePath, context, (path, sizeBytes) =>
+      earlierFiles.recall(path, sizeBytes, chats),
+    );
     await media.scanMediaFiles();
     logger.info("[Telegram] Media scan complete", { resourcesCollected: media.count });
     const sourceTotalSizeBytes = (await fsApi.stat(sourcePath)).size;
@@ -207,14 +212,6 @@ const startState = () => ({
   ...{ errorsEncountered: 0, blocksWritten: 0, collectedAnalyses: [] as TelegramSourceAnalysis[] },
   media: undefined as ExportMedia | undefined,
 });
-
-/** A new contact must not rename the others, so only those with the same number are counted. */
-function uidOfContact(contact: TelegramContact, counts: Map<string, number>): string {
-  const name = contact.phone_number || fullNameOf(contact);
-  const count = counts.get(name) ?? 0;
-  counts.set(name, count + 1);
-  return `telegram_contact_${count}_${name}`;
-}
 
 function spanOf(times: readonly Date[]): { readonly ctime: Date | null; readonly mtime: Date | null } {
   const sorted = times.toSorted((one, other) => one.getTime() - other.getTime());

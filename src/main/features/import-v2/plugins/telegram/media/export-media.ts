@@ -6,6 +6,7 @@ import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
 import { streamingFileHash } from "../../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import type { EmbeddedEntity } from "../../ai-conversations/embedded-entity.ts";
+import type { FileIdentity } from "./earlier-files.ts";
 
 const MEDIA_FOLDERS: readonly string[] = [
   ...["photos", "videos", "voice_messages", "stickers", "files", "video_files", "round_video_messages"],
@@ -13,28 +14,30 @@ const MEDIA_FOLDERS: readonly string[] = [
 const MAX_SCAN_DEPTH = 5;
 const FILES_PER_PROGRESS = 100;
 
-interface TelegramResourceEntry {
-  readonly sha256: string;
-  readonly originalName: string;
-  readonly mimeType: string;
+interface TelegramResourceEntry extends FileIdentity {
   readonly sizeBytes: number;
   /** Below the folder of the export, with slashes. */
   readonly relativePath: string;
 }
 
+/** What an earlier import has learnt of a file. */
+type RecallFile = (relativePath: string, sizeBytes: number) => FileIdentity | undefined;
+
 /** The pictures and other files that lie in an export. */
 export class ExportMedia {
   readonly #folder: string;
   readonly #context: PluginContext;
+  readonly #recallFile: RecallFile;
   readonly #references: ResourceReference[] = [];
   readonly #entries = new Map<string, TelegramResourceEntry>();
   readonly #entriesByName = new Map<string, TelegramResourceEntry[]>();
   /** The last message that shows a content, by its SHA-256. */
   readonly #messages = new Map<string, string>();
 
-  constructor(folder: string, context: PluginContext) {
+  constructor(folder: string, context: PluginContext, recallFile: RecallFile) {
     this.#folder = folder;
     this.#context = context;
+    this.#recallFile = recallFile;
   }
 
   get count(): number {
@@ -91,7 +94,10 @@ export class ExportMedia {
 
   async #take(relativePath: string, name: string, mediaFolder: string, sizeBytes: number): Promise<void> {
     const filePath = this.#context.fsApi.join(this.#folder, relativePath);
-    const entry = await this.#identify(relativePath, name, filePath);
+    const known = this.#recallFile(relativePath, sizeBytes);
+    const entry = known
+      ? { ...known, sizeBytes, relativePath }
+      : await this.#identify(relativePath, name, filePath);
     if (entry) {
       this.#entries.set(relativePath, entry);
       const namesakes = this.#entriesByName.get(name);
