@@ -62,21 +62,29 @@ export function addMessages(database: Database.Database, made: Partial<MadeMessa
   }
 }
 
-/** An attributed string as Messages archives it, up to the end of its text. */
+const TEXT_OPENING =
+  "\x04\x0bstreamtyped\x81\xe8\x03\x84\x01@\x84\x84\x84\x19NSMutableAttributedString\x00\x84\x84\x12" +
+  "NSAttributedString\x00\x84\x84\x08NSObject\x00\x85\x92\x84\x84\x84\x0fNSMutableString\x01\x84\x84\x08" +
+  "NSString\x01\x95\x84\x01+";
+const TEXT_ATTRIBUTES =
+  "\x92\x84\x84\x84\x0cNSDictionary\x00\x95\x84\x01i\x01\x92\x84\x98\x98\x1d__kIMMessagePartAttributeName\x86" +
+  "\x92\x84\x84\x84\x08NSNumber\x00\x84\x84\x07NSValue\x00\x95\x84\x01*\x84\x9b\x9b\x00\x86\x86\x86";
+
+/** A text as Messages archives it, with one run of attributes. */
 export function archiveText(text: string): Buffer {
   const bytes = Buffer.from(text);
-  const length = Buffer.alloc(bytes.length < 0x80 ? 1 : 3, 0x81);
-  if (bytes.length < 0x80) length.writeUInt8(bytes.length);
-  else length.writeUInt16LE(bytes.length, 1);
-  const opening =
-    "\x04\x0bstreamtyped\x81\xe8\x03\x84\x01@\x84\x84\x84\x12NSAttributedString\x00\x84\x84\x08NSObject";
-  const string = "\x00\x85\x92\x84\x84\x84\x08NSString\x01\x94\x84\x01+";
   return Buffer.concat([
-    Buffer.from(opening + string, "latin1"),
-    length,
-    bytes,
-    Buffer.from("\x86\x84\x02iI", "latin1"),
+    ...[Buffer.from(TEXT_OPENING, "latin1"), archiveNumber(bytes.length), bytes],
+    ...[Buffer.from("\x86\x84\x02iI\x01", "latin1"), archiveNumber(text.length)],
+    Buffer.from(TEXT_ATTRIBUTES, "latin1"),
   ]);
+}
+
+function archiveNumber(value: number): Buffer {
+  if (value < 0x80) return Buffer.of(value);
+  const bytes = Buffer.of(0x81, 0, 0);
+  bytes.writeUInt16LE(value, 1);
+  return bytes;
 }
 
 /** Files of a phone as a backup keeps them: under hashes, which its manifest explains. */
