@@ -3,7 +3,8 @@ import { dirname, isAbsolute, join } from "node:path";
 import { createBackupFolder } from "../../filesystem/transactions/backup-folder.ts";
 import { pathExists } from "../../libs/path-exists.ts";
 
-export const WORKING_DATABASE_FILENAME = "working.db";
+/** Folders with such a file are cleared away, so nobody else may have one. */
+export const WORKING_DATABASE_FILENAME = "kestrune-export.db";
 
 const MARK_FILENAME = "in-use";
 const MARK_INTERVAL_MS = 20_000;

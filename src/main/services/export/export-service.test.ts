@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "n
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { WORKING_DATABASE_FILENAME } from "./export-folder.ts";
 import { ExportService, type ExportServiceConfig } from "./export-service.ts";
 import { pruneExportTempDirs } from "./prune-export-temp-dirs.ts";
 import { openExport } from "./testing/open-export.ts";
@@ -41,9 +42,11 @@ it("can be cancelled at once", async () => {
   expect((await run).errors).toMatchObject([{ message: "Cancelled by user" }]);
 });
 
-it("fails without a vault", async () => {
-  const { service, input } = await openService({ dbPath: join(tempFolder(), "missing/vault.db") });
+it("fails without a vault, and puts nothing in its place", async () => {
+  const dbPath = join(tempFolder(), "vault.db");
+  const { service, input } = await openService({ dbPath });
   expect((await service.export(input)).errors).toMatchObject([{ stage: "service", code: "EXPORT_FAILED" }]);
+  expect(existsSync(dbPath)).toBe(false);
 });
 
 it("clears away what exports have left, but neither running ones nor what belongs to others", async () => {
@@ -55,12 +58,12 @@ it("clears away what exports have left, but neither running ones nor what belong
     for (const file of files) writeFileSync(join(root, name, file), "");
     utimesSync(join(root, name), now, now - ageHours * hour);
   };
-  addFolder("kept", 90, "working.db");
-  addFolder("running", 80, "working.db", "in-use");
+  addFolder("kept", 90, WORKING_DATABASE_FILENAME);
+  addFolder("running", 80, WORKING_DATABASE_FILENAME, "in-use");
   addFolder("photos", 70);
-  addFolder("old", 60, "working.db");
-  addFolder("older", 3, "working.db");
-  addFolder("newer", 2, "working.db");
+  addFolder("old", 60, WORKING_DATABASE_FILENAME);
+  addFolder("older", 3, WORKING_DATABASE_FILENAME);
+  addFolder("newer", 2, WORKING_DATABASE_FILENAME);
   const maxAgeMs = 48 * hour * 1000;
   await pruneExportTempDirs(root, { maxDirs: 2, maxAgeMs, preserveDir: join(root, "kept") });
   expect(readdirSync(root).sort()).toEqual(["kept", "newer", "photos", "running"]);

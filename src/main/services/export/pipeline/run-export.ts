@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { isCancelled } from "../../../core/workers/cancellation-watch.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
@@ -24,6 +25,8 @@ export async function runExport(
   const vaultDb = new WorkerDbClient({ dbPath: executionContext.dbPath, debug });
   const tempDb = new ExportTempDatabase({ dbPath: task.workingDatabasePath, exportId, debug });
   try {
+    // Connecting would leave an empty database in its place.
+    if (!existsSync(executionContext.dbPath)) throw new Error("The vault's database is missing");
     await vaultDb.connect();
     await tempDb.initialize();
     const context = new ExportStageContext({

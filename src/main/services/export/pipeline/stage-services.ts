@@ -1,3 +1,6 @@
+import type { ExportTransformerRegistry } from "../transform/export-transformer-registry.ts";
+
 /** What the stages of one export share. */
-// biome-ignore lint/suspicious/noEmptyInterface: filled with the transformer registry
-export interface StageServices {}
+export interface StageServices {
+  readonly transformRegistry?: ExportTransformerRegistry;
+}

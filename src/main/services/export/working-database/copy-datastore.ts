@@ -42,6 +42,7 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
   // Containers may come after their contents. A log of changes would need as much room as the blocks themselves.
   raw.pragma("foreign_keys = OFF");
   raw.pragma("main.journal_mode = DELETE");
+  raw.pragma("main.synchronous = OFF");
   raw.prepare("ATTACH ? AS vault").run(source.vaultPath);
   raw.transaction(() => {
     const indexes = raw
@@ -54,6 +55,7 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
     for (const { sql } of indexes) raw.exec(sql);
   })();
   raw.exec("DETACH vault");
+  raw.pragma("main.synchronous = NORMAL");
   raw.pragma("main.journal_mode = WAL");
   raw.pragma("foreign_keys = ON");
 }

@@ -1,0 +1,36 @@
+import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { TransformConfig } from "./transform-rule.ts";
+
+export interface BlockTransformInfo {
+  readonly id: number;
+  readonly sourceUid: string;
+  readonly depth: number;
+  readonly metadata: PlainRecord;
+}
+
+export interface ResolvedReference {
+  /** "RESOLVED" when the target is known. */
+  readonly status: string;
+  /** What a link to it leads to. */
+  readonly resolvedTarget?: string;
+  readonly displayText?: string;
+}
+
+/** What rules know about the block whose text they write. */
+export interface TransformContext {
+  readonly targetFormat: string;
+  readonly sourceFormat: string;
+  readonly options: ExportOptions;
+  readonly config: TransformConfig;
+  readonly currentBlock: BlockTransformInfo;
+  /** Whether the content goes back into the format that it came from. */
+  isRoundTrip(): boolean;
+  /** The whole block as its source wrote it, if the import has kept that. */
+  getOriginalContent(): string | null;
+  resolveReference(reference: string): ResolvedReference;
+  /** Where the page of this name lies, as links of the target format write it. */
+  getPagePath(pageName: string): string;
+  getDatastoreId(): string;
+  trace?(message: string, data?: unknown): void;
+}
