@@ -43,7 +43,7 @@ it("A provider on the internet searches an export, asks twice and answers with i
   await ada.press("Enter");
   await ada.read("Goes to Anthropic");
   services.reply = () => replies.shift()!;
-  await askAndDecide(ada);
+  await Promise.all([ada.read("Texts go to Anthropic"), askAndDecide(ada)]);
   const { service, sent } = services.requests.at(-1)!;
   expect(service).toBe("anthropic");
   expect(sent).toContain("She knows it already");

@@ -49,6 +49,8 @@ export const AgentIpcChannel = {
 export const AgentRendererChannel = {
   /** Carries an `AgentStatus`. */
   STATUS_CHANGED: "agent:status-changed",
+  /** Names the `provider` on the internet that has just got texts. */
+  TEXTS_SENT: "agent:texts-sent",
 } as const;
 
 /** What the engine tells of conversations and runs, beside the answers that stream. */

@@ -144,5 +144,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       rendererChannel: AgentRendererChannel.STATUS_CHANGED,
       batching: false,
       description: "The assistant has other models, or none any more",
+    })
+    .withEventChannel(AgentStatusEventType.TEXTS_SENT, {
+      rendererChannel: AgentRendererChannel.TEXTS_SENT,
+      description: "A model on the internet has got something to read",
+      schema: z.object({ provider: z.string() }),
     }),
 );

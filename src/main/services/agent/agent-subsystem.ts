@@ -58,7 +58,9 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     // Model libraries wait for the first who needs a model.
     createHost: async () => {
       const { createAgentRegistry } = await import("./agents/create-agent-registry.ts");
-      return createAgentRegistry(this.eventBus, this.#rateLimit);
+      return createAgentRegistry(this.eventBus, this.#rateLimit, (provider) =>
+        this.publish(AgentStatusEventType.TEXTS_SENT, { provider }),
+      );
     },
     announceStatus: (status) => this.publish(AgentStatusEventType.STATUS_CHANGED, status),
   });

@@ -1,11 +1,13 @@
 import { CloudUpload, HardDrive } from "lucide-react";
 import { useEffect, useState } from "react";
+import { AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { EmbeddingEventType } from "../../../../shared/channels/embeddings.ts";
 import { useQuietJobs } from "../activity/jobs/use-quiet-jobs.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { findCloudService } from "../meaning/cloud-services.ts";
 import { useCoverage } from "../meaning/use-coverage.ts";
+import { nameProvider } from "../models/model-menu-options.ts";
 import { cx } from "../primitives/cx.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -18,7 +20,7 @@ export function Whereabouts() {
   const Icon = receiver ? CloudUpload : HardDrive;
   return (
     <a
-      href={hrefTo(receiver ? "/settings/meaning" : "/vaults")}
+      href={hrefTo(receiver?.page ?? "/vaults")}
       className={cx(
         "flex items-center gap-1.5 rounded whitespace-nowrap hover:text-text-primary",
         receiver ? "shrink-0 text-text-primary" : "min-w-0",
@@ -26,36 +28,46 @@ export function Whereabouts() {
     >
       <Icon aria-hidden className="size-3.5 shrink-0" />
       <span className="truncate" title={receiver ? undefined : dataPath}>
-        {receiver ? `Texts go to ${receiver}` : "On this computer"}
+        {receiver ? `Texts go to ${receiver.name}` : "On this computer"}
       </span>
     </a>
   );
 }
 
+interface Receiver {
+  readonly name: string;
+  /** Where one decides who gets texts. */
+  readonly page: string;
+}
+
+const MEANING = "/settings/meaning";
 const SHOWN_MS = 3_000;
 
-/** Who gets texts just now, or has got a search a moment ago. */
-function useReceiver(): string | undefined {
-  const searched = useSearchReceiver();
+/** Who gets texts just now, or has got a question or a search a moment ago. */
+function useReceiver(): Receiver | undefined {
+  const latest = useLatestReceiver();
   const flags = useStore(featureFlags);
   const isReading = useQuietJobs().some(
     ({ augmentationType, status }) => augmentationType === "embedding" && status === "running",
   );
   const mayLeave = isReading && flags["embedding-enabled"] === true && !flags["local-embedding-enabled"];
   const { data: coverage } = useCoverage({ enabled: mayLeave });
-  if (!mayLeave) return searched;
+  if (!mayLeave) return latest;
   // Until it is known, it must not seem as if nothing left.
-  return findCloudService(coverage?.model?.provider)?.maker ?? "the internet";
+  return { name: findCloudService(coverage?.model?.provider)?.maker ?? "the internet", page: MEANING };
 }
 
-function useSearchReceiver(): string | undefined {
-  const [sent, setSent] = useState<{ readonly to: string }>();
+function useLatestReceiver(): Receiver | undefined {
+  const [sent, setSent] = useState<Receiver>();
   usePushed<PushedEvent<{ readonly provider: string }>>(EmbeddingEventType.SEARCH_SENT, ({ data }) =>
-    setSent({ to: findCloudService(data.provider)?.maker ?? "the internet" }),
+    setSent({ name: findCloudService(data.provider)?.maker ?? "the internet", page: MEANING }),
+  );
+  usePushed<PushedEvent<{ readonly provider: string }>>(AgentRendererChannel.TEXTS_SENT, ({ data }) =>
+    setSent({ name: nameProvider(data.provider), page: "/settings/models" }),
   );
   useEffect(() => {
     const timer = sent && setTimeout(() => setSent(undefined), SHOWN_MS);
     return () => clearTimeout(timer);
   }, [sent]);
-  return sent?.to;
+  return sent;
 }

@@ -16,6 +16,9 @@ const PLACES = [
 
 export type ModelPlace = (typeof PLACES)[number];
 
+export const nameProvider = (provider: string): string =>
+  PLACES.find(({ id }) => id === provider)?.name ?? "the internet";
+
 export interface ModelMenuGroup<Model extends CatalogModel = CatalogModel> {
   readonly place: ModelPlace;
   /** By the keys of the models. */

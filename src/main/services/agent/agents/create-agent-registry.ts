@@ -12,8 +12,9 @@ import { AgentStorage } from "./agent-storage.ts";
 export async function createAgentRegistry(
   eventBus: CentralEventBus,
   rateLimit: ToolRateLimitPolicy,
+  announceSending: (provider: string) => void,
 ): Promise<AgentRegistry> {
-  const providers = await createProviderManager();
+  const providers = await createProviderManager(announceSending);
   const registry = new AgentRegistry({
     providers,
     policies: createPolicyEngine(rateLimit),

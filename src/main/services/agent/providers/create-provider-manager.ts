@@ -9,7 +9,9 @@ import { getFlagCache } from "../../settings/flag-cache.ts";
 import { ProviderManager } from "./provider-manager.ts";
 
 /** The providers over the application's own services. */
-export async function createProviderManager(): Promise<ProviderManager> {
+export async function createProviderManager(
+  announceSending: (provider: string) => void,
+): Promise<ProviderManager> {
   const container = DIContainer.getInstance();
   const encryption = container.resolve(ServiceTokens.EncryptionService);
   const userId = getFlagCache().getCurrentUserId();
@@ -18,6 +20,7 @@ export async function createProviderManager(): Promise<ProviderManager> {
     secrets: container.resolve(ServiceTokens.SecretStore),
     isSecureStorageOpen: () => encryption.isEncryptionAvailable(),
     getFlags: getFlagCache,
+    announceSending,
     getSettings: () => findService(ServiceTokens.SettingsSubsystem)?.getStorage(),
     getWorkerPool: () => findService(ServiceTokens.WorkerPoolSubsystem),
     createLocalGemmaModelFactory: async (config) => {

@@ -38,6 +38,7 @@ import { type ConfiguredModel, ProviderRegistry } from "./provider-registry.ts";
 import { refuseCutOffAnswers } from "./refuse-cut-off-answers.ts";
 import { type LocalGemmaParts, resolveLocalGemmaConfig } from "./resolve-local-gemma-config.ts";
 import { type ProviderSetupParts, setUpProviders } from "./set-up-providers.ts";
+import { tellOfRequests } from "./tell-of-requests.ts";
 import { type KeyValidationResult, validateProviderKey } from "./validate-provider-key.ts";
 
 export interface ProviderManagerOptions {
@@ -50,6 +51,8 @@ export interface ProviderManagerParts
     Pick<ProviderSetupParts, "secrets" | "isSecureStorageOpen" | "createLocalGemmaModelFactory"> {
   readonly baseUrls?: ProviderSetupParts["baseUrls"];
   readonly environment?: NodeJS.ProcessEnv;
+  /** Told of each request that leaves this computer, so that the user always knows. */
+  readonly announceSending?: (provider: string) => void;
 }
 
 export interface GetProviderOptions {
@@ -103,7 +106,9 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     const { type, instance, id } = this.#registry.locate(modelId, providerId);
     const open = type === "openai" && openaiModelPath ? instance[openaiModelPath] : instance;
     if (!open) throw new Error(`OpenAI provider does not expose ${openaiModelPath}(modelId)`);
-    return refuseCutOffAnswers(askToKeepNothing(open(id), type));
+    const model = refuseCutOffAnswers(askToKeepNothing(open(id), type));
+    const isOutside = PROVIDER_CREDENTIALS.some((provider) => provider.type === type);
+    return isOutside ? tellOfRequests(model, () => this.#parts.announceSending?.(type)) : model;
   }
 
   getModelInfo(modelId: string, providerId?: string): ModelInfo | undefined {
