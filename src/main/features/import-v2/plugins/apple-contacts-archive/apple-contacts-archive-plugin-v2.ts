@@ -130,6 +130,7 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     const { sourceName, candidateCounts, selectedDbPaths } = state;
     const contactCount = contacts.length;
     state.contactsProcessed = contactCount;
+    state.properties = countProperties(contacts);
     const facts = { sourceName, contactCount, dbFlavor: this.#flavor, selectedDbPaths, candidateCounts };
     state.batch.push(toTempDbBlock(buildRootBlock({ ...facts, ...this.#modes })));
     const uids = new NumberedUids();
@@ -164,12 +165,13 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
         details: { samples: readDiagnostics.slice(0, MAX_TOLD) },
       });
     }
+    const counts = { contactsProcessed, readDiagnosticsCount: readDiagnostics.length };
     return {
       ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksWritten, contactsProcessed, sourceName, sourceSizeBytes, ...this.#modes },
+      ...{ blockCount: blocksWritten, ...counts, sourceName, sourceSizeBytes, ...this.#modes },
       ...{ dbFlavor: this.#flavor, selectedSourcePath: selectedDbPaths[0] },
       ...{ selectedSourcePaths: selectedDbPaths, candidateCounts },
-      readDiagnosticsCount: readDiagnostics.length,
+      sourceAnalysis: { ...counts, properties: this.#state.properties },
     };
   }
 
@@ -227,8 +229,20 @@ const startState = () => ({
   /** Within the source. */
   selectedDbPaths: [] as string[],
   readDiagnostics: [] as string[],
+  properties: {} as Record<string, number>,
   batch: [] as TempDbBlock[],
 });
+
+/** By them the quality of the import is judged. */
+function countProperties(contacts: readonly LoadedContact[]): Record<string, number> {
+  const sum = (countIn: (contact: AppleContact) => number) =>
+    contacts.reduce((total, { contact }) => total + countIn(contact), 0);
+  return {
+    phoneNumbers: sum(({ phones }) => phones.length),
+    emailAddresses: sum(({ emails }) => emails.length),
+    organizations: sum(({ organization, department }) => Number(Boolean(organization || department))),
+  };
+}
 
 function sizeOf(folder: string): number {
   let size = 0;

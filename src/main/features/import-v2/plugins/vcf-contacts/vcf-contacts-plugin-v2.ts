@@ -14,6 +14,7 @@ import { buildContactBlock } from "./blocks/build-contact-block.ts";
 import { buildRootBlock, ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactDetailInput } from "./blocks/contact-details.ts";
 import { buildContactStem } from "./contact-stem.ts";
+import { countProperties } from "./count-properties.ts";
 import { parseVcfContent } from "./parser/parse-vcf-content.ts";
 import type { VcfContact, VcfParseResult } from "./parser/vcf-records.ts";
 import { PhotoExtractor } from "./photo-extractor.ts";
@@ -72,6 +73,7 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     }
     const [newlineStyle = "unknown"] = newlineStyles;
     state.newlineStyle = newlineStyles.size > 1 ? "mixed" : newlineStyle;
+    state.properties = countProperties(contacts.map(({ contact }) => contact));
     logger.info("VCF parse complete", {
       ...{ contacts: contacts.length, diagnostics: state.diagnosticsCount, warnings: state.warningsCount },
       ...{ newlineStyle: state.newlineStyle, fileCount: files.length },
@@ -165,13 +167,15 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     const { source, options, warnings, blocksWritten, contactsProcessed, diagnosticsCount } = this.#state;
     const { sourceFileName, sourceSizeBytes, sourceMode, sourceFiles } = source;
     warnings.emit(context);
+    const counts = { contactsProcessed, diagnosticsCount, warningCounts: warnings.counts };
     return {
       ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
-      ...{ blockCount: blocksWritten, contactsProcessed, diagnosticsCount, warningCounts: warnings.counts },
+      ...{ blockCount: blocksWritten, ...counts },
       ...{ sourceFileName, sourceSizeBytes, newlineStyle: this.#state.newlineStyle },
       ...{ strictMode: options.strictMode, versionsSeen: Object.fromEntries(this.#state.versionsSeen) },
       ...{ sourceMode, fileCount: sourceFiles.length },
       sourceFileNames: sourceFiles.map(({ fileName }) => fileName),
+      sourceAnalysis: { ...counts, properties: this.#state.properties },
     };
   }
 
@@ -223,6 +227,7 @@ function startState(pluginConfig?: Readonly<Record<string, unknown>>) {
       versionsSeen: new Map<string, number>(),
     },
     ...{ contactsProcessed: 0, diagnosticsCount: 0, warningsCount: 0, blocksWritten: 0 },
+    properties: {} as Record<string, number>,
     batch: [] as TempDbBlock[],
   };
 }

@@ -1,9 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import type { AppleContact } from "./apple-contact.ts";
 import { buildContactLookup, resolveHandleToName } from "./contact-lookup.ts";
+import { detectContactsSourceSchema } from "./detect-contacts-source-schema.ts";
 import { normalizePhoneToE164 } from "./normalize-phone-to-e164.ts";
 import { readAllMacOSContacts } from "./read-all-macos-contacts.ts";
 import { readBackupContacts } from "./read-backup-contacts.ts";
@@ -48,6 +50,39 @@ it("reads the address book of a phone", () => {
       emails: [{ address: "a@b.c", label: "other" }],
     }),
   ]);
+});
+
+it("knows the address books that it can read, and says what is wrong with others", () => {
+  const folder = tempFolder();
+  const [store, odd, phone] = ["a.abcddb", "b.abcddb", "c.sqlitedb"].map((name) => join(folder, name));
+  writeMacOSStore(store!, []);
+  writeMacOSStore(odd!, []);
+  const database = new Database(odd!);
+  database.exec(`
+    DROP TABLE ZABCDPHONENUMBER;
+    ALTER TABLE ZABCDRECORD DROP COLUMN ZNICKNAME;
+    DELETE FROM Z_PRIMARYKEY WHERE Z_NAME = 'ABCDRecord'`);
+  database.close();
+  writeBackupAddressBook(phone!, []);
+  const detect = (macosDbPaths: string[], backupDbPaths: string[] = []) =>
+    detectContactsSourceSchema({ macosDbPaths, backupDbPaths });
+  expect(detect([]).detection.compatible).toBeNull();
+  expect(detect([store!]).detection).toMatchObject({ version: "macos-addressbook", compatible: true });
+  expect(detect([store!], [phone!]).detection).toMatchObject({
+    version: "mixed-addressbooks",
+    confidence: 90,
+  });
+  expect(detect([store!, odd!], [join(folder, "gone.sqlitedb")])).toEqual({
+    detection: expect.objectContaining({ compatible: false }),
+    findings: {
+      missingTables: ["[b.abcddb] ZABCDPHONENUMBER"],
+      missingColumns: ["[b.abcddb] ZABCDRECORD.ZNICKNAME"],
+      corroborationFailures: [
+        "[b.abcddb] Z_PRIMARYKEY missing entity ABCDRecord",
+        expect.stringMatching(/^\[gone\.sqlitedb\] database unreadable: /),
+      ],
+    },
+  });
 });
 
 describe("a phone number", () => {

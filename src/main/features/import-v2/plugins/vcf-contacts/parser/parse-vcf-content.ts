@@ -3,12 +3,9 @@ import { parseRecord } from "./parse-record.ts";
 import { unfoldLines } from "./unfold-lines.ts";
 import type { VcfParseResult, VcfWarning } from "./vcf-records.ts";
 
-/** Some files have gone through programs that doubled each carriage return. */
-const LINE_ENDING = /\r*\n|\r/g;
-
 /** Reads the contacts of a vCard file. Whatever is wrong with it costs only itself. */
 export function parseVcfContent(text: string): VcfParseResult {
-  const unfolded = unfoldLines(text.replace(LINE_ENDING, "\n"));
+  const unfolded = unfoldLines(normalizeLineEndings(text));
   const framed = extractRecords(unfolded.lines);
   const warnings: VcfWarning[] = [];
   const contacts = framed.records.map((record) => parseRecord(record, warnings));
@@ -20,8 +17,13 @@ export function parseVcfContent(text: string): VcfParseResult {
   return { contacts, diagnostics, warnings, newlineStyle: detectNewlineStyle(text) };
 }
 
+/** Some files have gone through programs that doubled each carriage return. */
+function normalizeLineEndings(text: string): string {
+  return text.replace(/(\r+)(\n?)/g, (_, returns: string, feed) => feed || "\n".repeat(returns.length));
+}
+
 function detectNewlineStyle(text: string): string {
-  const found = new Set(text.match(LINE_ENDING)?.map(nameLineEnding));
+  const found = new Set(text.match(/\r+\n?|\n/g)?.map(nameLineEnding));
   if (found.size > 1) return "mixed";
   const [only = "unknown"] = found;
   return only;
@@ -29,5 +31,5 @@ function detectNewlineStyle(text: string): string {
 
 function nameLineEnding(ending: string): string {
   if (ending === "\n") return "lf";
-  return ending === "\r" ? "cr" : "crlf";
+  return ending.endsWith("\n") ? "crlf" : "cr";
 }

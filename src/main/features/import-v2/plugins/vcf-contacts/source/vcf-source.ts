@@ -61,13 +61,14 @@ function nameFiles(
       `VCF Contacts plugin only accepts .vcf files. Unsupported: ${others.join(", ")}`,
     );
   }
-  const nameOf = (path: string, name: string) => fsApi.basename(path) || name || DEFAULT_FILE_NAME;
   const archived = nameChosenFiles(
-    files.map(({ path, name, size }) => ({ name: nameOf(path, name), sourcePath: path, sizeBytes: size })),
+    files.map(({ path, name, size }) => ({
+      ...{ name: fsApi.basename(path) || name || DEFAULT_FILE_NAME, sourcePath: path, sizeBytes: size },
+    })),
   );
-  const sourceFiles = files.map(({ path, name, size }, index) => ({
-    ...{ absolutePath: path, fileName: nameOf(path, name), sizeBytes: size },
-    relativePath: archived[index]!.name,
+  // Cards are the same again when they are read from the archive.
+  const sourceFiles = archived.map(({ name, sourcePath, sizeBytes }) => ({
+    ...{ absolutePath: sourcePath, fileName: name, sizeBytes, relativePath: name },
   }));
   return describe("multi_file", first.path, sourceFiles[0]!.fileName, sourceFiles);
 }
