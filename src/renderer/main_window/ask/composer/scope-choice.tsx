@@ -44,7 +44,7 @@ export function ScopeChoice({ thread, chosen, label, onChange }: ScopeChoiceProp
     <Popover
       label="What may be read"
       align="start"
-      side="top"
+      side={label ? "bottom" : "top"}
       className="flex w-80 max-w-[calc(100vw-1rem)] flex-col gap-3"
       trigger={
         <Button

@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { BookOpenText } from "lucide-react";
 import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
@@ -59,7 +59,7 @@ function useSourceNames(entries: readonly CitedEntry[]): ((blockId: string) => s
       return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
     },
     enabled: ids.length > 0,
-    placeholderData: (earlier) => earlier,
+    placeholderData: keepPreviousData,
   });
   if (!blocks) return undefined;
   const names = new Map(blocks.map(({ _id, datastoreName }) => [String(_id), datastoreName]));

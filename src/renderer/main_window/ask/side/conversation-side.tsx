@@ -33,19 +33,18 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
   const attached = turns.flatMap(({ question }) => question?.attachments ?? []);
   const attachments = [...new Map(attached.map((each) => [keyOfAttached(each), each])).values()];
   const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
-  const hasSteps = turns.some(({ answer, executionId }) => answer?.parts ?? executionId);
   return (
     <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>
       <BelongsTo thread={thread} />
       <MayRead thread={thread} />
       <CitedSources entries={cited} />
       <Attached attachments={attachments} />
-      {projectId && <WrittenFiles projectId={projectId} />}
-      {hasSteps && (
+      {projectId && <WrittenFiles projectId={projectId} latestMessageId={messages.at(-1)?.id} />}
+      <div className="not-has-[li]:hidden">
         <SideSection title="What the assistant did">
           <StepsSoFar turns={turns} />
         </SideSection>
-      )}
+      </div>
       {hasOlder && (
         <Button kind="quiet" size="small" onClick={() => void transcript.readOlder()} className="-ml-2.5">
           Look further back

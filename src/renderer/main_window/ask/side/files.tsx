@@ -1,4 +1,4 @@
-import { useQuery } from "@tanstack/react-query";
+import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { Ellipsis, FileText } from "lucide-react";
 import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
@@ -37,13 +37,20 @@ export function Attached({ attachments }: { readonly attachments: readonly Messa
   );
 }
 
+interface WrittenFilesProps {
+  readonly projectId: string;
+  /** With each answer there may be more. */
+  readonly latestMessageId: string | undefined;
+}
+
 /** What the agent of a project has written, for all conversations of the project. */
-export function WrittenFiles({ projectId }: { readonly projectId: string }) {
+export function WrittenFiles({ projectId, latestMessageId }: WrittenFilesProps) {
   const { id: vaultId } = useVault();
   const { data: files = [] } = useQuery({
-    queryKey: ["written-files", vaultId, projectId],
+    queryKey: ["written-files", vaultId, projectId, latestMessageId],
     queryFn: () => ask<ConversationFile[]>(AgentIpcChannel.LIST_WRITTEN_FILES, { vaultId, projectId }),
     staleTime: 0,
+    placeholderData: keepPreviousData,
   });
   if (files.length === 0) return null;
   return (

@@ -1,12 +1,12 @@
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
-import { useProjects } from "../../projects/use-projects.ts";
 import { useReadableDatastores } from "../../queries/datastores.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 import { changeDraft, draftKey, draftOf } from "../composer/draft.ts";
-import { nameScope, scopeOf } from "../composer/scope.ts";
+import { nameScope, type Scope, scopeOf } from "../composer/scope.ts";
 import { ScopeChoice } from "../composer/scope-choice.tsx";
 import { SideSection } from "./side-section.tsx";
 
@@ -15,20 +15,15 @@ export function MayRead({ thread }: { readonly thread: AgentThreadSummary }) {
   const key = draftKey(useVault().id, thread.id);
   const { scope: chosen } = useStore(draftOf(key));
   const { data: sources = [] } = useReadableDatastores();
-  const { data: projects = [] } = useProjects();
   const closed = useClosedToAssistant();
   const scope = scopeOf(thread);
   const within = scope.kind === "sources" ? sources.filter(({ _id }) => scope.ids.includes(_id)) : sources;
   const closedCount = closed && within.filter((source) => !mayAssistantRead(source, closed)).length;
-  const names =
-    scope.kind === "sources" && within.length > 0
-      ? new Intl.ListFormat().format(within.map(({ name }) => name))
-      : nameScope(scope, { sources, projects });
   const canNarrow = scope.kind === "everything" || (scope.kind === "sources" && scope.ids.length > 1);
   return (
     <SideSection title="May read">
       <p dir="auto" className="wrap-anywhere">
-        {names}
+        {nameWithin(scope, within)}
         {scope.kind !== "project" && Boolean(closedCount) && (
           <span className="text-text-secondary">
             , but {countOf(closedCount!, "source")} closed to the assistant
@@ -48,4 +43,11 @@ export function MayRead({ thread }: { readonly thread: AgentThreadSummary }) {
       {chosen && <p className="text-xs text-text-tertiary">From your next message on.</p>}
     </SideSection>
   );
+}
+
+function nameWithin(scope: Scope, sources: readonly Pick<UiDatastore, "_id" | "name">[]): string {
+  if (scope.kind === "project") return "Only what belongs to its project";
+  return scope.kind === "sources" && sources.length > 0
+    ? new Intl.ListFormat().format(sources.map(({ name }) => name))
+    : nameScope(scope, { sources, projects: [] });
 }
