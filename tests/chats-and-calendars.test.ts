@@ -51,7 +51,13 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   const lines = [
     ...["BEGIN:VCALENDAR", "VERSION:2.0", "BEGIN:VEVENT", "UID:a", "SUMMARY:Choir", "LOCATION:Town hall"],
     ...["DTSTART;TZID=Asia/Tokyo:20240301T100000", "DTEND;TZID=Asia/Tokyo:20240301T113000"],
-    ...["RRULE:FREQ=WEEKLY;BYDAY=FR", "DESCRIPTION:Bring the scores.", "END:VEVENT", "END:VCALENDAR", ""],
+    ...[
+      "RRULE:FREQ=WEEKLY;BYDAY=FR",
+      "DESCRIPTION:Please<br>bring <b>the</b> scores.",
+      "END:VEVENT",
+      "END:VCALENDAR",
+      "",
+    ],
   ];
   writeFiles(application.userDataFolder, { "Family.ics": lines.join("\r\n") });
   await beginImport(ada, "ics-calendar");
@@ -64,5 +70,5 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("Town hall");
   await ada.see("Every week on Friday");
   await ada.see("in Asia/Tokyo");
-  await ada.see("Bring the scores.");
+  await ada.see("bring the scores.");
 });

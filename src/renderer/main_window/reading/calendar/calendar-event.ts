@@ -29,17 +29,15 @@ const ANSWERS: Readonly<Record<string, string>> = {
   },
 };
 
-export function readCalendarEvent(
-  shape: readonly unknown[],
-  properties: Fields,
-  original: Fields,
-): CalendarEvent | null {
-  if (shape[2] !== "event") return null;
-  const { start_datetime, startDate, end_datetime, endDate, is_all_day, attendees } = properties;
+/** Null also for an appointment of a mailbox, which says all of this in its text. */
+export function readCalendarEvent(properties: Fields, original: Fields): CalendarEvent | null {
+  const { start_datetime, end_datetime, is_all_day, attendees } = properties;
+  if (!start_datetime) return null;
   return {
-    start: readTime(start_datetime ?? startDate),
-    end: readTime(end_datetime ?? endDate),
-    isAllDay: is_all_day === true || shape.includes("all-day"),
+    // An event that the calendar doesn't date has the time at which it was entered.
+    start: original.start ? readTime(start_datetime) : null,
+    end: readTime(end_datetime),
+    isAllDay: is_all_day === true,
     timeZone: textOf(original.timezone),
     recurrence: describeRecurrence(recordOf(original.rrule)),
     changes: Object.values(recordOf(original.recurrences)).map((changed) => {

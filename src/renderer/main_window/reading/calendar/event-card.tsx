@@ -5,6 +5,7 @@ import { cx } from "../../primitives/cx.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import type { CalendarEvent } from "./calendar-event.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
+import { writeDescription } from "./write-description.ts";
 
 interface EventCardProps {
   readonly row: DocumentRow;
@@ -55,7 +56,7 @@ export function EventCard({ row, event, isMarked }: EventCardProps) {
       </dl>
       {description && (
         <p dir="auto" className="mt-3 whitespace-pre-line wrap-anywhere">
-          {withoutOverrides(description)}
+          {withoutOverrides(writeDescription(description))}
         </p>
       )}
     </article>

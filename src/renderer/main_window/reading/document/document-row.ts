@@ -145,7 +145,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const speaker = isTurn || isPost || moment ? readSpeaker(shape, entity, properties) : null;
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
-  const event = readCalendarEvent(shape, properties, original);
+  const event = readCalendarEvent(properties, original);
   return {
     id: block._id,
     depth: block.depth,
