@@ -2,6 +2,7 @@
 export const FORMAT_ALIASES: Readonly<Record<string, readonly string[]>> = {
   markdown: ["obsidian", "md"],
   "roam-json": ["roam", "roam-research"],
+  enex: ["evernote"],
 };
 
 /** The name under which a format is known here, if it is known by another one. */

@@ -1,0 +1,115 @@
+import { BLOCK_MARKER, ESCAPED_BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { normalizeAnnotationRecord, readAnnotationList } from "./annotation-records.ts";
+import type { AnnotationNote, AnnotationRenderResult } from "./annotation-render-result.ts";
+import { AnnotationWriter } from "./annotation-writer.ts";
+import { buildAnnotationTree, isDocumentForm } from "./build-annotation-tree.ts";
+import { buildSpanTree } from "./build-span-tree.ts";
+import { escapeXmlText } from "./escape-xml.ts";
+import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
+import type { TransformContext } from "./transform-context.ts";
+
+export interface AnnotatedBlockText {
+  readonly content: string;
+  readonly annotationsText?: string | null;
+  /** Lists of records as JSON. */
+  readonly annotationsBlocks?: string | null;
+  readonly annotationsMarks?: string | null;
+  readonly registry: ExportTransformerRegistry;
+  readonly context: TransformContext;
+}
+
+type PlainRecords = NonNullable<ReturnType<typeof readAnnotationList>>;
+
+/** The text of a block in the target format. Whatever its annotations are like, there is one. */
+export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRenderResult {
+  const blocks = readAnnotationList(input.annotationsBlocks);
+  const marks = readAnnotationList(input.annotationsMarks);
+  const text = input.annotationsText || input.content;
+  if (!blocks || !marks) {
+    return buildTextFallbackResult(input, [
+      ...(blocks ? [] : [createParseNote("blocks")]),
+      ...(marks ? [] : [createParseNote("marks")]),
+    ]);
+  }
+  if (blocks.length + marks.length === 0) {
+    return {
+      output: finishPlainText(input),
+      ruleId: "passthrough",
+      lossinessLevel: "LOSSLESS",
+      lossinessScore: 0,
+      reversibility: "PERFECT",
+      notes: [],
+    };
+  }
+  try {
+    return renderAnnotations(text, blocks, marks, input);
+  } catch (error) {
+    const message = `Could not render annotations; rendered clean annotation text. ${messageOf(error)}`;
+    return buildTextFallbackResult(input, [{ code: "ANNOTATION_RENDER_FAILED", message }]);
+  }
+}
+
+export function renderBlockAnnotations(
+  content: string,
+  annotationsBlocks: string | null,
+  annotationsMarks: string | null,
+  registry: ExportTransformerRegistry,
+  context: TransformContext,
+  annotationsText?: string | null,
+): AnnotationRenderResult {
+  return renderAnnotatedText({
+    ...{ content, annotationsText, annotationsBlocks, annotationsMarks },
+    ...{ registry, context },
+  });
+}
+
+function renderAnnotations(
+  text: string,
+  blocks: PlainRecords,
+  marks: PlainRecords,
+  { registry, context }: AnnotatedBlockText,
+): AnnotationRenderResult {
+  const writer = new AnnotationWriter(registry, context);
+  if (isDocumentForm(text, blocks, marks)) return writer.writeTree(buildAnnotationTree(text, blocks, marks));
+  const cleanText = withoutMarkers(text);
+  const annotations = [
+    ...blocks.map((record) => normalizeAnnotationRecord(record, "block")),
+    ...marks.map((record) => normalizeAnnotationRecord(record, "mark")),
+  ].filter((annotation) => annotation !== undefined);
+  if (annotations.length > 0) return writer.writeSpan(buildSpanTree(cleanText, annotations));
+  return { ...writer.writeSpan([]), output: cleanText.trimEnd() };
+}
+
+function createParseNote(kind: "blocks" | "marks"): AnnotationNote {
+  return {
+    code: `ANNOTATION_${kind.toUpperCase()}_PARSE_FAILED`,
+    message: `Could not parse annotations_${kind}; rendered clean annotation text.`,
+  };
+}
+
+function buildTextFallbackResult(
+  input: AnnotatedBlockText,
+  notes: readonly AnnotationNote[],
+): AnnotationRenderResult {
+  return {
+    output: finishPlainText(input),
+    ruleId: "annotation-text-fallback",
+    lossinessLevel: "MINIMAL",
+    lossinessScore: 0.1,
+    reversibility: "HIGH",
+    recoveryHint: "Re-import from original source",
+    notes,
+  };
+}
+
+/** Text as its source wrote it: Markdown stays Markdown, and the content of a note that was ENML needs no escapes. */
+function finishPlainText({ content, annotationsText, context }: AnnotatedBlockText): string {
+  const clean = withoutMarkers(annotationsText || content).trimEnd();
+  const isMarkup = context.targetFormat !== "enex" || (context.isRoundTrip() && !annotationsText);
+  return isMarkup ? clean : escapeXmlText(clean);
+}
+
+function withoutMarkers(text: string): string {
+  return text.replaceAll(BLOCK_MARKER, "").replaceAll(ESCAPED_BLOCK_MARKER, "");
+}

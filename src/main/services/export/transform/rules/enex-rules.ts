@@ -1,0 +1,113 @@
+import { escapeHref, escapeXmlText } from "../escape-xml.ts";
+import {
+  createAttributeRule,
+  createPassthroughRule,
+  createStripRule,
+  createWrapRule,
+} from "../rule-families.ts";
+import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { createRoamComponentRule } from "./roam-component-rule.ts";
+import { NO_LOSS, numberIn, ruleFor, SMALL_LOSS, SOME_LOSS, textIn } from "./rule-basics.ts";
+
+const ENEX = "enex";
+const BLOCK_TAGS = {
+  ...{ blockquote: "blockquote", bullet_list: "ul", fence: "pre", code_block: "pre", frontmatter: "pre" },
+  ...{ table_row: "tr", tool_result: "div" },
+};
+const MARK_TAGS = {
+  ...{ strong: "strong", emphasis: "em", delete: "del", underline: "u", code_inline: "code" },
+  ...{ superscript: "sup", subscript: "sub" },
+};
+const HIGHLIGHT = "background-color:#ffef9e";
+
+const wrap = (type: string, tag: string, style = "") =>
+  createWrapRule({ ...ruleFor(type, ENEX), prefix: `<${tag}${style}>`, suffix: `</${tag}>` });
+
+const rule = (type: string, render: (text: string, attributes: AnnotationAttributes) => string) =>
+  createAttributeRule({ ...ruleFor(type, ENEX), ...SMALL_LOSS, render });
+
+/** They write ENML, the XHTML of notes, in which every tag is closed. */
+export const ENEX_RULES: readonly TransformRule[] = [
+  { ...wrap("paragraph", "p"), id: "text-to-enex" },
+  ...Object.entries({ ...BLOCK_TAGS, ...MARK_TAGS }).map(([type, tag]) => wrap(type, tag)),
+  wrap("highlight", "span", ` style="${HIGHLIGHT}"`),
+  rule("heading", (text, attributes) => {
+    const tag = `h${Math.min(Math.max(numberIn(attributes, "level") ?? 1, 1), 6)}`;
+    return `<${tag}>${text}</${tag}>`;
+  }),
+  rule("ordered_list", (items, attributes) => {
+    const start = numberIn(attributes, "order") ?? numberIn(attributes, "start") ?? 1;
+    return `<ol${start === 1 ? "" : ` start="${start}"`}>${items}</ol>`;
+  }),
+  rule("list_item", writeItem),
+  rule("table", (rows) => `<table><tbody>${rows}</tbody></table>`),
+  rule("table_cell", (text, attributes) => {
+    const columns = numberIn(attributes, "colSpan") ?? 1;
+    return `<td${columns > 1 ? ` colspan="${columns}"` : ""}>${text}</td>`;
+  }),
+  ...["thematic_break", "horizontal_rule"].map((type) => rule(type, () => "<hr/>")),
+  createAttributeRule({ ...ruleFor("hardbreak", ENEX), ...NO_LOSS, render: () => "<br/>" }),
+  rule("link", (text, attributes) => writeLink(text, textIn(attributes, "url"))),
+  rule("citation_marker", (text, attributes) =>
+    writeLink(text || escapeXmlText(textIn(attributes, "title") ?? ""), textIn(attributes, "url")),
+  ),
+  createAttributeRule({
+    ...ruleFor("media", ENEX),
+    ...SOME_LOSS,
+    groups: ["media"],
+    recoveryHint: "Export as Markdown to get the files",
+    render: writeMedia,
+  }),
+  rule("callout", writeTitled),
+  rule("artifact", writeTitled),
+  rule("tool_use", (text, attributes) => {
+    const input = textIn(attributes, "inputJson");
+    const name = escapeXmlText(textIn(attributes, "toolName") ?? "unknown");
+    return `<div>Tool: ${name}</div>${input ? `<pre>${escapeXmlText(input)}</pre>` : ""}${text}`;
+  }),
+  createAttributeRule({
+    ...ruleFor("thinking_block", ENEX),
+    ...SMALL_LOSS,
+    groups: ["advanced", "reasoning"],
+    suppressWhenDisabled: true,
+    render: (text, attributes) =>
+      `<blockquote>${text || escapeXmlText(textIn(attributes, "fullContent") ?? "")}</blockquote>`,
+  }),
+  rule(
+    "footnote",
+    (text, attributes) =>
+      `<sup>[^${escapeXmlText(textIn(attributes, "id", "label", "identifier") ?? "") || text}]</sup>`,
+  ),
+  ...["formula", "date", "file_path", "html_inline", "html_block", "roam_attribute"].map((type) =>
+    createPassthroughRule(ruleFor(type, ENEX)),
+  ),
+  ...["tag", "hashtag", "roam_tag"].map((type) =>
+    rule(type, (text, attributes) => text || `#${escapeXmlText(textIn(attributes, "tag") ?? "")}`),
+  ),
+  rule("mention", (text, attributes) => text || `@${escapeXmlText(textIn(attributes, "username") ?? "")}`),
+  ...["styled_span", "entity_reference", "transclusion"].map((type) => createStripRule(ruleFor(type, ENEX))),
+  createRoamComponentRule(ENEX, "Roam query stripped — cannot execute in ENML"),
+];
+
+function writeItem(text: string, { markerType, isChecked }: AnnotationAttributes): string {
+  const box = markerType === "checkbox" ? `<en-todo checked="${isChecked === true}"/>` : "";
+  // A box stands in the first line of its item.
+  return `<li>${box && text.startsWith("<p>") ? `<p>${box}${text.slice("<p>".length)}` : box + text}</li>`;
+}
+
+function writeLink(text: string, url: string | undefined): string {
+  if (url === undefined || url.startsWith("kestrune:")) return text;
+  return `<a href="${escapeHref(url)}">${text || escapeXmlText(url)}</a>`;
+}
+
+/** Files of the vault have no place in the text of a note, pictures of the web do. */
+function writeMedia(text: string, attributes: AnnotationAttributes): string {
+  const source = textIn(attributes, "src") ?? "";
+  const name = escapeXmlText(textIn(attributes, "alt", "filename", "title") ?? "") || text || "media";
+  return /^https?:\/\//i.test(source) ? writeLink(name, source) : `[${name}]`;
+}
+
+function writeTitled(text: string, attributes: AnnotationAttributes): string {
+  const title = textIn(attributes, "title");
+  return `<blockquote>${title ? `<div><strong>${escapeXmlText(title)}</strong></div>` : ""}${text}</blockquote>`;
+}

@@ -1,0 +1,62 @@
+import { escapeMarkdownText, toMarkdownTarget } from "../escape-markdown.ts";
+import { parseInternalAddress } from "../internal-address.ts";
+import { createContextRule } from "../rule-families.ts";
+import type { TransformContext } from "../transform-context.ts";
+import type { TransformOutput } from "../transform-rule.ts";
+import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+
+export const markdownLinkRule = createContextRule({
+  ...ruleFor("link", "markdown"),
+  ...NO_LOSS,
+  groups: ["formatting"],
+  render: ({ attributes }, text, context) => {
+    const url = textIn(attributes, "url");
+    if (url === undefined) return { output: text };
+    const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);
+    if (url.startsWith("kestrune://internal/")) return writeInternalLink(url, shown, context);
+    if (isPlainAddress(shown, url)) return { output: shown };
+    if (withoutEscapes(shown) === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url))
+      return { output: `<${url}>` };
+    return { output: writeMarkdownLink(shown, url, textIn(attributes, "title")) };
+  },
+});
+
+/** A piece of another page that the text shows in its place. */
+export const markdownTransclusionRule = createContextRule({
+  ...ruleFor("transclusion", "markdown"),
+  ...SMALL_LOSS,
+  recoveryHint: "Open the page in the program that made it",
+  render: ({ attributes }, text, context) => {
+    const target = textIn(attributes, "target") ?? "";
+    const address = parseInternalAddress(target);
+    if (address) return writeInternalLink(target, text || address.id, context);
+    return { output: text || (/^https?:/i.test(target) ? `<${target}>` : target) };
+  },
+});
+
+export function writeMarkdownLink(text: string, url: string, title?: string): string {
+  // A picture in a link has brackets of its own.
+  const label = text.includes("](") ? text : text.replace(/(?<!\\)[[\]]/g, "\\$&");
+  const hasTitle = title !== undefined && title !== withoutEscapes(text);
+  return `[${label}](${toMarkdownTarget(url)}${hasTitle ? ` "${title.replace(/["\\]/g, "\\$&")}"` : ""})`;
+}
+
+/** Only pages become files that a link can lead to. */
+function writeInternalLink(url: string, text: string, { getPagePath }: TransformContext): TransformOutput {
+  const address = parseInternalAddress(url);
+  if (address?.kind === "page") {
+    // In an address, the sign would begin the name of a heading.
+    const path = getPagePath(address.id).replace(/[%#]/g, encodeURIComponent);
+    return { output: writeMarkdownLink(text, path) };
+  }
+  return { output: text, metadata: { lossinessNotes: "Link to a block of the vault written as text" } };
+}
+
+/** Readers find such addresses in running text. */
+function isPlainAddress(text: string, url: string): boolean {
+  return /^(?:https?:\/\/|www\.|[\w.-]+@)[\w./@=?&%+-]+$/.test(text)
+    ? [text, `http://${text}`, `mailto:${text}`].includes(url)
+    : false;
+}
+
+const withoutEscapes = (text: string): string => text.replace(/\\([!-/:-@[-`{-~])/g, "$1");

@@ -1,0 +1,36 @@
+import { vendorAnnotationType } from "../../../../features/import-v2/parsing/annotation-types.ts";
+import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+
+type RuleLoss = Pick<TransformRule, "lossiness" | "lossinessScore" | "reversibility">;
+
+export const NO_LOSS: RuleLoss = { lossiness: "LOSSLESS", lossinessScore: 0, reversibility: "PERFECT" };
+/** The text is the same, but nobody can tell what it was. */
+export const SMALL_LOSS: RuleLoss = { lossiness: "MINIMAL", lossinessScore: 0.05, reversibility: "HIGH" };
+export const SOME_LOSS: RuleLoss = { lossiness: "MINIMAL", lossinessScore: 0.1, reversibility: "HIGH" };
+
+export function ruleFor(type: string, targetFormat: string) {
+  return { id: `${type}-to-${targetFormat}`, annotationType: vendorAnnotationType(type), targetFormat };
+}
+
+/** An attribute that is a text with something in it. */
+export function textIn(attributes: AnnotationAttributes, ...names: readonly string[]): string | undefined {
+  for (const name of names) {
+    const value = attributes[name];
+    if (typeof value === "string" && value !== "") return value;
+  }
+  return undefined;
+}
+
+export function numberIn(attributes: AnnotationAttributes, name: string): number | undefined {
+  const value = attributes[name];
+  return typeof value === "number" && Number.isFinite(value) ? value : undefined;
+}
+
+/** Puts something before the first line, and something else before each further one that isn't empty. */
+export function indentLines(text: string, first: string, further: string): string {
+  return first + text.replace(/\n(?=[^\n])/g, `\n${further}`);
+}
+
+export function quoteLines(text: string): string {
+  return text.replace(/^.*$/gm, (line) => (line === "" ? ">" : `> ${line}`));
+}

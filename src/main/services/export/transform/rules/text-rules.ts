@@ -1,0 +1,67 @@
+import { toMediaTarget } from "../media-target.ts";
+import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
+import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { NO_LOSS, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+
+const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "table_row", "fence", "code_block"];
+const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
+const STRIPPED = [
+  ...["strong", "emphasis", "delete", "highlight", "superscript", "subscript", "underline", "styled_span"],
+  ...["heading", "code_inline", "roam_component", "roam_attribute", "entity_reference", "transclusion"],
+];
+
+/** For formats whose text is nothing but text: signs and tags would be read aloud. */
+export function createTextRules(targetFormat: string): TransformRule[] {
+  const rule = (type: string, render: (text: string, attributes: AnnotationAttributes) => string) =>
+    createAttributeRule({ ...ruleFor(type, targetFormat), ...SMALL_LOSS, render });
+  return [
+    createPassthroughRule({ ...ruleFor("paragraph", targetFormat), id: `text-to-${targetFormat}` }),
+    ...[...KEPT, ...PLAIN].map((type) => createPassthroughRule(ruleFor(type, targetFormat))),
+    ...STRIPPED.map((type) => createStripRule(ruleFor(type, targetFormat))),
+    createAttributeRule({ ...ruleFor("hardbreak", targetFormat), ...NO_LOSS, render: () => "\n" }),
+    rule("list_item", (text, attributes) => markerOf(attributes) + text),
+    rule("table_cell", (text) => `${text}\t`),
+    rule("link", addAddress),
+    rule("citation_marker", (text, attributes) =>
+      addAddress(text || (textIn(attributes, "title") ?? ""), attributes),
+    ),
+    rule("media", (text, attributes) => {
+      const name = textIn(attributes, "alt", "filename") ?? (text || "media");
+      return addAddress(name, { url: toMediaTarget(textIn(attributes, "src") ?? "") });
+    }),
+    rule("callout", addTitle),
+    rule("artifact", addTitle),
+    rule("tool_use", (text, attributes) => text || `Tool: ${textIn(attributes, "toolName") ?? "unknown"}`),
+    createAttributeRule({
+      ...ruleFor("thinking_block", targetFormat),
+      ...SMALL_LOSS,
+      groups: ["advanced", "reasoning"],
+      suppressWhenDisabled: true,
+      render: (text, attributes) => text || (textIn(attributes, "fullContent") ?? ""),
+    }),
+    rule("footnote", (text, attributes) => `[^${textIn(attributes, "id", "label", "identifier") ?? text}]`),
+    ...["tag", "hashtag", "roam_tag"].map((type) =>
+      rule(type, (text, attributes) => text || `#${textIn(attributes, "tag") ?? ""}`),
+    ),
+    rule("mention", (text, attributes) => text || `@${textIn(attributes, "username") ?? ""}`),
+    rule("thematic_break", () => "---"),
+    rule("horizontal_rule", () => "---"),
+  ];
+}
+
+function markerOf(attributes: AnnotationAttributes): string {
+  if (attributes.markerType === "number") return `${numberIn(attributes, "listOrder") ?? 1}. `;
+  if (attributes.markerType === "checkbox") return attributes.isChecked === true ? "[x] " : "[ ] ";
+  return "- ";
+}
+
+/** Without its address, a link would lead nowhere. */
+function addAddress(text: string, attributes: AnnotationAttributes): string {
+  const url = textIn(attributes, "url");
+  const isTold = url === undefined || url.endsWith(text) || url.startsWith("kestrune:");
+  return isTold ? text : `${text} (${url})`;
+}
+
+function addTitle(text: string, attributes: AnnotationAttributes): string {
+  return [textIn(attributes, "title"), text].filter(Boolean).join("\n");
+}
