@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from "node:fs";
+import { cpSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
@@ -102,8 +102,15 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
   ]);
   expect(unread).toHaveLength(3);
   expect(result.metadata).toMatchObject({ filesSkipped: 3, totalFilesProcessed: 2 });
+
+  // Whoever reads the source again does so from its copy, where all files lie in one folder.
   const archived = result.sourceArchive?.type === "files" ? result.sourceArchive.files : [];
+  const copies = archived.map(({ name, sourcePath }) => [name, readFileSync(sourcePath, "utf8")]);
   expect(new Set(archived.map(({ name }) => name.toLowerCase())).size).toBe(4);
+  const again = await importFiles(Object.fromEntries(copies));
+  expect(again.blocks.map(({ source_uid }) => source_uid)).toEqual(
+    blocks.map(({ source_uid }) => source_uid),
+  );
 });
 
 it("finds nothing new in a calendar the next time, and refuses a damaged one", async () => {
