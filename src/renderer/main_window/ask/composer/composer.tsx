@@ -13,7 +13,7 @@ import { attachFiles } from "./attach-files.ts";
 import type { AttachedEntry } from "./attachment.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
 import { compactConversation } from "./compact-conversation.ts";
-import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
+import { attach, changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
 import { FileButton } from "./file-button.tsx";
 import { findUntaken } from "./find-untaken.ts";
 import { MessageField } from "./message-field.tsx";
@@ -124,9 +124,10 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
           <WaitingMessages
             threadId={thread.id}
             runningExecutionId={runningExecutionId}
-            onTakeBack={(taken) =>
-              changeDraft(key, { text: [taken, draftOf(key).value.text].filter(Boolean).join("\n\n") })
-            }
+            onTakeBack={(taken, takenAttachments) => {
+              changeDraft(key, { text: [taken, draftOf(key).value.text].filter(Boolean).join("\n\n") });
+              attach(key, takenAttachments);
+            }}
           />
         )}
         {attachments.length > 0 && (

@@ -62,7 +62,6 @@ export function takeSent(key: string, sent: Draft, hasBegun: boolean): void {
     text: text.startsWith(sent.text) ? text.slice(sent.text.length).trimStart() : text,
     attachments: attachments.filter((attachment) => !sent.attachments.includes(attachment)),
   }));
-  for (const { kind, id } of sent.attachments) if (kind === "file") void dropFile(id);
 }
 
 /** The conversation goes on elsewhere. */

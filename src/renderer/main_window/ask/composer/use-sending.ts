@@ -6,6 +6,7 @@ import { goTo } from "../../routing/route.ts";
 import { type Draft, draftKey, takeSent } from "./draft.ts";
 import { sendDraft } from "./send-draft.ts";
 import { keepWritingIn } from "./use-field-focus.ts";
+import { keepWhileWaiting } from "./waiting-attachments.ts";
 
 interface Sender {
   readonly thread: AgentThreadSummary | undefined;
@@ -21,6 +22,7 @@ export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Se
     const result = await sendDraft({ draft, thread, vaultId, agentId, model: model! });
     if (!result) return;
     takeSent(draftKey(vaultId, thread?.id), draft, thread !== undefined);
+    keepWhileWaiting(result.executionId, draft.attachments);
     if (thread || !isShown.current) return;
     keepWritingIn(result.threadId);
     goTo(`/ask/${result.threadId}`);
