@@ -15,6 +15,7 @@ import type { TempDbConsumerRegistry } from "../augmentation/jobs/temp-db-consum
 import { createGraphConfig, type GraphConfig } from "./graph-config.ts";
 import type { GraphEventBridge } from "./graph-event-bridge.ts";
 import { IdentityResolver } from "./identity/identity-resolver.ts";
+import { hasGraphSchema } from "./identity/vault-salt.ts";
 import { GRAPH_CONSUMER } from "./jobs/graph-job-source.ts";
 import type { GraphProjectionJobs } from "./jobs/graph-projection-jobs.ts";
 import type { ProjectedDatastores } from "./jobs/projected-datastores.ts";
@@ -117,7 +118,9 @@ export class GraphSubsystem {
   ensureGraphSchema(vaultId: string): void {
     const id = toVaultId(vaultId);
     if (this.#preparedVaults.has(id)) return;
-    createGraphSchema(this.#parts.getVaultDb(id));
+    const vault = this.#parts.getVaultDb(id);
+    // Also when nothing is missing, this would wait for whoever writes just now.
+    if (!hasGraphSchema(vault)) createGraphSchema(vault);
     this.#preparedVaults.add(id);
     this.#logger.info("Graph schema initialized", { vaultId: id });
   }

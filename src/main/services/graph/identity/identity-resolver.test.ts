@@ -14,6 +14,7 @@ const ANNA: ResolverInput = {
 it.each<[string, Partial<ResolverInput>, Partial<ResolverInput>, boolean]>([
   ["an address in two ways", { email: "Anna+shop@X.org " }, { email: "Anna Lee <anna@x.org>" }, true],
   ["a number in two ways", { phone: "+49 (0)171 234-5678" }, { handle: "+491712345678" }, true],
+  ["a file name in two ways to write an accent", { sourceId: "e\u0301.md" }, { sourceId: "\u00e9.md" }, true],
   ["a handle in two systems", { handle: "anna" }, { handle: "anna", sourceSystem: "chats" }, false],
   ["an id in two datastores", { sourceId: "7" }, { sourceId: "7", datastoreGuid: "datastore-2" }, false],
   ["a number without its country", { phone: "0171 2345678" }, { handle: "+491712345678" }, false],

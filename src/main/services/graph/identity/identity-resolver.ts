@@ -14,6 +14,7 @@ import type {
   ResolverInput,
 } from "./resolver-records.ts";
 import { computeRuleInputsHash } from "./rule-inputs-hash.ts";
+import { sourceIdOf } from "./source-id-of.ts";
 
 export interface IdentityResolverParts {
   readonly getDb: () => QueryConnection;
@@ -55,7 +56,7 @@ export class IdentityResolver {
     match: RuleMatch,
     observedAt: number,
   ): ResolutionResult {
-    const sourceId = input.sourceId?.trim();
+    const sourceId = sourceIdOf(input);
     const conflictingIds = sourceId ? listOtherSourceIds(db, input.kind, match.canonicalKey, sourceId) : [];
     if (conflictingIds.length > 0) {
       return this.#keepApart(db, input, rule, match, observedAt, conflictingIds);
@@ -100,7 +101,7 @@ export class IdentityResolver {
     };
     suggestionStore.insert(suggestion);
     logger.info("Auto-merge declined — distinct datastore source IDs", {
-      ...{ ruleId: rule.id, existingEntityId, inputSourceId: input.sourceId?.trim() },
+      ...{ ruleId: rule.id, existingEntityId, inputSourceId: sourceIdOf(input) },
       conflictingIds: conflicts.map(({ sourceId }) => sourceId),
     });
     const resolution = this.#resolveWithoutKey(db, input, observedAt, computeRecordHash(input));

@@ -1,6 +1,7 @@
 import { normalizeEmail } from "./normalize-email.ts";
 import { normalizePhone } from "./normalize-phone.ts";
 import type { ResolverInput } from "./resolver-records.ts";
+import { sourceIdOf } from "./source-id-of.ts";
 
 export interface RuleMatch {
   /** Whoever has the same, within one kind, is the same entity. */
@@ -64,7 +65,7 @@ const handleRule: IdentityRule = {
 const sourceIdRule: IdentityRule = {
   id: "source-id",
   match({ sourceId, sourceSystem, datastoreGuid }) {
-    const text = sourceId?.normalize("NFC").trim();
+    const text = sourceIdOf({ sourceId });
     if (!text || !sourceSystem) return undefined;
     const system = normalizeName(sourceSystem);
     const datastore = normalizeName(datastoreGuid);

@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import type { ResolverInput } from "./resolver-records.ts";
+import { sourceIdOf } from "./source-id-of.ts";
 
 /** Finds entities of which only a label is known. Empty when the label says nothing. */
 export function computeLabelHash(label: string): string {
@@ -11,7 +12,7 @@ export function computeLabelHash(label: string): string {
 export function computeRecordHash(
   input: Pick<ResolverInput, "sourceSystem" | "datastoreGuid" | "sourceId">,
 ): string {
-  return digest("record", input.sourceSystem ?? "", input.datastoreGuid, input.sourceId?.trim() ?? "");
+  return digest("record", input.sourceSystem ?? "", input.datastoreGuid, sourceIdOf(input) ?? "");
 }
 
 function digest(...parts: readonly string[]): string {

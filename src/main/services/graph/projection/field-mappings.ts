@@ -34,11 +34,8 @@ const TOPICS: FieldMapping = { otherKind: "Topic", ...from("ABOUT"), ...several 
 const AUTHOR: FieldMapping = { otherKind: "Author", ...from("WRITTEN_BY") };
 
 /** By the type of the block's entity, then by the property's name. */
-export const FIELD_MAPPINGS: ReadonlyMap<
-  string,
-  Readonly<Record<string, FieldMapping | undefined>>
-> = new Map(
-  Object.entries({
+export const FIELD_MAPPINGS: ReadonlyMap<string, Readonly<Record<string, FieldMapping>>> = new Map(
+  Object.entries<Record<string, FieldMapping>>({
     Bookmark: {
       domain: { otherKind: "Website", ...from("ON_SITE") },
       tags: TOPICS,
@@ -47,6 +44,7 @@ export const FIELD_MAPPINGS: ReadonlyMap<
     Contact: {
       emails: { ...mailbox("REACHED_AT"), ...several },
       phones: { ...account("phone", "REACHED_AT"), ...several },
+      phone: account("phone", "REACHED_AT"),
       organization: { otherKind: "Organization", ...from("BELONGS_TO") },
     },
     Conversation: {
@@ -75,5 +73,5 @@ export const FIELD_MAPPINGS: ReadonlyMap<
       mentions: { ...account("handle", "MENTIONS"), ...several },
       hashtags: TOPICS,
     },
-  } satisfies Record<string, Record<string, FieldMapping>>),
+  }),
 );

@@ -99,14 +99,16 @@ it("recognises across sources whom a message is from", () => {
 
 it("adds nothing when the same blocks are projected again", () => {
   const { vault, addBlock, project } = graphVault();
-  addBlock("a", message("ann", "Ann"));
+  // A file name of a Mac, where the accent is a letter of its own.
+  const uid = "cafe\u0301.md";
+  addBlock(uid, message("ann", "Ann"));
   const count = () =>
     ["canonical_entity", "entity_alias", "relation_assertion", "assertion_evidence"].map(
       (table) => vault.all(`SELECT 1 FROM ${table}`).length,
     );
-  expect(project(ADDED, ["a", "gone"])).toMatchObject({ processedBlocks: 2, assertionsWritten: 1 });
+  expect(project(ADDED, [uid, "gone"])).toMatchObject({ processedBlocks: 2, assertionsWritten: 1 });
   const before = count();
-  expect(project(ADDED, ["a"])).toMatchObject({ assertionsWritten: 1 });
+  expect(project(ADDED, [uid])).toMatchObject({ assertionsWritten: 1 });
   expect(count()).toEqual(before);
 });
 

@@ -54,13 +54,8 @@ class BlockProjection {
     const { type, properties } = this.#request.entity;
     const mappings = Object.entries(FIELD_MAPPINGS.get(type) ?? {});
     for (const [property, mapping] of mappings) {
-      if (!mapping) continue;
       for (const related of readRelatedEntities(properties, property, mapping)) {
-        const input = this.#addInput(related);
-        this.#relate(this.#primary, input, mapping, {
-          ...{ evidenceCode: "direct-assertion", confidence: 0.95 },
-          keyOf: ({ email, phone, handle }) => email ?? phone ?? handle,
-        });
+        this.#relate(this.#primary, this.#addInput(related), mapping, FROM_PROPERTY);
       }
     }
   }
@@ -114,6 +109,11 @@ interface Evidence {
   readonly confidence: number;
   readonly keyOf: (input: ResolverInput) => string | undefined;
 }
+
+const FROM_PROPERTY: Evidence = {
+  ...{ evidenceCode: "direct-assertion", confidence: 0.95 },
+  keyOf: ({ email, phone, handle }) => email ?? phone ?? handle,
+};
 
 const FROM_COMPONENT: Evidence = {
   ...{ evidenceCode: COMPONENT_EVIDENCE, confidence: 0.9 },

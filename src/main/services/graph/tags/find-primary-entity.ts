@@ -4,6 +4,7 @@ import { DEFAULT_IDENTITY_RULES } from "../identity/identity-rules.ts";
 import { computeLabelHash, computeRecordHash } from "../identity/label-hash.ts";
 import { listOtherSourceIds } from "../identity/other-source-ids.ts";
 import type { ResolverInput } from "../identity/resolver-records.ts";
+import { sourceIdOf } from "../identity/source-id-of.ts";
 import { extractEntity } from "../projection/load-blocks.ts";
 import { buildPrimaryInput } from "../projection/primary-input.ts";
 
@@ -36,7 +37,7 @@ function loadBlockIdentityRow(db: QueryConnection, blockId: number): BlockIdenti
 
 /** Where the resolver kept the block's record apart, the key is that of another one. */
 function findByRules(db: QueryConnection, input: ResolverInput): string | undefined {
-  const sourceId = input.sourceId?.trim();
+  const sourceId = sourceIdOf(input);
   for (const rule of DEFAULT_IDENTITY_RULES) {
     const canonicalKey = rule.match(input)?.canonicalKey;
     if (canonicalKey === undefined) continue;
@@ -78,7 +79,7 @@ function findByAlias(
       WHERE alias_kind = 'source_id' AND alias_text = ? AND coalesce(source_system, '') = ?
         AND entity_kind = ? AND status = 'active'
       ORDER BY entity.id LIMIT 2`,
-    ...[sourceUid, datasourceName, kind],
+    ...[sourceIdOf({ sourceId: sourceUid }), datasourceName, kind],
   );
   return other ? undefined : entity?.id;
 }
