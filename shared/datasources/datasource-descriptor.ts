@@ -59,6 +59,15 @@ export interface ServiceDataset {
   readonly brings: string;
 }
 
+/** What the user can decide before the first import of a source. */
+export interface ImportOption {
+  /** The setting of the importer that it switches. Its source keeps it when it is one of the `keptSettings`. */
+  readonly setting: string;
+  readonly label: string;
+  readonly hint?: string;
+  readonly isOnAtFirst: boolean;
+}
+
 /** What can be imported of a source, and how. */
 export interface ImporterDescriptor {
   /** Its name in lists and logs, where that is not the source's. */
@@ -73,6 +82,7 @@ export interface ImporterDescriptor {
   readonly isRemote?: boolean;
   /** What the service can be asked for, as the setting `dataset`. Each makes a source of its own. */
   readonly datasets?: readonly ServiceDataset[];
+  readonly options?: readonly ImportOption[];
   readonly guide: ImportGuide;
   readonly manifest: PluginManifest;
 }

@@ -12,6 +12,14 @@ export const IMESSAGE: ImportableDatasource = {
     name: "Messages",
     supportedTypes: ["db"],
     supportsDirectory: "both",
+    options: [
+      {
+        setting: "enableContactMatching",
+        label: "Show the names of your contacts",
+        hint: "Takes them from the address book of the Mac or the backup, and brings the contacts too.",
+        isOnAtFirst: true,
+      },
+    ],
     guide: {
       brings: "Your chats from a Mac or an iPhone, with their pictures, replies and reactions",
       steps: [

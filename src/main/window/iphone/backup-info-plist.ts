@@ -1,4 +1,6 @@
 import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { readPropertyList } from "../../libs/property-list.ts";
 
 export interface BackupInfo {
   readonly deviceName: string;
@@ -32,4 +34,11 @@ export function findValue(plist: string, key: string, element = "string"): strin
 
 export function isTrue(plist: string, key: string): boolean {
   return new RegExp(`<key>${key}</key>\\s*<true\\s*/>`, "i").test(plist);
+}
+
+/** Only the manifest tells it. Phones write that in binary form by now. */
+export async function isEncryptedBackup(folder: string): Promise<boolean> {
+  const manifest = await readFile(join(folder, "Manifest.plist")).catch(() => undefined);
+  if (!manifest) return false;
+  return isTrue(manifest.toString("utf8"), "IsEncrypted") || readPropertyList(manifest)?.IsEncrypted === true;
 }

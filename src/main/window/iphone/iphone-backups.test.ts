@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { ENCRYPTED_MANIFEST } from "../../features/import-v2/plugins/imessage/testing/write-messages.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { initializeTempFacade } from "../testing/initialize-temp-facade.ts";
 import { listIPhoneBackups } from "./list-iphone-backups.ts";
@@ -109,10 +110,10 @@ describe("validateIPhoneBackup", () => {
     expect(await errorFor({ backupPath: backup })).toContain("The backup may be corrupted");
     writeFileSync(manifest, "");
     expect(await errorFor({ backupPath: backup })).toContain("does not contain iMessage data");
-    writeFileSync(join(backup, "Manifest.plist"), plist({ IsEncrypted: "<true />" }));
-    expect(await validateIPhoneBackup({ backupPath: backup })).toMatchObject({
-      valid: false,
-      isEncrypted: true,
-    });
+    for (const encrypted of [plist({ IsEncrypted: "<true />" }), ENCRYPTED_MANIFEST]) {
+      writeFileSync(join(backup, "Manifest.plist"), encrypted);
+      const refusal = { valid: false, isEncrypted: true };
+      expect(await validateIPhoneBackup({ backupPath: backup })).toMatchObject(refusal);
+    }
   });
 });

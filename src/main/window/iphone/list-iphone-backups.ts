@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { IPhoneBackupInfo } from "../../../../shared/channels/iphone-backup.ts";
-import { readBackupInfoPlist } from "./backup-info-plist.ts";
+import { isEncryptedBackup, readBackupInfoPlist } from "./backup-info-plist.ts";
 import { getIPhoneBackupFolders } from "./iphone-backup-folders.ts";
 
 /** The backups on this computer, one of each device, the newest first. */
@@ -24,7 +24,9 @@ async function* readBackups(folder: string): AsyncGenerator<IPhoneBackupInfo> {
     const path = join(folder, entry.name);
     if (!entry.isDirectory() || !existsSync(join(path, "Manifest.db"))) continue;
     const info = await readBackupInfoPlist(join(path, "Info.plist"));
-    if (info) yield { path, ...info, deviceType: formatDeviceType(info.deviceType), udid: entry.name };
+    if (!info) continue;
+    const isEncrypted = info.isEncrypted || (await isEncryptedBackup(path));
+    yield { path, ...info, isEncrypted, deviceType: formatDeviceType(info.deviceType), udid: entry.name };
   }
 }
 

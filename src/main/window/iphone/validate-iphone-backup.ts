@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { IPhoneBackupValidation } from "../../../../shared/channels/iphone-backup.ts";
 import { runWorkerThread } from "../main-handles/run-worker-thread.ts";
-import { findValue, isTrue, readPlist, UNKNOWN_DEVICE } from "./backup-info-plist.ts";
+import { findValue, isEncryptedBackup, readPlist, UNKNOWN_DEVICE } from "./backup-info-plist.ts";
 
 const MESSAGES_FILE = {
   label: "Messages database in the backup",
@@ -28,8 +28,7 @@ export async function validateIPhoneBackup(payload: unknown): Promise<IPhoneBack
   if (!existsSync(backupPath)) return refuse(ERRORS.missing);
   const manifest = join(backupPath, "Manifest.db");
   if (!existsSync(manifest)) return refuse(ERRORS.noManifest);
-  const manifestPlist = await readPlist(join(backupPath, "Manifest.plist"));
-  if (isTrue(manifestPlist ?? "", "IsEncrypted")) return { ...refuse(ERRORS.encrypted), isEncrypted: true };
+  if (await isEncryptedBackup(backupPath)) return { ...refuse(ERRORS.encrypted), isEncrypted: true };
 
   let files: { fileID: string }[] | undefined;
   try {

@@ -1,8 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
+import { FilesystemIpcChannel, type PathValidation } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import { type IPhoneBackupInfo, IPhoneBackupIpcChannel } from "../../../../shared/channels/iphone-backup.ts";
 import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
+import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
 import { MARKDOWN } from "../../../../shared/datasources/sources/markdown.ts";
 import type { ChromiumBookmarkDiscoveryResponse } from "../../../../shared/imports/found-sources.ts";
 import type { ImportInput } from "../../../../shared/imports/import-input.ts";
@@ -10,7 +13,7 @@ import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../s
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
 
-/** A folder of this computer in which an assistant keeps its sessions, or a browser its bookmarks. */
+/** A folder of this computer in which an assistant keeps its sessions, a browser its bookmarks, or a phone its backup. */
 export interface AppHome {
   readonly kind: string;
   readonly path: string;
@@ -24,8 +27,8 @@ export const useAppHomes = (): readonly AppHome[] =>
   useQuery({ queryKey: ["app-homes"], queryFn: findAppHomes, staleTime: 60_000 }).data ?? [];
 
 async function findAppHomes(): Promise<readonly AppHome[]> {
-  const [assistants, browsers] = await Promise.all([findAssistantHomes(), findBrowserProfiles()]);
-  return [...assistants, ...browsers];
+  const found = await Promise.all([findAssistantHomes(), findBrowserProfiles(), findMessages()]);
+  return found.flat();
 }
 
 async function findAssistantHomes(): Promise<readonly AppHome[]> {
@@ -59,6 +62,23 @@ async function findBrowserProfiles(): Promise<readonly AppHome[]> {
       };
     });
 }
+
+/** Those of this Mac, and of phones whose backups can be read. */
+async function findMessages(): Promise<readonly AppHome[]> {
+  const [mac, backups] = await Promise.all([
+    ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, MESSAGES_FOLDER),
+    ask<readonly IPhoneBackupInfo[]>(IPhoneBackupIpcChannel.LIST_BACKUPS),
+  ]);
+  const kind = IMESSAGE.id;
+  return [
+    ...(mac?.validPath ? [{ kind, path: mac.fullPath, name: "Messages" }] : []),
+    ...backups
+      .filter(({ isEncrypted }) => !isEncrypted)
+      .map(({ path, deviceName }) => ({ kind, path, name: `Messages of ${deviceName}` })),
+  ];
+}
+
+const MESSAGES_FOLDER = { datasource: "iMessage", path: "~/Library/Messages", mostEntries: 1 };
 
 /** Nobody has to look for a folder that is known. A source that is updated has its own. */
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {

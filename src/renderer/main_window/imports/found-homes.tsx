@@ -1,8 +1,11 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
-import type { LocalAiResyncResponse, LocalAiSyncStatus } from "../../../../shared/imports/local-ai.ts";
+import {
+  LOCAL_AI_PLUGIN_IDS,
+  type LocalAiResyncResponse,
+  type LocalAiSyncStatus,
+} from "../../../../shared/imports/local-ai.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -22,7 +25,7 @@ import { runStore } from "./import-runs.ts";
 import { nameOfPath } from "./recognise-export.ts";
 import { startImport } from "./start-import.ts";
 
-/** What assistants and browsers keep on this computer, whether it is in the vault already or not. */
+/** What assistants, browsers and phones keep on this computer, whether it is in the vault already or not. */
 export function FoundHomes() {
   const homes = useAppHomes();
   const datastores = useDatastores().data;
@@ -44,10 +47,11 @@ export function FoundHomes() {
 const holds = ({ datasourceName, sourceUri, status }: UiDatastore, { kind, path }: AppHome): boolean =>
   datasourceName === kind && sourceUri === path && status === "active";
 
+const isAssistant = (kind: string): boolean => LOCAL_AI_PLUGIN_IDS.some((id) => id === kind);
+
 function FoundHome({ home, datastore }: { home: AppHome; datastore: UiDatastore | undefined }) {
   const { kind, path } = home;
   const { icon: Icon, name } = kindOf(kind);
-  const isBrowser = kind === CHROMIUM_BOOKMARKS.id;
   return (
     <li className="flex items-start gap-3 px-3 py-2.5">
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
@@ -59,7 +63,7 @@ function FoundHome({ home, datastore }: { home: AppHome; datastore: UiDatastore 
           </span>
         </p>
         <p className="text-text-secondary">
-          {isBrowser ? (
+          {!isAssistant(kind) ? (
             `They are ${datastore ? "in this vault" : "not in this vault yet"}.`
           ) : datastore ? (
             <LastSync datastore={datastore} />
@@ -73,7 +77,7 @@ function FoundHome({ home, datastore }: { home: AppHome; datastore: UiDatastore 
       ) : (
         <Button
           size="small"
-          aria-label={isBrowser ? `Import “${home.name}”` : `Import the sessions of ${name}`}
+          aria-label={!isAssistant(kind) ? `Import “${home.name}”` : `Import the sessions of ${name}`}
           onClick={() => {
             draftStore.set({ ...EMPTY_DRAFT, paths: [path] });
             goTo("/imports/new", { kind });
@@ -145,7 +149,7 @@ async function bringUpToDate(
   vaultId: string,
 ): Promise<LocalAiResyncResponse> {
   const { guid: datastoreId, name: datastoreName, description: datastoreDescription } = datastore;
-  if (kind !== CHROMIUM_BOOKMARKS.id) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId });
+  if (isAssistant(kind)) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId });
   const file = { path, name: nameOfPath(path), size: 0, isDirectory: true };
   await startImport({
     ...{ vaultId, datastore, file, datasourceName: kind, datastoreName, datastoreDescription },

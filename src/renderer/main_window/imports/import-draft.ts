@@ -11,6 +11,8 @@ export interface ImportDraft {
   readonly target?: string | null | undefined;
   /** What of a service is to be fetched. None for the first that it offers. */
   readonly dataset?: string;
+  /** What was switched, by the setting of the importer. */
+  readonly options?: Readonly<Record<string, boolean>>;
   /** The form that it was made for. None while that is still to be chosen. */
   readonly form?: string;
   /** The import that came to nothing and is made good by this one. */

@@ -30,6 +30,7 @@ import {
   openForm,
   releaseDraft,
 } from "./import-draft.ts";
+import { ImportOptions, settingsOf } from "./import-options.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
@@ -79,6 +80,8 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const name = draft.name ?? suggestName(home?.name ?? nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
+  const options = settingsOf(importer.options, draft.options);
+
   const choice = useMutation({
     mutationFn: (choosable: Choosable) => chooseExport(choosable, importer),
     onSuccess: (chosen) => chosen.length > 0 && changeDraft({ paths: chosen }),
@@ -91,6 +94,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         datastore: target,
         file: found,
         ...(home?.settings && { settings: home.settings }),
+        ...(!target && importer.options && { options }),
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
@@ -194,7 +198,10 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && (
-              <NewSourceFields name={name} nameError={nameError} description={draft.description} />
+              <>
+                <NewSourceFields name={name} nameError={nameError} description={draft.description} />
+                {importer.options && <ImportOptions options={importer.options} chosen={options} />}
+              </>
             )}
             {updated && (
               <p className="max-w-prose text-text-secondary">

@@ -31,6 +31,8 @@ export interface ImportRun {
   readonly isFetched?: boolean;
   /** What of the service it asks for. */
   readonly dataset?: string;
+  /** What was switched for a new source. */
+  readonly options?: Readonly<Record<string, boolean>>;
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;

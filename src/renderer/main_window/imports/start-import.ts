@@ -26,6 +26,8 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
   readonly settings?: ImportInput["pluginConfig"] | undefined;
+  /** What was switched for a new source. Later imports keep to it. */
+  readonly options?: ImportRun["options"] | undefined;
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
@@ -35,6 +37,7 @@ export async function startImport({
   file,
   isFetched = false,
   settings,
+  options,
   ...made
 }: ImportOrder): Promise<void> {
   if (isFetched) await requireSecrets();
@@ -45,7 +48,7 @@ export async function startImport({
     datastoreDescription: datastore?.description ?? made.datastoreDescription,
     importType: "manual",
     source: file ? toSource(file) : { type: "data", data: isFetched ? { mode: "remote-api" } : {} },
-    ...(settings && { pluginConfig: settings }),
+    ...((settings || options) && { pluginConfig: { ...settings, ...options } }),
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
   };
@@ -59,6 +62,7 @@ export async function startImport({
   );
   noteStart(answer.importId, input, {
     ...(isFetched && { isFetched }),
+    ...(options && { options }),
     ...(typeof settings?.dataset === "string" && { dataset: settings.dataset }),
     ...(datastore &&
       isIncomplete(datastore) &&
@@ -91,7 +95,7 @@ export async function repeatImport(run: ImportRun): Promise<void> {
 
 /** Not done when what the import read isn't there any more. */
 async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<boolean> {
-  const { operation, vaultId, datasourceName, datastoreName, isFetched = false, dataset } = run;
+  const { operation, vaultId, datasourceName, datastoreName, isFetched = false, dataset, options } = run;
   const isReparse = operation === "reparse";
   const file = isReparse || isFetched ? undefined : await findSource(run, datastore);
   const comesFromService = isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri);
@@ -102,7 +106,15 @@ async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefin
   } else {
     const made = { datasourceName, datastoreName, datastoreDescription: run.description ?? "" };
     const settings = dataset === undefined ? undefined : { dataset };
-    await startImport({ vaultId, datastore, file, isFetched, settings, ...made });
+    await startImport({
+      vaultId,
+      datastore,
+      file,
+      isFetched,
+      settings,
+      ...(!datastore && { options }),
+      ...made,
+    });
   }
   return true;
 }
@@ -137,6 +149,7 @@ function prepareAgain(run: ImportRun, datastore: UiDatastore | undefined): void 
     description: run.description ?? "",
     ...(run.datastoreName && { name: run.datastoreName }),
     ...(run.dataset && { dataset: run.dataset }),
+    ...(run.options && { options: run.options }),
     target: null,
     repeats: run.importId,
   });

@@ -14,6 +14,7 @@ import { IMessagePluginV2 } from "./imessage-plugin-v2.ts";
 import {
   addMessages,
   archiveText,
+  ENCRYPTED_MANIFEST,
   type MadeMessages,
   messagesTime,
   writeBackupFiles,
@@ -250,7 +251,7 @@ describe("the backup of a phone", () => {
   it.each([
     [
       "is encrypted",
-      (folder: string) => writeFileSync(join(folder, "Manifest.plist"), ENCRYPTED),
+      (folder: string) => writeFileSync(join(folder, "Manifest.plist"), ENCRYPTED_MANIFEST),
       "is encrypted",
     ],
     ["has no messages", (folder: string) => rmSync(join(folder, "Manifest.db")), "Manifest.db not found"],
@@ -266,15 +267,6 @@ describe("the backup of a phone", () => {
     await expect(importFolder(folder)).rejects.toThrow(message);
   });
 });
-
-/** In the binary form that phones write: one key that is true. */
-const ENCRYPTED = Buffer.concat([
-  Buffer.from("bplist00\xd1\x01\x02\x5bIsEncrypted\x09", "latin1"),
-  Buffer.from([
-    8, 11, 23, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
-    24,
-  ]),
-]);
 
 it("tells a file that is no database of Messages", async () => {
   const folder = tempFolder();

@@ -13,8 +13,9 @@ import { recallContacts } from "./recall-contacts.ts";
 
 interface FoundContacts {
   readonly contacts: readonly AppleContact[];
-  /** A store could not be read, or the source has none. */
+  /** There is none for these messages, or a part of it could not be read. */
   readonly isIncomplete: boolean;
+  readonly hasFailed?: boolean;
 }
 
 /** The phone's database of messages, which was archived without its address book. */
@@ -28,18 +29,18 @@ export async function readContacts(
   source: MessagesSource,
   context: PluginContext,
 ): Promise<readonly AppleContact[]> {
-  const { contacts, isIncomplete } = await readAddressBook(source, context).catch((error) => {
+  const { contacts, isIncomplete, hasFailed } = await readAddressBook(source, context).catch((error) => {
     const message = "[iMessage] Contact matching failed, proceeding without contacts";
     context.logger.warn(message, { error: messageOf(error) });
-    return { contacts: [], isIncomplete: true };
+    return { contacts: [], isIncomplete: true, hasFailed: true };
   });
   if (!isIncomplete) return contacts;
   context.reportUnread({ rootsFrom: CONTACT_UID_START });
-  context.pushWarning({
-    code: "CONTACTS_UNREADABLE",
-    message:
-      "The address book, or a part of it, could not be read: some people are shown with their numbers only",
-  });
+  if (hasFailed) {
+    const message =
+      "The address book, or a part of it, could not be read: some people are shown by their numbers";
+    context.pushWarning({ code: "CONTACTS_UNREADABLE", message });
+  }
   const found = new Set(contacts.map(({ sourceId }) => sourceId));
   return [...contacts, ...recallContacts(context).filter(({ sourceId }) => !found.has(sourceId))];
 }
@@ -59,5 +60,6 @@ async function readAddressBook(
   const { contacts, sourcesRead, errors } = readAllMacOSContacts(folder);
   for (const error of errors) logger.warn("[iMessage] Contact source read error", { error });
   logger.info(loaded, { contacts: contacts.length, sourcesRead, errors: errors.length });
-  return { contacts, isIncomplete: errors.length > 0 || sourcesRead === 0 };
+  const hasFailed = errors.length > 0;
+  return { contacts, isIncomplete: hasFailed || sourcesRead === 0, hasFailed };
 }

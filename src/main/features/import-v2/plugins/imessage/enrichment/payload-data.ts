@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { readPropertyList, withoutBytes } from "../../../../../libs/property-list.ts";
 import { follow, resolveNSKeyedArchiver, rootOf, textIn } from "./keyed-archive.ts";
-import { readPropertyList, withoutBytes } from "./property-list.ts";
 
 const URL_BALLOON_PROVIDER = "com.apple.messages.URLBalloonProvider";
 

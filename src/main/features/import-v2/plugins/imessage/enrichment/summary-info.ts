@@ -1,6 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { readPropertyList } from "../../../../../libs/property-list.ts";
 import { readArchivedText } from "./archived-text.ts";
-import { readPropertyList } from "./property-list.ts";
 
 export interface EditedVersion {
   /** As the summary has it. */

@@ -3,9 +3,9 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fetchDataStrict } from "../../../../../libs/fetch-data-strict.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
+import { readPropertyList } from "../../../../../libs/property-list.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
-import { readPropertyList } from "../enrichment/property-list.ts";
 import { takeSnapshot } from "./take-snapshot.ts";
 
 export interface BackupFile {

@@ -102,3 +102,12 @@ export function writeBackupFiles(folder: string, files: Readonly<Record<string, 
   }
   manifest.close();
 }
+
+/** Of a backup with a password, in the binary form that phones write. */
+export const ENCRYPTED_MANIFEST = Buffer.concat([
+  Buffer.from("bplist00\xd1\x01\x02\x5bIsEncrypted\x09", "latin1"),
+  Buffer.from([
+    8, 11, 23, 0, 0, 0, 0, 0, 0, 1, 1, 0, 0, 0, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+    24,
+  ]),
+]);

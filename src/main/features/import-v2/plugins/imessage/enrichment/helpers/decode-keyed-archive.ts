@@ -1,5 +1,5 @@
+import { readPropertyList, withoutBytes } from "../../../../../../libs/property-list.ts";
 import { resolveNSKeyedArchiver } from "../keyed-archive.ts";
-import { readPropertyList, withoutBytes } from "../property-list.ts";
 
 export interface KeyedArchiveInput {
   readonly rowid: number;

@@ -1,5 +1,5 @@
 import { parse } from "@plist/parse";
-import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "./parse-record.ts";
 
 /** What a binary or XML property list says; nothing when it can't be read. */
 export function readPropertyList(blob: Uint8Array | null | undefined): PlainRecord | undefined {
