@@ -25,7 +25,7 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly eventBus: Pick<CentralEventBus, "publish">;
   /** "live" for ordinary use. */
   readonly runMode: string;
-  readonly publisher: Pick<EnginePublisher, "resolveVersionInfo">;
+  readonly publisher: Pick<EnginePublisher, "publish" | "resolveVersionInfo">;
   readonly registry: AgentRegistry;
   readonly stores: Pick<
     EngineStores,

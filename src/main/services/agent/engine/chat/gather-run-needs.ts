@@ -1,3 +1,4 @@
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
@@ -61,6 +62,7 @@ async function keepAttachments(
   if (resolution) {
     const attachments = describeAttachments(request.attachmentRefs, resolution);
     await parts.turnKeeper.persistQuestion({ executionId, ...input, attachments });
+    parts.publisher.publish(AgentEventType.THREAD_UPDATED, { threadId: request.threadId });
   }
   return resolution;
 }
