@@ -4,6 +4,7 @@ import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { createDefaultTransformerRegistry } from "../transform/create-default-transformer-registry.ts";
 import { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import { createExportStages } from "./create-export-stages.ts";
 import { ExportPipelineOrchestrator } from "./export-pipeline-orchestrator.ts";
@@ -39,6 +40,7 @@ export async function runExport(
       logger,
       executionContext,
       cancellationToken: watchCancellation(task),
+      services: { transformRegistry: createDefaultTransformerRegistry([input.targetFormat]) },
       onProgress: reportSometimes(tell),
     });
     const orchestrator = new ExportPipelineOrchestrator({ debug, continueOnRecoverableErrors: true });

@@ -1,0 +1,36 @@
+import type { NewBlockReference, SourceBlockRow } from "../../working-database/rows.ts";
+
+/** The first group of each is what the reference leads to: the name of a page, or the id of a block. */
+export const REFERENCE_PATTERNS = {
+  // In double braces, the brackets name a part of the page; with a blank behind them, they are a condition of a shell.
+  wikilink: /(?<!\{\{)\[\[(?!\s)([^[\]|\n]+?)(?:#[^[\]|\n]+)?(?:\|[^[\]\n]*)?\]\]/g,
+  blockRef: /(?<!\{\{(?:\[\[)?embed(?:\]\])?:\s*)\(\(([\w-]+)\)\)/g,
+  embed: /\{\{(?:\[\[)?embed(?:\]\])?:\s*\(\(([^()]+)\)\)\s*\}\}/g,
+};
+
+const KINDS = [
+  { pattern: REFERENCE_PATTERNS.wikilink, type: "wikilink", sign: "wl", opening: "[[" },
+  { pattern: REFERENCE_PATTERNS.blockRef, type: "block-ref", sign: "br", opening: "((" },
+  { pattern: REFERENCE_PATTERNS.embed, type: "embed", sign: "em", opening: "((" },
+];
+
+export function discoverReferences({
+  _id,
+  content,
+}: Pick<SourceBlockRow, "_id" | "content">): NewBlockReference[] {
+  const references: NewBlockReference[] = [];
+  for (const { pattern, type, sign, opening } of KINDS) {
+    if (!content.includes(opening)) continue;
+    for (const [reference, target] of content.matchAll(pattern)) {
+      references.push({
+        reference_id: `ref-${_id}-${sign}-${references.length}`,
+        source_block_id: _id,
+        target_block_uid: target!,
+        reference_type: type,
+        reference_content: reference,
+        status: "PENDING",
+      });
+    }
+  }
+  return references;
+}
