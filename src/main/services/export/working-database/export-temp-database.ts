@@ -58,6 +58,14 @@ const RESOLVE_REFERENCES = `
     status = 'RESOLVED', resolved_at = ?
   WHERE status = 'PENDING' AND target_block_uid IN (SELECT source_uid FROM source_blocks)`;
 
+// Such links name a page, not the id that the source gives its block.
+const RESOLVE_PAGE_LINKS = `
+  WITH pages AS MATERIALIZED (
+    SELECT content AS name, MIN(_id) AS _id FROM source_blocks WHERE container IS NULL GROUP BY content
+  )
+  UPDATE block_references SET target_block_id = pages._id, status = 'RESOLVED', resolved_at = ?
+  FROM pages WHERE target_block_uid = pages.name AND status = 'PENDING' AND reference_type = 'wikilink'`;
+
 /** The private database in which the stages of one export work. */
 export class ExportTempDatabase {
   readonly #config: ExportTempDatabaseConfig;
@@ -194,7 +202,9 @@ export class ExportTempDatabase {
 
   /** Gives how many pending references have their target in the export. */
   async resolveReferencesIntraExport(): Promise<number> {
-    const { changes } = this.#db.run(RESOLVE_REFERENCES, Date.now());
+    const now = Date.now();
+    const changes =
+      this.#db.run(RESOLVE_REFERENCES, now).changes + this.#db.run(RESOLVE_PAGE_LINKS, now).changes;
     this.#debug(`Resolved ${changes} references`);
     return changes;
   }

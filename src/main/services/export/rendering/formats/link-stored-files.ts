@@ -1,0 +1,48 @@
+import { basename } from "node:path";
+import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { toMediaTarget } from "../../transform/media-target.ts";
+
+const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;
+const NAMED_FILE = /(!?)\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
+
+/** Files lay beside a note in its source; now they lie where the export puts them. */
+export function linkStoredFiles(content: string, metadata: string | null): string {
+  if (!metadata?.includes('"resource_uri"')) return content;
+  const targets = findTargets(metadata);
+  const find = (link: string) => targets.get(link) ?? targets.get(basename(decode(link)));
+  return content
+    .replace(LINK_TARGET, (written, start: string, bracketed?: string, plain?: string) => {
+      const target = find(bracketed ?? plain ?? "");
+      return target === undefined ? written : `${start}${target}`;
+    })
+    .replace(NAMED_FILE, (written, sign: string, name: string, alias?: string) => {
+      const target = find(name.trim());
+      return target === undefined ? written : `${sign}[${alias ?? name}](${target})`;
+    });
+}
+
+/** By the link in the text, and by the name of the file. */
+function findTargets(metadata: string): Map<string, string> {
+  const targets = new Map<string, string>();
+  const { component_entities: entities } = parseRecord(metadata) ?? {};
+  for (const entity of Array.isArray(entities) ? entities : []) {
+    const { asset_uri, filename, resource_uri } = propertiesOf(entity);
+    if (typeof resource_uri !== "string") continue;
+    for (const name of [asset_uri, filename]) {
+      if (typeof name === "string") targets.set(name, toMediaTarget(resource_uri));
+    }
+  }
+  return targets;
+}
+
+function propertiesOf(entity: unknown) {
+  return isRecord(entity) && isRecord(entity.entity_properties) ? entity.entity_properties : {};
+}
+
+function decode(link: string): string {
+  try {
+    return decodeURIComponent(link);
+  } catch {
+    return link;
+  }
+}

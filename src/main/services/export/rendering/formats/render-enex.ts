@@ -1,0 +1,36 @@
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { ExportedTree } from "../exported-tree.ts";
+import type { TextOutput } from "../text-file.ts";
+import { escapeHtml } from "./escape-html.ts";
+
+const XML = '<?xml version="1.0" encoding="UTF-8"?>';
+const EXPORT_DOCTYPE = '<!DOCTYPE en-export SYSTEM "http://xml.evernote.com/pub/evernote-export4.dtd">';
+const NOTE_DOCTYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml2.dtd">';
+
+const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
+// No reader of XML takes these, however they are written.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
+const REFUSED_CHARACTERS = /[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g;
+
+/** One note. What rules have written is markup already. */
+export function renderEnex({ root, rows, footnotes }: ExportedTree, output: TextOutput): void {
+  const write = (line: string) =>
+    output.write(
+      `${line.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>")}\n`,
+    );
+  output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
+  write(`<title>${escapeHtml(root.source_uid)}</title>`);
+  output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
+  for (const row of rows) write(toElement(row));
+  if (footnotes.length > 0) write("<hr/>");
+  for (const { id, content } of footnotes) {
+    write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);
+  }
+  output.write("</en-note>\n]]></content>\n</note>\n</en-export>");
+}
+
+function toElement({ depth, transformed_content, content }: TransformedTreeRow): string {
+  const text = transformed_content ?? escapeHtml(content);
+  if (depth === 0) return `<div>${text}</div>`;
+  return BLOCK_ELEMENT.test(text) ? text : `<p>${text}</p>`;
+}

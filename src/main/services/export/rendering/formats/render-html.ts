@@ -1,0 +1,32 @@
+import { type ExportedTree, textOf } from "../exported-tree.ts";
+import type { TextOutput } from "../text-file.ts";
+import { escapeHtml } from "./escape-html.ts";
+
+/** A page with the root as its heading and everything else in nested lists. */
+export function renderHtml({ root, rows }: ExportedTree, output: TextOutput): void {
+  output.write(`<!DOCTYPE html>
+<html lang="en">
+<head>
+  <meta charset="UTF-8">
+  <title>${escapeHtml(root.source_uid)}</title>
+  <style>
+    body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
+    ul { list-style-type: disc; }
+    .depth-0 { font-size: 1.5em; font-weight: bold; }
+  </style>
+</head>
+<body>
+`);
+  let level = 0;
+  const moveTo = (depth: number) => {
+    for (; level > depth; level--) output.write("</ul>\n");
+    for (; level < depth; level++) output.write("<ul>\n");
+  };
+  for (const row of rows) {
+    moveTo(row.depth);
+    const text = escapeHtml(textOf(row));
+    output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);
+  }
+  moveTo(0);
+  output.write("</body>\n</html>");
+}

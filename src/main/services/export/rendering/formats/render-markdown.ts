@@ -1,0 +1,14 @@
+import { writeMarkdownPassthrough } from "../../transform/serialize-markdown-passthrough.ts";
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { ExportedTree } from "../exported-tree.ts";
+import type { TextOutput } from "../text-file.ts";
+import { linkStoredFiles } from "./link-stored-files.ts";
+
+/** Markdown as it was before it came into the vault. */
+export function renderMarkdown({ rows }: ExportedTree, output: TextOutput): void {
+  for (const piece of writeMarkdownPassthrough(withStoredFiles(rows))) output.write(piece);
+}
+
+function* withStoredFiles(rows: Iterable<TransformedTreeRow>) {
+  for (const row of rows) yield { ...row, content: linkStoredFiles(row.content, row.metadata) };
+}

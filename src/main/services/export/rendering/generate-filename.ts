@@ -1,0 +1,29 @@
+import { safeFileName } from "../packaging/safe-file-name.ts";
+import type { TransformedTreeRow } from "../working-database/rows.ts";
+
+const GENERATED_UID = /^[\da-f-]{20,}$/i;
+const LONGEST_TITLE_CHARS = 50;
+const LONGEST_STEM_CHARS = 100;
+
+/** After the name that the source gave the root or, where that is a mere number, after its text. */
+export function generateFilename(
+  { source_uid, content }: Pick<TransformedTreeRow, "source_uid" | "content">,
+  position: number,
+  extension: string,
+): string {
+  const name = GENERATED_UID.test(source_uid)
+    ? firstCharacters(content.split(/\r?\n/, 1)[0]!, LONGEST_TITLE_CHARS)
+    : source_uid;
+  return safeFileName(sanitize(name), extension) || `block-${position}${extension}`;
+}
+
+function sanitize(name: string): string {
+  const clean = name
+    .replace(/[/\\?%*:|"<>]/g, "-")
+    .replace(/\s+/g, "_")
+    .replace(/-+/g, "-")
+    .replace(/^-|-$/g, "");
+  return firstCharacters(clean, LONGEST_STEM_CHARS);
+}
+
+const firstCharacters = (text: string, count: number): string => Array.from(text).slice(0, count).join("");

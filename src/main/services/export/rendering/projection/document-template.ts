@@ -1,0 +1,66 @@
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import { textOf } from "../exported-tree.ts";
+import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
+import type { MarkdownWriter } from "./markdown-writer.ts";
+import { OutlineWriter } from "./outline-writer.ts";
+import { parseProjectionMetadata, plainTextOf } from "./projection-metadata.ts";
+
+const BASE_DEPTH = 1;
+
+/** A text with its headings. */
+export const DOCUMENT_TEMPLATE: MarkdownProjectionTemplate = {
+  id: "document",
+  label: "Documents",
+  priority: 50,
+  matches: ({ rootMetadata: { shape, entityType, blockType } }) =>
+    shape[0] === "document" || (shape.length === 0 && [entityType, blockType].includes("document")),
+  render: (input, document) => renderText(input, document, isHeading),
+};
+
+/** Whatever there is, as an outline. */
+export const FALLBACK_TEMPLATE: MarkdownProjectionTemplate = {
+  id: "fallback",
+  label: "Other content",
+  priority: -100,
+  matches: () => true,
+  render(input, document) {
+    const message = "No shape-specific Markdown template matched this root block.";
+    document.note("FALLBACK_TEMPLATE_USED", message, input.root._id);
+    renderText(input, document, () => false);
+  },
+};
+
+function renderText(
+  { tree, root, rootMetadata, title }: ProjectionRenderInput,
+  document: MarkdownWriter,
+  isSection: (row: TransformedTreeRow) => boolean,
+): void {
+  document.write(`# ${title}`);
+  const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
+  for (const row of tree.rows) {
+    if (row === root) writeRootText(row, title, document);
+    else if (isSection(row)) body.addLine(`## ${headingOf(row)}`);
+    else body.add(row);
+  }
+  body.end();
+}
+
+function writeRootText(root: TransformedTreeRow, title: string, document: MarkdownWriter): void {
+  const text = textOf(root).trim();
+  if (text === "" || plainTextOf(root) === title) return;
+  document.gap();
+  document.write(text);
+}
+
+function isHeading({ depth, metadata }: TransformedTreeRow): boolean {
+  if (depth !== BASE_DEPTH || !metadata?.includes("heading")) return false;
+  const { blockType, shape } = parseProjectionMetadata(metadata);
+  return blockType === "heading" || shape[2] === "heading";
+}
+
+function headingOf(row: TransformedTreeRow): string {
+  return textOf(row)
+    .trim()
+    .replace(/^#{1,6}\s+/, "")
+    .replace(/\s*\n\s*/g, " ");
+}

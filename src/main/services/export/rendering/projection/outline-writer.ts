@@ -1,0 +1,85 @@
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import { textOf } from "../exported-tree.ts";
+import type { MarkdownWriter } from "./markdown-writer.ts";
+
+interface Enclosing {
+  readonly depth: number;
+  /** What the lines of everything within begin with. */
+  readonly margin: string;
+}
+
+const LIST_MARKER = /^(?:[-*+]|\d{1,9}[.)])\s+/;
+const QUOTE = /"blockType":\s*"blockquote"/;
+const LOOSE_MARGIN = "  ";
+
+/** Writes blocks one below the other, such that Markdown sees the same list, quotation or text in them. */
+export class OutlineWriter {
+  readonly #document: MarkdownWriter;
+  readonly #baseDepth: number;
+  /** Each block is an item of a list, as in outliners. */
+  readonly #isOutline: boolean;
+  readonly #enclosing: Enclosing[] = [];
+  #quote: TransformedTreeRow | undefined;
+  #followsItem = false;
+
+  constructor(document: MarkdownWriter, baseDepth: number, isOutline = false) {
+    this.#document = document;
+    this.#baseDepth = baseDepth;
+    this.#isOutline = isOutline;
+  }
+
+  add(row: TransformedTreeRow): void {
+    this.#endQuote(row.depth);
+    // Its text is repeated by the blocks in it.
+    if (row.metadata && QUOTE.test(row.metadata)) this.#quote = row;
+    else this.#write(row);
+  }
+
+  /** Writes a block by itself, for instance a heading. */
+  addLine(text: string): void {
+    this.end();
+    this.#enclosing.length = 0;
+    this.#document.gap();
+    this.#document.write(text);
+    this.#followsItem = false;
+  }
+
+  end(): void {
+    this.#endQuote(0);
+  }
+
+  #endQuote(nextDepth: number): void {
+    const quote = this.#quote;
+    if (!quote) return;
+    this.#quote = undefined;
+    if (nextDepth <= quote.depth) {
+      this.#write(quote);
+      return;
+    }
+    const margin = `${this.#marginAt(quote.depth)}> `;
+    this.#enclosing.push({ depth: quote.depth, margin });
+  }
+
+  #write(row: TransformedTreeRow): void {
+    const text = textOf(row).trimEnd();
+    if (text === "") return;
+    const margin = this.#marginAt(row.depth);
+    const marker = this.#isOutline ? "- " : LIST_MARKER.exec(text)?.[0];
+    if (!(marker && this.#followsItem)) this.#document.gap(margin);
+    this.#followsItem = marker !== undefined;
+    if (marker === undefined) {
+      this.#document.write(text, margin);
+      return;
+    }
+    const within = margin + " ".repeat(marker.length);
+    if (this.#isOutline) this.#document.write(text, within, margin + marker);
+    else this.#document.write(text, margin);
+    this.#enclosing.push({ depth: row.depth, margin: within });
+  }
+
+  // Four blanks would make code of a text that is in no list.
+  #marginAt(depth: number): string {
+    while (this.#enclosing.length > 0 && this.#enclosing.at(-1)!.depth >= depth) this.#enclosing.pop();
+    return this.#enclosing.at(-1)?.margin ?? (depth > this.#baseDepth ? LOOSE_MARGIN : "");
+  }
+}

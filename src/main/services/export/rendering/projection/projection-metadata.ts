@@ -1,0 +1,54 @@
+import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+
+const LONGEST_TITLE_CHARS = 120;
+const BLOCK_MARKER = "\uFFFC";
+
+/** What the import has told of a block. */
+export interface ProjectionRootMetadata {
+  readonly raw: PlainRecord | null;
+  /** From general to specific, such as "chat", "turn", "message", "user". */
+  readonly shape: readonly string[];
+  readonly entityType?: string | undefined;
+  readonly processedData: PlainRecord;
+  readonly datasource?: string | undefined;
+  readonly blockType?: string | undefined;
+}
+
+export function parseProjectionMetadata(json: string | null): ProjectionRootMetadata {
+  const raw = parseRecord(json) ?? null;
+  const { shape, entity, datasource, blockType, processed_data } = raw ?? {};
+  const processedData = isRecord(processed_data) ? processed_data : {};
+  return {
+    raw,
+    shape: Array.isArray(shape) ? shape.filter((part) => typeof part === "string") : [],
+    entityType: isRecord(entity) ? firstText(entity.type) : firstText(entity),
+    processedData,
+    datasource: firstText(processedData.datasource, datasource),
+    blockType: firstText(processedData.blockType, processedData.block_type, blockType),
+  };
+}
+
+export function resolveProjectionTitle(
+  row: TransformedTreeRow,
+  metadata = parseProjectionMetadata(row.metadata),
+): string {
+  const { title, name, conversationTitle, conversation_title } = metadata.processedData;
+  const { title: rawTitle, name: rawName } = metadata.raw ?? {};
+  const given = firstText(title, name, conversationTitle, conversation_title, rawTitle, rawName);
+  if (given !== undefined) return given.trim().replace(/\s*[\r\n]+\s*/g, " ");
+  const [line = ""] = plainTextOf(row).split(/[\r\n]/, 1);
+  return (
+    Array.from(line.trim()).slice(0, LONGEST_TITLE_CHARS).join("") || row.source_uid || `Block ${row._id}`
+  );
+}
+
+/** As people read it, without any marks. */
+export function plainTextOf({ annotations_text, content }: TransformedTreeRow): string {
+  return (annotations_text || content).replaceAll(BLOCK_MARKER, "").trim();
+}
+
+/** The first of these that is a text and not blank. */
+export function firstText(...values: readonly unknown[]): string | undefined {
+  return values.find((value): value is string => typeof value === "string" && value.trim() !== "");
+}

@@ -1,0 +1,25 @@
+import type { AnnotationRenderResult } from "../../transform/annotation-render-result.ts";
+import { createDefaultTransformerRegistry } from "../../transform/create-default-transformer-registry.ts";
+import { renderAnnotatedText } from "../../transform/render-annotations.ts";
+import { TransformContextFactory } from "../../transform/transform-context-factory.ts";
+import type { SourceBlockRow } from "../../working-database/rows.ts";
+
+const MARKDOWN = "markdown";
+
+export type BlockRenderer = (row: SourceBlockRow) => AnnotationRenderResult;
+
+/** Writes the texts of blocks as Markdown, and tells what gets lost. */
+export function createBlockRenderer(sourceFormat: string, datastoreId: string): BlockRenderer {
+  const registry = createDefaultTransformerRegistry([MARKDOWN]);
+  const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId };
+  const context = new TransformContextFactory(parts).createMinimal();
+  return function renderBlockMarkdown(row) {
+    return renderAnnotatedText({
+      content: row.content,
+      annotationsText: row.annotations_text,
+      annotationsBlocks: row.annotations_blocks,
+      annotationsMarks: row.annotations_marks,
+      ...{ registry, context },
+    });
+  };
+}

@@ -1,0 +1,24 @@
+import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import type { RulesAnalysisMetadata } from "../pipeline/stage-metadata.ts";
+
+const SUM_UP = `
+  SELECT COALESCE(SUM(lossiness_score), 0) AS totalLossiness, COALESCE(AVG(lossiness_score), 0) AS averageLossiness,
+    COUNT(*) FILTER (WHERE reversible = 0) AS irreversibleCount
+  FROM transformations`;
+
+/** Sums up how much the target format can't show. */
+export class RulesAnalysisStage implements ExportPipelineStage {
+  readonly name = "rules-analysis";
+  readonly requiresTables = ["transformations"];
+  readonly requiresMetadata = ["transformation"] as const;
+  readonly providesMetadata = "rulesAnalysis";
+  readonly parallelizable = false;
+
+  async execute(context: ExportStageContext): Promise<void> {
+    const [analysis] = context.tempDb.execute<RulesAnalysisMetadata>(SUM_UP);
+    const { averageLossiness, irreversibleCount } = analysis!;
+    context.logger.info("Rules analysis complete", { averageLossiness, irreversibleCount });
+    context.provide("rulesAnalysis", analysis!);
+  }
+}

@@ -1,0 +1,63 @@
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { type ExportedTree, readTree } from "./exported-tree.ts";
+import type { RenderedTrees } from "./rendered-trees.ts";
+import { TextFile, type TextOutput } from "./text-file.ts";
+
+/** What a tree becomes. */
+export interface TreeDocument {
+  readonly filename: string;
+  write(output: TextOutput): void;
+}
+
+export interface DocumentWriting {
+  /** Gives the document a name that no other one has. */
+  plan(tree: ExportedTree, position: number): TreeDocument;
+  /** For progress, such as "files". */
+  readonly what: string;
+  onWritten?(rootId: number, filename: string, blockCount: number): void;
+}
+
+/** One that fails doesn't stop the others. */
+export async function writeDocumentPerRoot(
+  context: ExportStageContext,
+  rootIds: readonly number[],
+  trees: RenderedTrees,
+  { plan, what, onWritten }: DocumentWriting,
+): Promise<void> {
+  for (const [position, rootId] of rootIds.entries()) {
+    context.cancellationToken.throwIfCancelled();
+    let filename = `block-${rootId}`;
+    try {
+      const tree = readTree(context, rootId, (read) => {
+        const document = plan(read, position);
+        filename = document.filename;
+        return writeFile(trees, document);
+      });
+      if (!tree) continue;
+      const { result: size, blockCount } = tree;
+      await trees.queue(rootId, filename, blockCount);
+      await context.tempDb.markTreeCompleted(rootId, size);
+      trees.addFile(filename, size);
+      onWritten?.(rootId, filename, blockCount);
+      trees.addTree("Rendered", what);
+    } catch (error) {
+      await trees.queue(rootId, filename, 0);
+      await trees.failTree(rootId, filename, error);
+    }
+  }
+}
+
+/** Gives the size in bytes. */
+function writeFile(trees: RenderedTrees, document: TreeDocument): number {
+  const file = new TextFile(trees.pathOf(document.filename));
+  try {
+    document.write(file);
+    file.flush();
+    return file.size;
+  } catch (error) {
+    trees.removeFile(document.filename);
+    throw error;
+  } finally {
+    file.close();
+  }
+}
