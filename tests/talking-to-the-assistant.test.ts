@@ -55,6 +55,13 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.click("link", "When does my ferry leave?");
   await say("How long is it?");
   await ada.read("The crossing takes");
+  await ada.drop(join(folder, "Travel/Timetable.md"));
+  await ada.find("button", "Remove Timetable.md");
+  await say("And back?");
+  await ada.click("button", "Take back");
+  await expect.poll(() => ada.examine("button", "Take back")).toBeUndefined();
+  expect(await ada.examine("textbox", "Message")).toMatchObject({ value: "And back?" });
+  await ada.find("button", "Remove Timetable.md");
   await ada.page.reload();
   await ada.read("The crossing takes");
   await ada.click("button", "Stop the answer");

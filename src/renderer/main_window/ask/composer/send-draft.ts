@@ -32,7 +32,7 @@ export async function sendDraft(sending: Sending): Promise<StreamChatResult | un
   const result = collection
     ? await beginWithCollection(request, collection.guid)
     : await sendMessage(request);
-  if (thread?.model !== toModelId(model)) await noteModel(result.threadId, model);
+  if (thread?.model !== toModelId(model)) void noteModel(result.threadId, model);
   return result;
 }
 

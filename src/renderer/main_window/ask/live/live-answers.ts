@@ -59,6 +59,7 @@ export class LiveAnswers {
   readonly store = new Store<LiveAnswersById>(new Map());
   readonly #parts = new Map<string, TurnPartState>();
   readonly #grown = new Set<string>();
+  readonly #forgotten = new Set<string>();
   /** What is told of unknown answers while the open ones are read: they may turn out to be among these. */
   readonly #early = new Map<string, News[]>();
   #readingCount = 0;
@@ -98,7 +99,7 @@ export class LiveAnswers {
   }
 
   #take(chats: readonly ActiveChat[], followed: LiveAnswersById): void {
-    for (const chat of chats) this.#takeOne(chat);
+    for (const chat of chats) if (!this.#forgotten.has(chat.executionId)) this.#takeOne(chat);
     const listed = new Set(chats.map(({ executionId }) => executionId));
     for (const { executionId } of followed.values()) {
       const answer = this.#find(executionId);
@@ -132,6 +133,8 @@ export class LiveAnswers {
 
   /** For a message that was taken back before it had its turn. */
   forget(executionId: string): void {
+    // What is being read may still tell of it.
+    this.#forgotten.add(executionId);
     this.#parts.delete(executionId);
     this.store.set((answers) => new Map([...answers].filter(([id]) => id !== executionId)));
   }
