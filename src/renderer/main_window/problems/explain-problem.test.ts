@@ -25,6 +25,7 @@ it.each([
   ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
   ["The application is closing.", undefined, "Kestrune is closing."],
   ["xdg-open ended with 3.", undefined, "Your system found no program for it."],
+  ["Command failed: xdg-open /a.txt\nno method", undefined, "Your system found no program for it."],
 ])("“%s” (%s) is told as “%s”", (message, code, reason) => {
   expect(explainProblem(new RequestError("some:channel", message, code)).reason).toBe(reason);
 });

@@ -50,7 +50,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     FAULT_OF_OURS,
   ],
   [
-    /^[\w.-]+ ended with \d+\.$/,
+    /^[\w.-]+ ended with \d+\.$|^Command failed: /,
     {
       reason: "Your system found no program for it.",
       remedy: "Choose one in its settings, then try again.",
