@@ -93,7 +93,10 @@ export class GraphProjectionRunner implements AugmentationRunner {
     logger.info(message, { jobId, outcome });
     const job = registry.getJob(jobId);
     if (!job || outcome !== JobLoopOutcome.COMPLETED || jobDb.getTaskCounts().failed > 0) return;
-    await this.#parts.projected.remember(job.vaultId, job.datastoreGuid);
+    await this.#parts.projected.remember(job.vaultId, job.datastoreGuid).catch((error) => {
+      // The work is done all the same. The next start does it once more.
+      logger.warn("A projected datastore could not be noted", { jobId, error: messageOf(error) });
+    });
   }
 
   async #project(
