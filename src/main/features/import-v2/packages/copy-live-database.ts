@@ -22,6 +22,8 @@ export async function copyLiveDatabase(source: string, target: string): Promise<
   await mkdir(dirname(target), { recursive: true });
   const database = new Database(source, { readonly: true, fileMustExist: true });
   try {
+    // Without a view of its own, the copy would begin anew after each change, and perhaps never end.
+    database.exec("BEGIN; SELECT 1 FROM sqlite_schema");
     await database.backup(target);
   } finally {
     database.close();

@@ -5,7 +5,12 @@ import type { ImportSource } from "../../../../../../shared/imports/import-input
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import type { ImportWorkerSuccess } from "../../pipeline/import-worker-result.ts";
-import { createTestVault, importInThread, runInThread } from "../../pipeline/testing/import-worker-run.ts";
+import {
+  createTestVault,
+  importInThread,
+  runInThread,
+  type TestVault,
+} from "../../pipeline/testing/import-worker-run.ts";
 import {
   writeBackupAddressBook,
   writeMacOSStore,
@@ -101,6 +106,23 @@ async function importFolder(folder: string, pluginConfig = {}) {
   return { ...run, ...(await runPlugin({ execute }, folder, run.context)) };
 }
 
+async function importSource(
+  vault: TestVault,
+  source: ImportSource,
+  pluginConfig: object,
+  datastoreId?: string,
+) {
+  const input = { datasourceName: "imessage", source, pluginConfig: { ...pluginConfig } };
+  const { result } = await runInThread(
+    vault,
+    { ...input, ...(datastoreId && { datastoreId }) },
+    ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    },
+  );
+  return result.data as ImportWorkerSuccess;
+}
+
 it("makes chats of what Messages has not even written into its database yet, and leaves that alone", async () => {
   const folder = tempFolder();
   writeMacFolder(folder);
@@ -169,7 +191,9 @@ it("changes only what changed, wherever the database lies, and keeps pictures th
   addMessages(database, {
     messages: [{ ROWID: 8, chat: 1, guid: "new", handle_id: 1, is_from_me: 0, date: at(20), text: "New" }],
   });
-  const third = await importInThread(vault, "imessage", folder, first.datastoreGuid);
+  // As a schedule asks for it.
+  const pluginConfig = { importMode: "direct-database", iMessageDbPath: folder };
+  const third = await importSource(vault, { type: "data", data: {} }, pluginConfig, first.datastoreGuid);
   // The chat has the time and the number of its messages.
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 0 });
 });
@@ -227,22 +251,17 @@ describe("the backup of a phone", () => {
     const vault = await createTestVault();
     const folder = join(vault.folder, "backup");
     writeBackup(folder);
-    const importAll = async (source: ImportSource, datastoreId?: string) => {
-      const input = { datasourceName: "imessage", source, pluginConfig: { enableContactMatching: true } };
-      const { result } = await runInThread(
-        vault,
-        { ...input, ...(datastoreId && { datastoreId }) },
-        ({ type }, port) => {
-          if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
-        },
-      );
-      return result.data as ImportWorkerSuccess;
-    };
-    const first = await importAll({ type: "directory", path: folder });
+    const pluginConfig = { enableContactMatching: true };
+    const first = await importSource(vault, { type: "directory", path: folder }, pluginConfig);
     const name = "3d0d7e5fb2ce288813306e4d4636395e047a3d28";
     const archive = join(vault.folder, "archive", name);
     cpSync(join(folder, "3d", name), archive);
-    const again = await importAll({ type: "file", path: archive, name, size: 1 }, first.datastoreGuid);
+    const again = await importSource(
+      vault,
+      { type: "file", path: archive, name, size: 1 },
+      pluginConfig,
+      first.datastoreGuid,
+    );
     expect(again.statistics.activity).toMatchObject({
       ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 9 },
     });

@@ -115,7 +115,7 @@ export class MessagesDatabase {
          WHERE mime_type NOT NULL AND ROWID NOT IN (SELECT attachment_id FROM message_attachment_join))
           AS orphanAttachmentCount,
         (SELECT COUNT(*) FROM handle
-         WHERE ROWID NOT IN (SELECT handle_id FROM chat_handle_join) AND ROWID NOT IN (SELECT handle_id FROM message))
+         WHERE ROWID NOT IN (SELECT handle_id FROM chat_handle_join) AND ROWID NOT IN (SELECT handle_id FROM message WHERE handle_id > 0))
           AS unusedHandleCount`)[0]!;
   }
 
