@@ -19,6 +19,7 @@ import type { EmbeddingSubsystem } from "../../services/embeddings/embedding-sub
 import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llama-status-store.ts";
 import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
+import type { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
 import type { GraphSubsystem } from "../../services/graph/graph-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
@@ -111,7 +112,7 @@ export const ServiceTokens = {
   AutoUpdateSubsystem: new ServiceToken<AutoUpdateSubsystem>("auto-update-subsystem"),
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
-  ExportV2Subsystem: new ServiceToken("export-v2-subsystem"),
+  ExportV2Subsystem: new ServiceToken<ExportV2Subsystem>("export-v2-subsystem"),
   ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),
   DataGridQuerySubsystem: new ServiceToken<DataGridQuerySubsystem>("datagrid-query-subsystem"),
   VaultSubsystem: new ServiceToken<VaultSubsystem>("vault-subsystem"),

@@ -1,8 +1,10 @@
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
+import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
 import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
@@ -44,6 +46,19 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
       });
     },
+  },
+  {
+    name: "ExportV2Subsystem",
+    token: ServiceTokens.ExportV2Subsystem,
+    create: () =>
+      new ExportV2Subsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
+        readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
+        scheduler: resolve(ServiceTokens.SchedulerSubsystem),
+        appVersion: getPlatformShell().application.version,
+      }),
   },
   {
     name: "LocalUtilitySubsystem",

@@ -2,6 +2,12 @@ import type { MarkdownProjectionSummary } from "../pipeline/markdown-projection-
 
 export const PACKAGE_SIDECAR_FILENAME = "_package.json";
 
+/** What a source that is given back lacks of the original. */
+export interface ReconstructionLossinessNote {
+  readonly code: string;
+  readonly message: string;
+}
+
 /** Describes a package to whoever finds it. */
 export interface PackageSidecar {
   readonly schemaVersion: 1;
@@ -18,12 +24,29 @@ export interface PackageSidecar {
   readonly package: { readonly files: readonly string[]; readonly totalSizeBytes: number };
   readonly projection?: MarkdownProjectionSummary;
   readonly csv?: { readonly variant: "raw" | "transform-flattened" };
+  /** For a datastore that is given back as the files from which it was imported. */
+  readonly reconstruction?: {
+    readonly datasource: string;
+    readonly wireFormat: string;
+    readonly wireFormatVersion?: string;
+    readonly emitterVersion: string;
+    readonly lossinessNotes: readonly ReconstructionLossinessNote[];
+    readonly byteFidelity: {
+      readonly filesMatchingSourceArchive: number;
+      readonly filesRegenerated: number;
+    };
+  };
 }
 
-/** Its text counts itself, as long as it is while the total is 0. */
-export function serializeSidecar(sidecar: PackageSidecar): string {
-  const { files, totalSizeBytes } = sidecar.package;
-  const stringify = (total: number) =>
-    JSON.stringify({ ...sidecar, package: { files, totalSizeBytes: total } }, null, 2);
-  return stringify(totalSizeBytes + Buffer.byteLength(stringify(0)));
+/** The text is part of the package's size, as long as it is while the size is 0. */
+export function countSidecarIn(sidecar: PackageSidecar): PackageSidecar {
+  const withTotal = (totalSizeBytes: number) => ({
+    ...sidecar,
+    package: { files: sidecar.package.files, totalSizeBytes },
+  });
+  return withTotal(sidecar.package.totalSizeBytes + Buffer.byteLength(stringify(withTotal(0))));
 }
+
+export const serializeSidecar = (sidecar: PackageSidecar): string => stringify(countSidecarIn(sidecar));
+
+const stringify = (sidecar: PackageSidecar) => JSON.stringify(sidecar, null, 2);

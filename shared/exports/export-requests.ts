@@ -1,0 +1,67 @@
+import { z } from "zod";
+import { exportOptionsSchema } from "./export-options.ts";
+import { exportSelectionSchema } from "./export-selection.ts";
+
+/** Gives a datastore back as the files from which it was imported. */
+export const SOURCE_FORMAT = "source";
+
+/** What to export, and where to. */
+export const exportStartRequestSchema = z.object({
+  /** The datastore's guid. */
+  datastoreId: z.string().min(1),
+  datastoreName: z.string().min(1),
+  targetFormat: z.string().min(1).describe('"markdown", "csv", "html", "enex", "roam-json" or "source"'),
+  outputPath: z.string().min(1).describe("The folder in which the export gets a folder of its own"),
+  outputPathGrantId: z.string().optional(),
+  options: exportOptionsSchema.optional(),
+  selection: exportSelectionSchema.optional(),
+});
+export type ExportStartRequest = z.input<typeof exportStartRequestSchema>;
+
+export const exportAcknowledgmentSchema = z.object({
+  accepted: z.boolean(),
+  exportId: z.string(),
+  message: z.string(),
+  /** Why a datastore can't be given back as its source. */
+  unavailable: z.object({ reason: z.string(), detail: z.record(z.string(), z.unknown()) }).optional(),
+});
+export type ExportAcknowledgment = z.infer<typeof exportAcknowledgmentSchema>;
+
+export const exportStatusSchema = z.object({
+  exportId: z.string(),
+  status: z.enum(["pending", "running", "completed", "failed", "cancelled"]),
+  stage: z.string(),
+  progress: z.number(),
+  startedAt: z.number(),
+  completedAt: z.number().optional(),
+});
+export type ExportStatus = z.infer<typeof exportStatusSchema>;
+
+export const exportFormatSchema = z.object({
+  id: z.string(),
+  name: z.string(),
+  description: z.string(),
+  fileExtension: z.string(),
+  supportsMetadata: z.boolean(),
+  supportsHierarchy: z.boolean(),
+});
+
+export const chosenFolderSchema = z.object({
+  path: z.string().nullable(),
+  cancelled: z.boolean(),
+  outputPathGrantId: z.string().optional(),
+});
+export type ChosenFolder = z.infer<typeof chosenFolderSchema>;
+
+export const reconstructionProbeSchema = z.object({
+  eligible: z.boolean(),
+  reason: z.string().optional(),
+  detail: z.string().optional(),
+  datasource: z.string().optional(),
+});
+export type ReconstructionProbe = z.infer<typeof reconstructionProbeSchema>;
+
+export const ofExportSchema = z.object({ exportId: z.string() });
+
+export const exportOutcomeSchema = z.object({ success: z.boolean(), message: z.string() });
+export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;

@@ -1,0 +1,151 @@
+import { randomUUID } from "node:crypto";
+import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
+import {
+  MCP_DESTRUCTIVE_PRESET,
+  MCP_WRITE_PRESET,
+} from "../../../../../shared/actions/capability-presets.ts";
+import {
+  type ExportAcknowledgment,
+  type ExportOutcome,
+  type ExportStartRequest,
+  exportAcknowledgmentSchema,
+  exportOutcomeSchema,
+  exportStartRequestSchema,
+  ofExportSchema,
+} from "../../../../../shared/exports/export-requests.ts";
+import {
+  type CreatedExportSchedule,
+  type CreateExportScheduleRequest,
+  createdExportScheduleSchema,
+  createExportScheduleSchema,
+  type OfExportSchedule,
+  ofExportScheduleSchema,
+} from "../../../../../shared/exports/export-schedules.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import type { ExportOrder } from "../runs/export-order.ts";
+import { callerTypeOf, type DatastoreLookups, mayExport } from "./export-access.ts";
+
+export interface ExportActionHandlers {
+  handleStartExport(order: ExportOrder): Promise<ExportAcknowledgment>;
+  handleCancelExport(request: { readonly exportId: string }): Promise<ExportOutcome>;
+  handleCreateExportSchedule(request: CreateExportScheduleRequest): Promise<CreatedExportSchedule>;
+  handleDeleteExportSchedule(request: OfExportSchedule): Promise<ExportOutcome>;
+  handleTriggerExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
+}
+
+const WRITE = { ...MCP_WRITE_PRESET, domain: "export", hitl: { agent: "required" } } as const;
+
+/** What users, agents and AI programs outside can do with exports. */
+export function createExportActions(
+  handlers: ExportActionHandlers,
+  datastores: DatastoreLookups,
+): ActionDefinition[] {
+  return [
+    define({
+      ...WRITE,
+      id: "export.start",
+      name: "Start Export",
+      description: "Export data from the active vault to the specified output format",
+      inputSchema: exportStartRequestSchema,
+      outputSchema: exportAcknowledgmentSchema,
+      vaultScoped: true,
+      longRunning: true,
+      tags: ["data-export"],
+      execute: async (input, invocation) =>
+        (await mayExport(input, invocation, datastores))
+          ? handlers.handleStartExport({ ...input, caller: { type: callerTypeOf(invocation) } })
+          : { accepted: false, exportId: randomUUID(), message: notFound(input) },
+      buildApprovalPayload: (input, invocation) => describe("Export a source", input, invocation, datastores),
+    }),
+    define({
+      ...WRITE,
+      id: "export.cancel",
+      name: "Cancel Export",
+      description: "Cancel an active or queued export operation",
+      inputSchema: ofExportSchema,
+      outputSchema: exportOutcomeSchema,
+      tags: ["data-export"],
+      execute: (input) => handlers.handleCancelExport(input),
+      buildApprovalPayload: ({ exportId }) => ({
+        action: "Cancel export",
+        summary: "Stop the export job and discard any partial output files.",
+        affects: `Export ${exportId}`,
+        inputSummary: [{ label: "Export ID", value: exportId }],
+      }),
+    }),
+    define({
+      ...WRITE,
+      id: "export.createSchedule",
+      name: "Create Export Schedule",
+      description: "Create a recurring scheduled export for a vault datastore",
+      inputSchema: createExportScheduleSchema,
+      outputSchema: createdExportScheduleSchema,
+      vaultScoped: true,
+      tags: ["data-export", "scheduling"],
+      execute: async (input, invocation) =>
+        (await mayExport(input.exportConfig, invocation, datastores))
+          ? handlers.handleCreateExportSchedule(input)
+          : { success: false, scheduleId: "", message: notFound(input.exportConfig) },
+      buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
+        const card = await describe("Export a source regularly", exportConfig, invocation, datastores);
+        const when = { label: "When", value: cronExpression };
+        return { ...card, inputSummary: [...(card.inputSummary ?? []), when] };
+      },
+    }),
+    define({
+      ...WRITE,
+      ...MCP_DESTRUCTIVE_PRESET,
+      id: "export.deleteSchedule",
+      name: "Delete Export Schedule",
+      description: "Delete a recurring export schedule",
+      inputSchema: ofExportScheduleSchema,
+      outputSchema: exportOutcomeSchema,
+      tags: ["data-export", "scheduling"],
+      execute: (input) => handlers.handleDeleteExportSchedule(input),
+      buildApprovalPayload: ({ scheduleId }) => ({
+        action: "Delete export schedule",
+        summary:
+          "Permanently remove this recurring export schedule. Past export runs are not affected; future runs will not occur.",
+        affects: `Schedule ${scheduleId}`,
+        inputSummary: [{ label: "Schedule ID", value: scheduleId }],
+      }),
+    }),
+    define({
+      ...WRITE,
+      id: "export.triggerNow",
+      name: "Trigger Export Now",
+      description: "Immediately trigger an export schedule outside its normal cadence",
+      inputSchema: ofExportScheduleSchema,
+      outputSchema: exportOutcomeSchema,
+      longRunning: true,
+      tags: ["data-export"],
+      execute: (input) => handlers.handleTriggerExportNow(input),
+    }),
+  ];
+}
+
+const define = <Input, Output>(action: ActionDefinition<Input, Output>) => action as ActionDefinition;
+
+const notFound = ({ datastoreId }: Pick<ExportStartRequest, "datastoreId">) =>
+  `Datastore not found: ${datastoreId}`;
+
+/** With the name that the user knows, whatever the request calls it. */
+async function describe(
+  action: string,
+  { datastoreId, targetFormat, outputPath }: ExportStartRequest,
+  { ctx }: ActionInvocationContext,
+  datastores: DatastoreLookups,
+): Promise<ApprovalText> {
+  const datastore = await datastores.getDatastoreByGuid(ctx.environment.activeVaultId ?? "", datastoreId);
+  const name = datastore?.name ?? datastoreId;
+  return {
+    action,
+    summary: `Write “${name}” as files into ${outputPath}`,
+    affects: name,
+    inputSummary: [
+      { label: "Source", value: name },
+      { label: "Format", value: targetFormat },
+      { label: "Folder", value: outputPath },
+    ],
+  };
+}

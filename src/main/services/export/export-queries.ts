@@ -1,0 +1,4 @@
+import { findStoredMails, readStoredMails } from "./source-native/stored-mails.ts";
+
+/** What threads look up for exports. */
+export const EXPORT_QUERIES = { storedMails: findStoredMails, storedMailTexts: readStoredMails };

@@ -1,0 +1,295 @@
+import { randomUUID } from "node:crypto";
+import { tmpdir } from "node:os";
+import { isAbsolute, join } from "node:path";
+import type { ZodType } from "zod";
+import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import {
+  type ChosenFolder,
+  type ExportAcknowledgment,
+  type ExportOutcome,
+  type ExportStartRequest,
+  type ExportStatus,
+  exportStartRequestSchema,
+  ofExportSchema,
+  type ReconstructionProbe,
+  SOURCE_FORMAT,
+} from "../../../../shared/exports/export-requests.ts";
+import {
+  createExportScheduleSchema,
+  ofExportScheduleSchema,
+  updateExportScheduleSchema,
+} from "../../../../shared/exports/export-schedules.ts";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
+import type { SchedulerSubsystem } from "../scheduler/scheduler-subsystem.ts";
+import { createExportActions } from "./actions/create-export-actions.ts";
+import type { DatastoreLookups } from "./actions/export-access.ts";
+import { exportChannelConfig } from "./export-channel-config.ts";
+import { LISTED_FORMATS } from "./export-formats.ts";
+import { EXPORT_PERSISTABLE_EVENTS } from "./export-persistable-events.ts";
+import { MERGE_UNAVAILABLE } from "./merge-unavailable.ts";
+import { pruneExportTempDirs } from "./prune-export-temp-dirs.ts";
+import { explainGrantRefusal } from "./requests/explain-grant-refusal.ts";
+import { OutputPathGrantStore } from "./requests/output-path-grant-store.ts";
+import { callerOf, toExportStatus } from "./runs/active-export.ts";
+import type { ExportOrder } from "./runs/export-order.ts";
+import { ExportRuns } from "./runs/export-runs.ts";
+import { createScheduledExportAction } from "./schedules/create-scheduled-export-action.ts";
+import { ExportSchedules } from "./schedules/export-schedules.ts";
+import { SourceNativeExports } from "./source-native/source-native-exports.ts";
+
+export interface ExportSubsystemParts extends Required<VaultDoors> {
+  readonly datastores: DatastoreLookups;
+  /** The threads that read vaults. */
+  readonly readers: Pick<VaultReaders, "read">;
+  readonly scheduler?: SchedulerSubsystem;
+  readonly appVersion: string;
+}
+
+/** Through which the window, agents and schedules export datastores. */
+export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelConfig> {
+  readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.export-v2.subsystem");
+  readonly #grantRegistry = new OutputPathGrantStore();
+  readonly #parts: ExportSubsystemParts;
+  readonly #sources: SourceNativeExports;
+  readonly #runs: ExportRuns;
+  readonly #schedules: ExportSchedules;
+
+  constructor(eventBus: CentralEventBus, parts: ExportSubsystemParts) {
+    super(eventBus, { subsystemName: "export-v2", channelConfig: exportChannelConfig });
+    this.#parts = parts;
+    const { datastores, readers, appVersion } = parts;
+    const logger = this.#logger;
+    this.#sources = new SourceNativeExports({ openVault: () => this.#openVault(), datastores, readers });
+    this.#runs = new ExportRuns({
+      ...{ logger, appVersion, emitters: this.#sources.emitters },
+      publish: (eventType, payload) => this.publish(eventType, payload),
+    });
+    this.#schedules = new ExportSchedules({ findScheduler: () => parts.scheduler, logger });
+  }
+
+  override async initialize({
+    tempDir = join(tmpdir(), "kestrune-exports"),
+  }: {
+    readonly tempDir?: string;
+  } = {}): Promise<void> {
+    await super.initialize();
+    this.#runs.tempDir = tempDir;
+    // Private texts that an export has left because the application was ended.
+    void pruneExportTempDirs(tempDir, { maxDirs: 0 });
+    this.#registerIpcHandlers();
+    this.#registerActions();
+    // Last, since a schedule may be due at once.
+    await this.#schedules.reregisterScheduledTaskHandlers();
+    this.#registerPersistableEvents();
+    this.subscribe(VaultEventType.VAULT_SELECTED, () => this.#grantRegistry.clear());
+    this.#logger.info("initialize() completed - subsystem ready", { tempDir });
+  }
+
+  override async shutdown(): Promise<void> {
+    this.#logger.info("shutdown() called");
+    for (const exportId of [...this.#runs.activeExports.keys()]) this.#runs.cancel(exportId);
+    this.#grantRegistry.clear();
+    await super.shutdown();
+    this.#logger.info("shutdown() completed");
+  }
+
+  /** For the window, which can export only into folders that its user chose. */
+  async handleStartExport(request: ExportStartRequest): Promise<ExportAcknowledgment> {
+    const actions = findService(ServiceTokens.ActionRegistry);
+    if (!actions) return this.handleStartExportInternal({ ...request, caller: { type: "renderer" } });
+    try {
+      const { user } = await this.#openVault();
+      const result = await actions.invoke("export.start", request, user, { surface: "in-app" });
+      return result.success ? (result.data as ExportAcknowledgment) : refuse(result.error.message);
+    } catch (error) {
+      return refuse(`Failed to start export through ActionRegistry: ${messageOf(error)}`);
+    }
+  }
+
+  /** Answers once the export runs. */
+  async handleStartExportInternal(order: ExportOrder): Promise<ExportAcknowledgment> {
+    const exportId = randomUUID();
+    const { datastoreId, datastoreName, targetFormat, outputPath } = order;
+    this.#logger.info("handleStartExport received", { exportId, datastoreName, targetFormat, outputPath });
+    try {
+      const vault = await this.#openVault();
+      const refusal = this.#checkFolder(order, vault);
+      if (refusal) {
+        this.#logger.warn("export.start rejected: output path not allowed", { exportId, datastoreName });
+        return refuse(refusal, exportId);
+      }
+      if (targetFormat === SOURCE_FORMAT) {
+        const preflight = await this.#sources.runPreflight(order, vault.id, exportId);
+        if (!preflight.proceed) {
+          const unavailableReason = preflight.ack.unavailable?.reason;
+          const details = { exportId, datastoreId, unavailableReason };
+          this.#logger.info("export.start short-circuited by source-native preflight", details);
+          return preflight.ack;
+        }
+        this.#runs.start(exportId, order, vault, preflight.datasource);
+      } else this.#runs.start(exportId, order, vault);
+      return { accepted: true, exportId, message: "Export operation queued successfully" };
+    } catch (error) {
+      return refuse(`Failed to start export: ${messageOf(error)}`, exportId);
+    }
+  }
+
+  async handleCancelExport({ exportId }: { readonly exportId: string }): Promise<ExportOutcome> {
+    return this.#runs.cancel(exportId)
+      ? { success: true, message: "Export cancellation requested" }
+      : { success: false, message: `Export not found: ${exportId}` };
+  }
+
+  /** Nothing for an export that has ended. */
+  handleGetStatus({ exportId }: { readonly exportId: string }): ExportStatus | null {
+    const active = this.#runs.activeExports.get(exportId);
+    return active ? toExportStatus(active) : null;
+  }
+
+  async handleSelectOutputDirectory({
+    title = "Select Export Directory",
+    defaultPath,
+  }: {
+    readonly title?: string;
+    readonly defaultPath?: string;
+  } = {}): Promise<ChosenFolder> {
+    const { canceled, filePaths } = await getPlatformShell().dialogs.open({
+      ...{ title, properties: ["openDirectory", "createDirectory"] },
+      ...(defaultPath && { defaultPath }),
+    });
+    const [path] = filePaths;
+    if (canceled || !path) return { path: null, cancelled: true };
+    try {
+      const { id: vaultId } = await this.#openVault();
+      const { id: outputPathGrantId } = this.#grantRegistry.mint({ path, vaultId });
+      return { path, cancelled: false, outputPathGrantId };
+    } catch (error) {
+      this.#logger.warn("output-path grant mint failed; renderer export.start will reject", { error });
+      return { path, cancelled: false };
+    }
+  }
+
+  handleCanReconstruct({ datastoreId }: { readonly datastoreId: string }): Promise<ReconstructionProbe> {
+    return this.#sources.canReconstruct(datastoreId);
+  }
+
+  handleStartExportWithMerge(
+    request: ExportStartRequest & { readonly mergeConfig?: unknown },
+  ): Promise<ExportAcknowledgment> {
+    return request.mergeConfig ? Promise.resolve(refuse(MERGE_UNAVAILABLE)) : this.handleStartExport(request);
+  }
+
+  handleStartMerge() {
+    const mergeId = randomUUID();
+    this.#logger.warn("Merge export request rejected because merge is unavailable", { mergeId });
+    return { accepted: false, mergeId, message: MERGE_UNAVAILABLE };
+  }
+
+  #checkFolder(order: ExportOrder, vault: Pick<UserVault, "id">): string | undefined {
+    const { outputPath: path, outputPathGrantId: id } = order;
+    if (!isAbsolute(path)) return "The folder has to be named by its whole path.";
+    if (callerOf(order).type !== "renderer") return undefined;
+    const check = this.#grantRegistry.verify({ id, path, vaultId: vault.id });
+    return check.ok ? undefined : explainGrantRefusal(check.reason);
+  }
+
+  #openVault(): Promise<UserVault> {
+    return openUserVault(undefined, this.#parts);
+  }
+
+  #registerIpcHandlers(): void {
+    const channels = ExportIpcChannel;
+    this.onIpcEvent(channels.GET_FORMATS, () => ({ formats: LISTED_FORMATS }));
+    this.#answer(channels.GET_STATUS, ofExportSchema, (request) => this.handleGetStatus(request));
+    this.onIpcEvent(channels.SELECT_OUTPUT_DIRECTORY, (request) =>
+      this.handleSelectOutputDirectory((request as object | undefined) ?? {}),
+    );
+    this.#answer(channels.CAN_RECONSTRUCT, exportStartRequestSchema.pick({ datastoreId: true }), (request) =>
+      this.handleCanReconstruct(request),
+    );
+    this.#answer(channels.START_EXPORT, exportStartRequestSchema, (request) =>
+      this.handleStartExport(request),
+    );
+    this.#answer(channels.CANCEL_EXPORT, ofExportSchema, (request) => this.handleCancelExport(request));
+    this.#answer(channels.START_EXPORT_WITH_MERGE, exportStartRequestSchema.loose(), (request) =>
+      this.handleStartExportWithMerge(request),
+    );
+    this.onIpcEvent(channels.START_MERGE, () => this.handleStartMerge());
+    this.onIpcEvent(channels.CANCEL_MERGE, (request) => ({
+      success: false,
+      message: `Merge not found: ${(request as { mergeId?: unknown } | undefined)?.mergeId}`,
+    }));
+    this.#answerAboutSchedules();
+  }
+
+  #answerAboutSchedules(): void {
+    const channels = ExportIpcChannel;
+    this.#answer(channels.CREATE_EXPORT_SCHEDULE, createExportScheduleSchema, (request) =>
+      this.#schedules.create(request),
+    );
+    this.#answer(channels.UPDATE_EXPORT_SCHEDULE, updateExportScheduleSchema, (request) =>
+      this.#schedules.update(request),
+    );
+    this.onIpcEvent(channels.LIST_EXPORT_SCHEDULES, () => this.#schedules.list());
+    this.#answer(channels.DELETE_EXPORT_SCHEDULE, ofExportScheduleSchema, (request) =>
+      this.#schedules.delete(request),
+    );
+    this.#answer(channels.TRIGGER_EXPORT_NOW, ofExportScheduleSchema, (request) =>
+      this.#schedules.trigger(request),
+    );
+  }
+
+  /** What is wrong with a request is told by the channel's failure. */
+  #answer<Request>(
+    channel: (typeof ExportIpcChannel)[keyof typeof ExportIpcChannel],
+    schema: ZodType<Request>,
+    handle: (request: Request) => unknown,
+  ): void {
+    this.onIpcEvent(channel, (request) => handle(schema.parse(request)));
+  }
+
+  #registerActions(): void {
+    const schedules = this.#schedules;
+    const handleStartExport = (order: ExportOrder) => this.handleStartExportInternal(order);
+    const handlers = {
+      handleStartExport,
+      handleCancelExport: (request: { readonly exportId: string }) => this.handleCancelExport(request),
+      handleCreateExportSchedule: schedules.create.bind(schedules),
+      handleDeleteExportSchedule: schedules.delete.bind(schedules),
+      handleTriggerExportNow: schedules.trigger.bind(schedules),
+    };
+    this.offerActions([
+      ...createExportActions(handlers, this.#parts.datastores),
+      createScheduledExportAction({
+        ...{ handleStartExport, eventBus: this.eventBus, logger: this.#logger },
+        recordExecution: schedules.recordExecution.bind(schedules),
+      }),
+    ]);
+  }
+
+  #registerPersistableEvents(): void {
+    try {
+      findService(ServiceTokens.PersistableEventRegistry)?.register(
+        EXPORT_PERSISTABLE_EVENTS,
+        "export-v2-subsystem",
+      );
+    } catch (error) {
+      this.#logger.warn("[ExportV2Subsystem] Failed to register persistable events", { error });
+    }
+  }
+}
+
+const refuse = (message: string, exportId: string = randomUUID()): ExportAcknowledgment => ({
+  accepted: false,
+  exportId,
+  message,
+});

@@ -1,0 +1,9 @@
+import type { ExportStartRequest } from "../../../../../shared/exports/export-requests.ts";
+import type { ExportCaller } from "../pipeline/export-input.ts";
+
+/** A request together with who makes it, which nobody can claim in the request itself. */
+export interface ExportOrder extends ExportStartRequest {
+  /** The window when it is missing. */
+  readonly caller?: ExportCaller;
+  readonly metadata?: { readonly triggeredBy?: string; readonly scheduleTaskId?: string | undefined };
+}

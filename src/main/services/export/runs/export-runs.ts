@@ -1,0 +1,216 @@
+import { ExportEventType, ExportOperationEventType } from "../../../../../shared/channels/export.ts";
+import type { ExportProblem } from "../../../../../shared/exports/export-events.ts";
+import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { recordExportCompletion } from "../../../database/storage/export-events.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { ExportService } from "../export-service.ts";
+import type { ExportInput } from "../pipeline/export-input.ts";
+import type { ExportResult } from "../pipeline/export-result.ts";
+import {
+  computeSourceNativeQuality,
+  runSourceNativeExport,
+} from "../source-native/run-source-native-export.ts";
+import type { SourceNativeEmitterRegistry } from "../source-native/source-native-emitter.ts";
+import { type ActiveExport, callerOf, createActiveExport } from "./active-export.ts";
+import type { ExportOrder } from "./export-order.ts";
+import { progressToStage } from "./progress-to-stage.ts";
+
+export type ExportVault = Pick<UserVault, "id" | "path" | "databasePath">;
+
+interface ExportRunsParts {
+  readonly logger: NamedLogger;
+  readonly publish: (eventType: string, payload: object) => void;
+  readonly appVersion: string;
+  readonly emitters: SourceNativeEmitterRegistry;
+}
+
+interface ArrivedExport {
+  readonly outputPath: string;
+  readonly statistics: ExportStatistics;
+  readonly problems: readonly string[];
+}
+
+const SHOWN_PROBLEMS = 5;
+
+/** The exports that run now: as many at once as are asked for. */
+export class ExportRuns {
+  tempDir = "";
+  readonly activeExports = new Map<string, ActiveExport>();
+  readonly #parts: ExportRunsParts;
+
+  constructor(parts: ExportRunsParts) {
+    this.#parts = parts;
+  }
+
+  /** Goes on by itself. With a datasource, the datastore is given back as its source. */
+  start(exportId: string, order: ExportOrder, vault: ExportVault, datasource?: string): void {
+    const active = createActiveExport(exportId, order);
+    this.activeExports.set(exportId, active);
+    const { datastoreName, targetFormat, outputPath } = order;
+    this.#publish(ExportEventType.STARTED, { exportId, datastoreName, targetFormat, outputPath });
+    if (datasource === undefined) void this.executeExportPipeline(active, vault);
+    else void this.runSourceNativeExportInternal(active, vault, datasource);
+  }
+
+  /** False when there is no such export. What it has begun may still come to its end. */
+  cancel(exportId: string): boolean {
+    const active = this.activeExports.get(exportId);
+    if (!active) return false;
+    active.service?.cancel(exportId);
+    active.currentStage = "cancelled";
+    const reason = "User requested cancellation";
+    this.#publish(ExportEventType.CANCELLED, { exportId, reason, stage: active.currentStage });
+    this.activeExports.delete(exportId);
+    return true;
+  }
+
+  async executeExportPipeline(active: ActiveExport, vault: ExportVault): Promise<void> {
+    const { exportId, input } = active;
+    this.emitProgress(active, "initializing", 0, "Initializing export...");
+    await this.#seeThrough(active, vault, "PIPELINE_ERROR", async () => {
+      const service = new ExportService({
+        ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
+        ...{ tempDir: this.tempDir, appVersion: this.#parts.appVersion, debug: input.options?.debug },
+        onProgress: (id, percent, message) => this.handleServiceProgress(id, percent, message),
+      });
+      active.service = service;
+      const result = await service.export(toExportInput(input), { exportId });
+      return result.success ? toArrivedExport(result) : toProblem(result);
+    });
+  }
+
+  async runSourceNativeExportInternal(
+    active: ActiveExport,
+    vault: ExportVault,
+    datasource: string,
+  ): Promise<void> {
+    const { exportId, input: request } = active;
+    const { logger, appVersion, emitters: registry } = this.#parts;
+    this.emitProgress(active, "format-rendering", 50, "Reconstructing source artifact...");
+    await this.#seeThrough(active, vault, "SOURCE_NATIVE_EXPORT_FAILED", async () => {
+      const run = { request, datasource, registry, exportId, appVersion, logger };
+      const result = await runSourceNativeExport(run);
+      this.emitProgress(active, "completed", 100, "Export complete");
+      const statistics = {
+        ...{ totalBlocks: 0, rootCount: 0, transformedBlocks: 0, missingDocuments: 0 },
+        ...{ resolvedReferences: 0, unresolvedReferences: 0 },
+        ...{ filesCreated: result.emittedFiles.length, totalBytes: result.totalSizeBytes },
+        ...computeSourceNativeQuality(result),
+      };
+      const problems = result.sidecar.reconstruction?.lossinessNotes.map(({ message }) => message) ?? [];
+      return { outputPath: result.packageDir, statistics, problems };
+    });
+  }
+
+  handleServiceProgress(exportId: string, percent: number, message: string): void {
+    const active = this.activeExports.get(exportId);
+    if (active) this.emitProgress(active, progressToStage(percent), percent, message);
+  }
+
+  emitProgress(active: ActiveExport, stage: string, percent: number, message: string): void {
+    const { exportId } = active;
+    if (!this.activeExports.has(exportId)) return;
+    active.currentStage = stage;
+    active.progress = percent;
+    this.#publish(ExportEventType.PROGRESS, { exportId, stage, percent, message });
+  }
+
+  /** Does the work and tells how it ended. */
+  async #seeThrough(
+    active: ActiveExport,
+    vault: ExportVault,
+    failureCode: string,
+    work: () => Promise<ArrivedExport | ExportProblem>,
+  ): Promise<void> {
+    const { exportId } = active;
+    const { logger } = this.#parts;
+    try {
+      const outcome = await work();
+      active.completedAt = Date.now();
+      if ("statistics" in outcome) await this.#complete(active, vault, outcome);
+      else this.#fail(active, outcome);
+    } catch (error) {
+      logger.error("Export pipeline error", { error, exportId });
+      active.completedAt = Date.now();
+      this.#fail(active, { code: failureCode, message: messageOf(error), recoverable: false });
+    } finally {
+      this.activeExports.delete(exportId);
+    }
+  }
+
+  async #complete(active: ActiveExport, vault: ExportVault, arrived: ArrivedExport): Promise<void> {
+    active.currentStage = "completed";
+    const { exportId, input } = active;
+    const { datastoreId, datastoreName, targetFormat } = input;
+    const { outputPath, statistics, problems } = arrived;
+    const { totalBlocks, filesCreated, totalBytes, qualityScore } = statistics;
+    const counts = { totalBlocks, filesCreated, totalBytes, qualityScore };
+    const durationMs = durationOf(active);
+    const completion = { exportId, statistics, outputPath, durationMs, datastoreName, problems };
+    this.#publish(ExportEventType.COMPLETED, completion);
+    this.#publish(ExportOperationEventType.OPERATION_COMPLETED, {
+      ...{ exportId, datastoreId, datastoreName, targetFormat, outputPath, durationMs, statistics: counts },
+      correlation: correlationOf(active),
+    });
+    const recorded = await recordExportCompletion({
+      ...{ dbPath: vault.databasePath, datastoreId: null, datastoreGuid: datastoreId, datastoreName },
+      ...{ targetFormat, outputPath, ...counts, durationMs },
+    });
+    if (recorded.success) return;
+    this.#parts.logger.warn("Failed to record export event", { exportId, error: recorded.error });
+  }
+
+  #fail(active: ActiveExport, error: ExportProblem): void {
+    active.currentStage = "failed";
+    const { exportId, input } = active;
+    const { datastoreId, datastoreName } = input;
+    const { stage = active.currentStage, ...problem } = error;
+    const ending = { stage, durationMs: durationOf(active) };
+    this.#publish(ExportEventType.FAILED, { exportId, error, ...ending });
+    this.#publish(ExportOperationEventType.OPERATION_FAILED, {
+      ...{ exportId, datastoreId, datastoreName, error: problem, ...ending },
+      correlation: correlationOf(active),
+    });
+  }
+
+  #publish(eventType: string, payload: object): void {
+    this.#parts.publish(eventType, { ...payload, timestamp: Date.now() });
+  }
+}
+
+function toExportInput(order: ExportOrder): ExportInput {
+  const { datastoreId, datastoreName, targetFormat, outputPath, selection, options = {} } = order;
+  const { activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent } = options;
+  return {
+    ...{ caller: callerOf(order), datastoreId, datastoreName, targetFormat, outputPath },
+    ...(selection && { selection }),
+    options: {
+      includeMetadata: options.includeMetadata ?? true,
+      flattenHierarchy: options.flattenHierarchy ?? false,
+      referenceStrategy: options.referenceStrategy ?? "preserve",
+      debug: options.debug ?? false,
+      markdownHtmlPassthrough: options.markdownHtmlPassthrough ?? true,
+      ...{ activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent },
+    },
+  };
+}
+
+function toArrivedExport({ outputPath, statistics, errors, warnings }: ExportResult): ArrivedExport {
+  const messages = new Set([...errors, ...warnings].map(({ message }) => message));
+  return { outputPath, statistics, problems: [...messages].slice(0, SHOWN_PROBLEMS) };
+}
+
+function toProblem({ errors: [first] }: ExportResult): ExportProblem {
+  if (!first) {
+    const message = "Export failed with unknown error";
+    return { code: "UNKNOWN_ERROR", message, stage: "unknown", recoverable: false };
+  }
+  const { code, message, recoverable, stage } = first;
+  return { code, message, recoverable, stage };
+}
+
+const durationOf = ({ startedAt, completedAt = Date.now() }: ActiveExport) => completedAt - startedAt;
+
+const correlationOf = ({ scheduleTaskId, triggeredBy }: ActiveExport) => ({ scheduleTaskId, triggeredBy });

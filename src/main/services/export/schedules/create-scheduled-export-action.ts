@@ -1,0 +1,102 @@
+import { z } from "zod";
+import type { ExportAcknowledgment } from "../../../../../shared/exports/export-requests.ts";
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { MERGE_UNAVAILABLE } from "../merge-unavailable.ts";
+import type { ExportOrder } from "../runs/export-order.ts";
+import { ExportScheduleActionInputSchema, type LastExecution } from "./export-schedule-input.ts";
+import { SCHEDULED_EXPORT_ACTION } from "./export-schedules.ts";
+import { followExportEnds } from "./follow-export-ends.ts";
+
+export interface ScheduledExportParts {
+  readonly handleStartExport: (order: ExportOrder) => Promise<ExportAcknowledgment>;
+  readonly recordExecution: (scheduleId: string, lastExecution: LastExecution) => Promise<void>;
+  readonly eventBus: Pick<CentralEventBus, "subscribe">;
+  readonly logger: NamedLogger;
+}
+
+/** What exists of it may be incomplete: then the run says what is missing. */
+const InputSchema = z.looseObject({
+  exportConfig: ExportScheduleActionInputSchema.shape.exportConfig.partial().optional(),
+  mergeConfig: ExportScheduleActionInputSchema.shape.mergeConfig,
+  _triggeredBy: z.string().default("cron"),
+  _taskId: z.string().optional(),
+});
+type Input = z.infer<typeof InputSchema>;
+
+const OutputSchema = z.discriminatedUnion("success", [
+  z.object({ success: z.literal(true), exportId: z.string() }),
+  z.object({ success: z.literal(false), error: z.string() }),
+]);
+type Output = z.infer<typeof OutputSchema>;
+
+/** Longer than the largest vault takes. Maintenance waits as long for an export that never ends. */
+const LONGEST_EXPORT_MS = 12 * 60 * 60_000;
+
+/** The scheduler's way to an export. It ends with the export. */
+export function createScheduledExportAction(parts: ScheduledExportParts): ActionDefinition {
+  const action: ActionDefinition<Input, Output> = {
+    id: SCHEDULED_EXPORT_ACTION,
+    name: "Scheduled Export",
+    description: "Execute a scheduled export for a datastore (triggered by the background scheduler)",
+    domain: "export",
+    inputSchema: InputSchema as z.ZodType<Input>,
+    outputSchema: OutputSchema,
+    surfaces: ["internal"],
+    agentExposable: false,
+    longRunning: true,
+    tags: ["data-export", "scheduling"],
+    execute: (input) => runScheduledExport(input, parts),
+  };
+  return action as ActionDefinition;
+}
+
+async function runScheduledExport(input: Input, parts: ScheduledExportParts): Promise<Output> {
+  const { exportConfig, mergeConfig, _triggeredBy: triggeredBy, _taskId: taskId } = input;
+  const { datastoreId, datastoreName, targetFormat = "", outputPath = "" } = exportConfig ?? {};
+  const details = { taskId, datastoreId, datastoreName, targetFormat, triggeredBy };
+  parts.logger.info("Executing scheduled export", details);
+  if (!exportConfig) return refuse("Missing exportConfig in actionInput");
+  if (mergeConfig) return refuse(MERGE_UNAVAILABLE);
+  if (!datastoreId || !datastoreName) {
+    return refuse("exportConfig is missing required fields: datastoreId, datastoreName");
+  }
+  return seeThrough(taskId, parts, {
+    ...{ ...exportConfig, datastoreId, datastoreName, targetFormat, outputPath },
+    caller: { type: "scheduler", ...(taskId && { requestId: taskId }) },
+    metadata: { scheduleTaskId: taskId, triggeredBy: "schedule" },
+  });
+}
+
+async function seeThrough(
+  taskId: string | undefined,
+  { handleStartExport, recordExecution, eventBus, logger }: ScheduledExportParts,
+  order: ExportOrder,
+): Promise<Output> {
+  const ends = followExportEnds(eventBus);
+  const record = async (outcome: Omit<LastExecution, "timestamp">) => {
+    if (!taskId) return;
+    await recordExecution(taskId, { ...outcome, timestamp: Date.now() }).catch((error: unknown) =>
+      logger.warn("Failed to update actionInput after scheduled export", { taskId, error }),
+    );
+  };
+  try {
+    const { accepted, exportId, message } = await handleStartExport(order);
+    if (!accepted) return refuse(message || "Export was not accepted");
+    logger.info("Scheduled export accepted", { taskId, exportId });
+    await ends.waitFor(exportId, LONGEST_EXPORT_MS);
+    await record({ exportId, success: true });
+    logger.info("Scheduled export completed", { taskId, exportId });
+    return { success: true, exportId };
+  } catch (error) {
+    logger.error("Scheduled export failed", { taskId, error });
+    await record({ success: false, error: messageOf(error) });
+    return refuse(messageOf(error));
+  } finally {
+    ends.stop();
+  }
+}
+
+const refuse = (error: string): Output => ({ success: false, error });

@@ -1,0 +1,98 @@
+import { expect, it, vi } from "vitest";
+import { ExportEventType, ExportIpcChannel } from "../../../../../shared/channels/export.ts";
+import type {
+  CreatedExportSchedule,
+  ExportScheduleList,
+} from "../../../../../shared/exports/export-schedules.ts";
+import { appContext } from "../../../database/testing/test-contexts.ts";
+import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
+import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
+import { startExports } from "../testing/start-exports.ts";
+
+const { CREATE_EXPORT_SCHEDULE, UPDATE_EXPORT_SCHEDULE, LIST_EXPORT_SCHEDULES } = ExportIpcChannel;
+
+/** Keeps tasks as the scheduler does. */
+function openScheduler(tasks: readonly Partial<ScheduledTaskConfig>[] = []) {
+  const stored = new Map(tasks.map((task) => [task.id!, task as ScheduledTaskConfig]));
+  const change = (id: string, changes: object) => void Object.assign(stored.get(id)!, changes);
+  const scheduler = {
+    registerTask: vi.fn(async (task: ScheduledTaskConfig) => {
+      if (task.cronExpression === "never") throw new Error("Invalid schedule");
+      stored.set(task.id, task);
+    }),
+    updateSchedule: async (id: string, updates: object) => change(id, updates),
+    disableTask: async (id: string) => change(id, { enabled: false }),
+    updateActionInput: async (id: string, actionInput: object) => change(id, { actionInput }),
+    getTask: (id: string) => stored.get(id),
+    getAllTasks: () => [...stored.values()],
+  };
+  return { scheduler: scheduler as unknown as SchedulerSubsystem, registerTask: scheduler.registerTask };
+}
+
+async function startWithSchedule(changes: object = {}) {
+  const { scheduler } = openScheduler();
+  const started = await startExports({ scheduler });
+  const { actions, ask, request } = started;
+  const wish = { name: "Weekly", cronExpression: "0 3 * * 1", timezone: "UTC", enabled: true };
+  const exportConfig = { ...request, ...changes };
+  const answer = await ask(CREATE_EXPORT_SCHEDULE, { ...wish, exportConfig });
+  const { scheduleId } = answer as CreatedExportSchedule;
+  const list = async () => ((await ask(LIST_EXPORT_SCHEDULES)) as ExportScheduleList).schedules;
+  const run = async () => {
+    const input = {
+      ...scheduler.getTask(scheduleId)!.actionInput,
+      _taskId: scheduleId,
+      _triggeredBy: "cron",
+    };
+    const result = await actions.invoke("export.scheduledExport", input, appContext(), {
+      surface: "internal",
+    });
+    return result.success ? result.data : result.error;
+  };
+  return { ...started, answer, list, run, scheduleId, scheduler };
+}
+
+it("exports by itself, and keeps what the user changes meanwhile", { timeout: 30_000 }, async () => {
+  const { answer, ask, eventBus, list, run, scheduleId, scheduler } = await startWithSchedule();
+  expect(answer).toMatchObject({ success: true, nextRunAt: expect.any(Number) });
+  const changed = { targetFormat: "csv", datastoreId: "x", datastoreName: "X", outputPath: "/x" };
+  eventBus.subscribe(ExportEventType.STARTED, () => {
+    void ask(UPDATE_EXPORT_SCHEDULE, {
+      ...{ scheduleId, updates: { exportConfig: changed, enabled: false } },
+    });
+  });
+  const outcome = await run();
+  expect(outcome).toEqual({ success: true, exportId: expect.any(String) });
+  expect(await list()).toMatchObject([{ exportConfig: changed, enabled: false, lastRunSuccess: true }]);
+  const { actionInput } = scheduler.getTask(scheduleId)!;
+  expect(Object.keys(actionInput).filter((key) => key.startsWith("_"))).toEqual([]);
+});
+
+it("hears of an export that fails at once", { timeout: 30_000 }, async () => {
+  const { list, run } = await startWithSchedule({ targetFormat: "stone tablets" });
+  const error = "Unsupported export format: stone tablets";
+  expect(await run()).toEqual({ success: false, error });
+  expect(await list()).toMatchObject([{ lastRunSuccess: false }]);
+});
+
+it("doesn't count a run that can't begin", async () => {
+  const { list, run } = await startWithSchedule({ outputPath: "nowhere" });
+  expect(await run()).toMatchObject({ success: false });
+  expect((await list())[0]).not.toHaveProperty("lastRunAt");
+});
+
+it("starts the stored schedules again, whatever is wrong with one of them", async () => {
+  const exportConfig = { datastoreId: "a", datastoreName: "A", targetFormat: "csv", outputPath: "/a" };
+  const task = (id: string, cronExpression: string) => ({
+    id,
+    cronExpression,
+    actionInput: { exportConfig },
+  });
+  const { scheduler, registerTask } = openScheduler([
+    task("export-schedule-1", "never"),
+    task("import-1", "0 3 * * *"),
+    task("export-schedule-2", "0 3 * * *"),
+  ]);
+  await startExports({ scheduler });
+  expect(registerTask.mock.calls.map(([{ id }]) => id)).toEqual(["export-schedule-1", "export-schedule-2"]);
+});

@@ -1,0 +1,200 @@
+import { randomUUID } from "node:crypto";
+import type { ExportOutcome } from "../../../../../shared/exports/export-requests.ts";
+import type {
+  CreatedExportSchedule,
+  CreateExportScheduleRequest,
+  ExportScheduleList,
+  ExportScheduleSummary,
+  OfExportSchedule,
+  UpdatedExportSchedule,
+  UpdateExportScheduleRequest,
+} from "../../../../../shared/exports/export-schedules.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { LOCAL_TIMEZONE, type ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
+import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
+import { nextRunOf } from "../../scheduler/task-timer.ts";
+import {
+  type ExportScheduleActionInput,
+  ExportScheduleActionInputSchema,
+  type LastExecution,
+} from "./export-schedule-input.ts";
+
+export const SCHEDULED_EXPORT_ACTION = "export.scheduledExport";
+
+const ID_PREFIX = "export-schedule-";
+
+type Scheduler = Pick<
+  SchedulerSubsystem,
+  | "registerTask"
+  | "updateSchedule"
+  | "enableTask"
+  | "disableTask"
+  | "getTask"
+  | "getAllTasks"
+  | "updateActionInput"
+  | "unregisterTask"
+  | "triggerTaskNow"
+>;
+
+interface ExportSchedulesParts {
+  readonly findScheduler: () => Scheduler | undefined;
+  readonly logger: NamedLogger;
+}
+
+/** Exports that are made again and again. Each is a task of the scheduler. */
+export class ExportSchedules {
+  readonly #parts: ExportSchedulesParts;
+
+  constructor(parts: ExportSchedulesParts) {
+    this.#parts = parts;
+  }
+
+  async create(request: CreateExportScheduleRequest): Promise<CreatedExportSchedule> {
+    const { name, cronExpression, timezone, enabled, exportConfig, mergeConfig } = request;
+    const scheduleId = `${ID_PREFIX}${randomUUID()}`;
+    try {
+      await this.#scheduler.registerTask({
+        ...{ id: scheduleId, name, cronExpression, timezone, enabled },
+        ...{ actionId: SCHEDULED_EXPORT_ACTION, taskKind: "export" },
+        actionInput: { version: 1, createdAt: Date.now(), exportConfig, mergeConfig },
+      });
+    } catch (error) {
+      const message = `Failed to create schedule: ${messageOf(error)}`;
+      return { success: false, scheduleId: "", message };
+    }
+    const message = "Export schedule created successfully";
+    return { success: true, scheduleId, message, ...nextRun({ cronExpression, timezone }) };
+  }
+
+  update({ scheduleId, updates }: UpdateExportScheduleRequest): Promise<UpdatedExportSchedule> {
+    const { name, cronExpression, timezone, enabled, exportConfig } = updates;
+    return this.#attempt("Failed to update schedule", async (scheduler) => {
+      if (cronExpression || timezone || name) {
+        const schedule = {
+          ...(cronExpression && { cronExpression }),
+          ...(timezone && { timezone }),
+          ...(name && { name }),
+        };
+        await scheduler.updateSchedule(scheduleId, schedule);
+      }
+      if (enabled === true) await scheduler.enableTask(scheduleId);
+      if (enabled === false) await scheduler.disableTask(scheduleId);
+      if (exportConfig || "mergeConfig" in updates) {
+        const changes = {
+          ...(exportConfig && { exportConfig }),
+          ...("mergeConfig" in updates && { mergeConfig: updates.mergeConfig ?? undefined }),
+        };
+        await this.#changeInput(scheduleId, changes);
+      }
+      const task = cronExpression ? scheduler.getTask(scheduleId) : undefined;
+      return { message: "Export schedule updated successfully", ...(task && nextRun(task)) };
+    });
+  }
+
+  list(): ExportScheduleList {
+    try {
+      const tasks = this.#parts.findScheduler()?.getAllTasks() ?? [];
+      return { schedules: tasks.filter(isExportSchedule).flatMap((task) => this.#summarize(task) ?? []) };
+    } catch (error) {
+      this.#parts.logger.error("listExportSchedules failed", { error });
+      return { schedules: [] };
+    }
+  }
+
+  delete({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
+    return this.#attempt("Failed to delete schedule", async (scheduler) => {
+      await scheduler.unregisterTask(scheduleId);
+      return { message: "Export schedule deleted successfully" };
+    });
+  }
+
+  /** Answers when the run has ended, however it ended. */
+  trigger({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
+    return this.#attempt("Failed to trigger export", async (scheduler) => {
+      await scheduler.triggerTaskNow(scheduleId);
+      return { message: "Export triggered successfully" };
+    });
+  }
+
+  /** The scheduler loads its tasks without starting them: only exports know whether theirs still make sense. */
+  async reregisterScheduledTaskHandlers(): Promise<void> {
+    const { findScheduler, logger } = this.#parts;
+    const scheduler = findScheduler();
+    if (!scheduler) {
+      logger.info("SchedulerSubsystem not available, skipping re-registration");
+      return;
+    }
+    const tasks = scheduler.getAllTasks().filter(isExportSchedule);
+    for (const task of tasks) {
+      try {
+        await scheduler.registerTask(task);
+      } catch (error) {
+        logger.error("Error re-registering scheduled task handlers", { taskId: task.id, error });
+      }
+    }
+    logger.info("Re-registered scheduled task handlers", { count: tasks.length });
+  }
+
+  /** Leaves alone what the user has changed during the run. */
+  recordExecution(scheduleId: string, lastExecution: LastExecution): Promise<void> {
+    return this.#changeInput(scheduleId, { lastExecution });
+  }
+
+  async #changeInput(scheduleId: string, changes: Partial<ExportScheduleActionInput>): Promise<void> {
+    const scheduler = this.#scheduler;
+    const task = scheduler.getTask(scheduleId);
+    if (!task || !isExportSchedule(task)) throw new Error(`Export schedule not found: ${scheduleId}`);
+    await scheduler.updateActionInput(scheduleId, { ...task.actionInput, ...changes });
+  }
+
+  #summarize(task: ScheduledTaskConfig): ExportScheduleSummary | undefined {
+    const { id: scheduleId, name, cronExpression, timezone = LOCAL_TIMEZONE, enabled } = task;
+    const { data: input, error } = ExportScheduleActionInputSchema.safeParse(task.actionInput);
+    if (!input) {
+      this.#parts.logger.warn("An export schedule can't be read", { scheduleId, error });
+      return undefined;
+    }
+    const { exportConfig, mergeConfig, createdAt, lastExecution } = input;
+    return {
+      ...{ scheduleId, name, cronExpression, timezone, enabled, exportConfig, createdAt },
+      ...(mergeConfig && { mergeConfig }),
+      ...(lastExecution && { lastRunAt: lastExecution.timestamp, lastRunSuccess: lastExecution.success }),
+      ...nextRun(task),
+    };
+  }
+
+  /** Only what was scheduled here can be changed here. */
+  async #attempt<Outcome extends { readonly message: string }>(
+    failure: string,
+    work: (scheduler: Scheduler) => Promise<Outcome>,
+  ): Promise<(Outcome & { success: true }) | { success: false; message: string }> {
+    try {
+      return { success: true, ...(await work(this.#scheduler)) };
+    } catch (error) {
+      return { success: false, message: `${failure}: ${messageOf(error)}` };
+    }
+  }
+
+  get #scheduler(): Scheduler {
+    const scheduler = this.#parts.findScheduler();
+    if (!scheduler) throw new Error("SchedulerSubsystem not available");
+    return scheduler;
+  }
+}
+
+const isExportSchedule = ({ id }: Pick<ScheduledTaskConfig, "id">) => id.startsWith(ID_PREFIX);
+
+/** Nothing where the schedule makes no sense. */
+export function calculateNextRunTime(cronExpression: string, timezone?: string): number | undefined {
+  try {
+    return nextRunOf({ cronExpression, timezone })?.getTime();
+  } catch {
+    return undefined;
+  }
+}
+
+function nextRun({ cronExpression, timezone }: Pick<ScheduledTaskConfig, "cronExpression" | "timezone">) {
+  const nextRunAt = calculateNextRunTime(cronExpression, timezone);
+  return nextRunAt === undefined ? {} : { nextRunAt };
+}

@@ -1,0 +1,47 @@
+import { ExportOperationEventType } from "../../../../../shared/channels/export.ts";
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+
+interface ExportEnd {
+  readonly exportId: string;
+  readonly error?: { readonly message?: string };
+}
+
+interface ExportEnds {
+  /** Fails with the export's own error, or when it takes too long. */
+  waitFor(exportId: string, timeoutMs: number): Promise<void>;
+  stop(): void;
+}
+
+/** To be called before the export is started: one that fails at once ends before anybody knows its id. */
+export function followExportEnds(eventBus: Pick<CentralEventBus, "subscribe">): ExportEnds {
+  const ended = new Map<string, ExportEnd>();
+  let onEnd = () => {};
+  const subscriptions = Object.values(ExportOperationEventType).map((eventType) =>
+    eventBus.subscribe(eventType, ({ data }) => {
+      const end = data as ExportEnd;
+      ended.set(end.exportId, end);
+      onEnd();
+    }),
+  );
+  return {
+    async waitFor(exportId, timeoutMs) {
+      const end = await new Promise<ExportEnd>((resolve, reject) => {
+        const timer = setTimeout(
+          () => reject(new Error(`Export ${exportId} timed out after ${timeoutMs}ms`)),
+          timeoutMs,
+        ).unref();
+        onEnd = () => {
+          const own = ended.get(exportId);
+          if (!own) return;
+          clearTimeout(timer);
+          resolve(own);
+        };
+        onEnd();
+      });
+      if (end.error) throw new Error(end.error.message || "Export operation failed (unknown reason)");
+    },
+    stop() {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    },
+  };
+}
