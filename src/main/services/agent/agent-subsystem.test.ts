@@ -1,4 +1,6 @@
 import { expect, it, vi } from "vitest";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { VAULT } from "../projects/testing/start-projects.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
@@ -64,6 +66,24 @@ it("knows what the conversations with an agent are limited to, and forgets them 
   await agents.deleteThreadsOfAgent(agentId);
   expect(await listThreads()).toEqual([]);
   expect(await threads.count("vault-1")).toBe(1);
+});
+
+it("forgets what was said about a vault when its records are deleted", async () => {
+  const { agents, eventBus } = await startAgents();
+  provideUserData();
+  const threads = await agents.engine.openThreads();
+  for (const vaultId of ["kept", "gone", "removed"]) await threads.create({ agentId: "ada", vaultId });
+  const end = (vaultId: string, areRecordsDeleted: boolean) =>
+    eventBus.publish(
+      createBusEvent({
+        ...{ type: VaultEventType.VAULT_DELETED, category: "SYSTEM", severity: "info" },
+        data: { vaultId, areRecordsDeleted },
+      }),
+    );
+  end("removed", false);
+  end("gone", true);
+  await vi.waitFor(async () => expect(await threads.count("gone")).toBe(0));
+  expect([await threads.count("kept"), await threads.count("removed")]).toEqual([1, 1]);
 });
 
 it("finds the conversations that go on outside the application", async () => {

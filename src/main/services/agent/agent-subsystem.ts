@@ -2,6 +2,7 @@ import type { CreateThreadRequest } from "../../../../shared/agent/agent-request
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
 import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -24,6 +25,7 @@ import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { readStandingApprovals } from "./approvals/standing-approvals.ts";
 import { answerChatRequests } from "./assistant/answer-chat-requests.ts";
 import { AssistantHost } from "./assistant/assistant-host.ts";
+import { forgetDeletedVault } from "./assistant/forget-deleted-vault.ts";
 import { RunScopes } from "./attachments/actions/run-scopes.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
 import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
@@ -107,6 +109,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       () => this.#providers.findHost(),
       (agentId) => this.#workspaces.hideFilesOfFormerProject(agentId),
     );
+    this.subscribe(VaultEventType.VAULT_DELETED, (deletion) => forgetDeletedVault(deletion, this.engine));
     this.#retention.startRetentionCleanupSchedule();
   }
 

@@ -247,7 +247,10 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     }
     const newActiveVaultId = this.#activeVault.id;
     if (success) {
-      this.publish(VaultEventType.VAULT_DELETED, { vaultId, newActiveVaultId, timestamp: Date.now() });
+      this.publish(VaultEventType.VAULT_DELETED, {
+        ...{ vaultId, newActiveVaultId, timestamp: Date.now() },
+        areRecordsDeleted: deleteFiles,
+      });
     }
     return {
       success,

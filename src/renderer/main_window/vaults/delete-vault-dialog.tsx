@@ -43,8 +43,8 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
           Its records and files stay on this computer. You can add it again under Vaults.
         </Choice>
         <Choice value="everything" label="Delete everything in it">
-          Its records, searches and imported files are deleted for good. Your own files in its folder stay,
-          and so do the exports from which you imported.
+          Its records, searches, conversations and imported files are deleted for good. Your own files in its
+          folder stay, and so do the exports from which you imported.
         </Choice>
       </RadioGroup.Root>
       <RunningImports count={importCount}>Both choices cancel that first.</RunningImports>
