@@ -43,6 +43,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
  *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
  * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks.
+ * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
+ * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.
  * - `importMarkdownDocument` makes a whole document of markdown with pictures. Other files that a block shows stand in its
  *   `component_entities`, with an address from `resourceUriOf`.

@@ -5,10 +5,10 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { AppleContact } from "../../../shared/address-book/apple-contact.ts";
 import { readAllMacOSContacts } from "../../../shared/address-book/read-all-macos-contacts.ts";
 import { readBackupContacts } from "../../../shared/address-book/read-backup-contacts.ts";
+import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
 import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
 import { resolveBackupAddressBookPath } from "../source/iphone-backup.ts";
 import type { MessagesSource } from "../source/open-source.ts";
-import { takeSnapshot } from "../source/take-snapshot.ts";
 import { recallContacts } from "./recall-contacts.ts";
 
 interface FoundContacts {

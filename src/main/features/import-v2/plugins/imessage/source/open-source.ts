@@ -1,5 +1,7 @@
 import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
+import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
 import {
   expandHome,
@@ -9,7 +11,6 @@ import {
 } from "../imessage-plugin-config.ts";
 import { type IPhoneBackup, openBackup } from "./iphone-backup.ts";
 import { holdsMessages } from "./messages-database.ts";
-import { noMessagesIn, takeSnapshot } from "./take-snapshot.ts";
 
 export interface MessagesSource {
   /** Where the database lies. */
@@ -33,6 +34,7 @@ export async function openMessagesSource(
   const isBackup = resolveIMessageImportMode(config) === "iphone-backup";
   const backup = isBackup ? await setupBackupMode(config, workFolder, context) : undefined;
   const databasePath = backup?.databasePath ?? setupDirectDatabaseMode(config, input, context);
+  fsApi.validateReadable(databasePath);
   const snapshotPath = await takeSnapshot(databasePath, workFolder);
   if (!holdsMessages(snapshotPath)) throw noMessagesIn(databasePath);
   logger.info("iMessage preExtract complete", { databasePath, isBackup });
@@ -63,5 +65,13 @@ function setupBackupMode(
     "iPhone backup folder path is required.\n\nPlease select your iPhone backup folder:\n" +
       "- macOS: ~/Library/Application Support/MobileSync/Backup/\n" +
       "- Windows: %APPDATA%\\Apple Computer\\MobileSync\\Backup\\",
+  );
+}
+
+function noMessagesIn(path: string): UnusableExportError {
+  return new UnusableExportError(
+    `“${basename(path)}” is not a database of Messages. ` +
+      "On a Mac, it is the file “chat.db” in the folder “Messages” of your Library. " +
+      "For an iPhone, choose the folder of its backup.",
   );
 }

@@ -1,9 +1,9 @@
 import { constants, existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
-import { copyLiveDatabase } from "../../../packages/copy-live-database.ts";
-import { copyWholeFile } from "../../../packages/copy-whole-file.ts";
-import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
+import { hasErrorCode } from "../../../../libs/has-error-code.ts";
+import { copyLiveDatabase } from "../../packages/copy-live-database.ts";
+import { copyWholeFile } from "../../packages/copy-whole-file.ts";
+import { UnusableExportError } from "../unusable-export-error.ts";
 
 /** With these SQLite completes a database that was not closed. */
 const COMPANIONS = ["-wal", "-journal"];
@@ -25,18 +25,8 @@ export async function takeSnapshot(path: string, folder: string): Promise<string
     return snapshot;
   } catch (cause) {
     if (isRefused(cause)) throw new UnusableExportError(explainRefusal(path), { cause });
-    if (hasErrorCode(cause, "SQLITE_NOTADB")) throw noMessagesIn(path, cause);
     throw cause;
   }
-}
-
-export function noMessagesIn(path: string, cause?: unknown): UnusableExportError {
-  return new UnusableExportError(
-    `“${basename(path)}” is not a database of Messages. ` +
-      "On a Mac, it is the file “chat.db” in the folder “Messages” of your Library. " +
-      "For an iPhone, choose the folder of its backup.",
-    { cause },
-  );
 }
 
 const isRefused = (error: unknown): boolean =>
