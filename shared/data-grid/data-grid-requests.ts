@@ -191,7 +191,7 @@ export const ExportDocumentRequestSchema = z.object({
   rootId: z.string(),
   datastoreId: z.int(),
   action: z.string().describe('"copy" for the clipboard; anything else asks for a file'),
-  format: z.enum(["json", "csv"]),
+  format: z.enum(["markdown", "json", "csv"]).optional().describe("Markdown unless something else is said"),
   documentTitle: z.string().optional(),
 });
 export type ExportDocumentRequest = z.infer<typeof ExportDocumentRequestSchema>;

@@ -167,11 +167,23 @@ it("copies and saves all blocks of a document", async () => {
   const datasource = addRow(vault, "datasource", {});
   const datastore = addRow(vault, "datastore", { datasource });
   const add = (content: string, container: number | null, sequence: number) =>
-    addRow(vault, "block", { content, container, sequence, datastore, root_id: container });
+    addRow(vault, "block", {
+      content,
+      container,
+      sequence,
+      datastore,
+      root_id: container,
+      annotations_text: "",
+    });
   const root = add('A: "letter"', null, 0);
   vault.transaction(() => {
     for (let line = 0; line < 1100; line++) add(`Line ${line}`, root, 1100 - line);
   });
+  const marks = JSON.stringify([{ type: "strong", range: "[0..4)", attributes: {} }]);
+  vault.run(
+    "UPDATE block SET annotations_blocks = '[]', annotations_marks = ? WHERE content = 'Line 1099'",
+    marks,
+  );
   const document = { rootId: String(root), datastoreId: 1, format: "json", action: "copy" };
   expect(await ask(DocumentIpcChannel.EXPORT, document)).toEqual({ success: true, blockCount: 1101 });
   const text: string = clipboard.writeText.mock.lastCall?.[0];
@@ -192,6 +204,12 @@ it("copies and saves all blocks of a document", async () => {
   const lines = readFileSync(filePath, "utf8").split("\n");
   expect(lines).toHaveLength(1103);
   expect(lines[1]).toContain('"A: ""letter"""');
+
+  const { format, ...plain } = document;
+  await ask(DocumentIpcChannel.EXPORT, plain);
+  expect(clipboard.writeText.mock.lastCall?.[0]).toMatch(
+    /^# A: "letter"\n {2}- \*\*Line\*\* 1099\n(?: {2}- Line \d+\n){1098} {2}- Line 0$/,
+  );
 
   dialogs.save.mockResolvedValueOnce({ canceled: true });
   expect(await ask(DocumentIpcChannel.EXPORT, { ...file, documentTitle: "../x" })).toMatchObject({

@@ -6,6 +6,7 @@ import type { Shell } from "../../../shell/api/shell.ts";
 import type { VaultReaders } from "./reader/vault-readers.ts";
 
 const FORMATS = {
+  markdown: { name: "Markdown", extension: "md" },
   json: { name: "JSON", extension: "json" },
   csv: { name: "CSV", extension: "csv" },
 };
@@ -16,14 +17,15 @@ const MAX_NAME_CHARS = 60;
 export async function exportDocument(
   readers: Pick<VaultReaders, "read">,
   databasePath: string,
-  { rootId, format, action, documentTitle }: ExportDocumentRequest,
+  { rootId, datastoreId, format = "markdown", action, documentTitle }: ExportDocumentRequest,
   { clipboard, dialogs }: Pick<Shell, "clipboard" | "dialogs">,
 ): Promise<ExportDocumentResponse> {
   const { blocks, totalCount: blockCount } = await readers.read(databasePath, "documentStart", { rootId });
   const [root] = blocks;
   if (!root) return { success: false, blockCount: 0 };
+  const document = { rootId, datastoreId, format };
   if (action === "copy") {
-    await clipboard.writeText(await readers.read(databasePath, "documentText", { rootId, format }));
+    await clipboard.writeText(await readers.read(databasePath, "documentText", document));
     return { success: true, blockCount };
   }
   const { name, extension } = FORMATS[format];
@@ -33,7 +35,7 @@ export async function exportDocument(
     filters: [{ name, extensions: [extension] }],
   });
   if (canceled || !filePath) return { success: true, cancelled: true, blockCount };
-  await readers.read(databasePath, "documentFile", { rootId, format, filePath });
+  await readers.read(databasePath, "documentFile", { ...document, filePath });
   return { success: true, filePath, blockCount };
 }
 

@@ -1,4 +1,6 @@
 import { closeSync, openSync, writeFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import type { ExportDocumentRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { DocumentPage, TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { stringifyCsvSync } from "../../../features/import-v2/shared/csv.ts";
@@ -7,21 +9,20 @@ import { queryDocumentDescendants } from "./document-queries.ts";
 import { loadTreeRows } from "./document-rows.ts";
 import { selectDocumentIds } from "./document-walk.ts";
 
-export type ExportFormat = "json" | "csv";
-
-export interface DocumentTextRequest {
-  readonly rootId: string;
-  readonly format: ExportFormat;
-}
+export type DocumentTextRequest = Required<Pick<ExportDocumentRequest, "rootId" | "datastoreId" | "format">>;
 
 export interface DocumentFileRequest extends DocumentTextRequest {
   readonly filePath: string;
 }
 
+const load = createRequire(import.meta.url);
+
 const COLUMNS = [
   ...(["_id", "source_uid", "content", "container", "sequence", "depth"] as const),
   ...(["annotations_text", "annotations_blocks", "annotations_marks", "metadata"] as const),
 ];
+
+export type DocumentBlock = Pick<TreeRow, (typeof COLUMNS)[number]>;
 
 /** Only blocks that contain each other lie deeper. */
 const MAX_DEPTH = 10_000;
@@ -59,15 +60,19 @@ export function writeDocument(db: QueryConnection, { filePath, ...request }: Doc
   }
 }
 
-function renderParts(db: QueryConnection, { rootId, format }: DocumentTextRequest): Iterable<string> {
-  const blocks = readBlocks(db, Number.parseInt(rootId, 10));
-  return format === "json" ? renderJson(blocks) : renderCsv(blocks);
+function renderParts(db: QueryConnection, request: DocumentTextRequest): Iterable<string> {
+  const blocks = readBlocks(db, Number.parseInt(request.rootId, 10));
+  switch (request.format) {
+    case "json":
+      return renderJson(blocks);
+    case "csv":
+      return renderCsv(blocks);
+    default:
+      return loadMarkdownRenderer()(db, blocks, request.datastoreId);
+  }
 }
 
-function* readBlocks(
-  db: QueryConnection,
-  rootId: number,
-): Iterable<Pick<TreeRow, (typeof COLUMNS)[number]>[]> {
+function* readBlocks(db: QueryConnection, rootId: number): Iterable<DocumentBlock[]> {
   const ids = selectDocumentIds(db, { rootId, maxDepth: MAX_DEPTH, isBounded: false }, ALL);
   for (const some of chunksOf(ids, BLOCKS_AT_ONCE)) yield loadTreeRows(db, some, rootId);
 }
@@ -88,4 +93,9 @@ function* renderCsv(blocks: Iterable<object[]>): Iterable<string> {
     yield stringifyCsvSync(some, COLUMNS, { header });
     header = false;
   }
+}
+
+// No reader of a vault should wait at its start for all that writes Markdown.
+function loadMarkdownRenderer() {
+  return (load("./document-markdown.ts") as typeof import("./document-markdown.ts")).renderMarkdown;
 }

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import type { NewSourceBlock } from "../working-database/rows.ts";
+import { toSourceFormat } from "./to-source-format.ts";
 
 export interface ExportedDatastore {
   readonly id: number;
@@ -19,7 +19,6 @@ export interface BlockPlace {
   readonly is_entry: number;
 }
 
-const NATIVE_FORMAT = "kestrune";
 const IDS_PER_QUERY = 900;
 
 const PLACE = "SELECT _id, container, sequence, ctime, mtime, datastore, is_entry FROM block";
@@ -45,9 +44,7 @@ export class VaultBlocks {
       guid,
     );
     if (!row) return undefined;
-    const { sourceFormat } = parseRecord(row.metadata) ?? {};
-    const stated = typeof sourceFormat === "string" && sourceFormat;
-    return { id: row._id, sourceFormat: stated || row.name || NATIVE_FORMAT };
+    return { id: row._id, sourceFormat: toSourceFormat(row) };
   }
 
   count(datastore: number): number {

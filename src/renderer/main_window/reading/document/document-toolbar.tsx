@@ -1,4 +1,4 @@
-import { Blend, Braces, Copy, Ellipsis, FileText, Link, Search, Sheet } from "lucide-react";
+import { Blend, Braces, Copy, Ellipsis, FileDown, FileText, Link, Search, Sheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
@@ -41,7 +41,7 @@ export function DocumentToolbar({
   ...place
 }: DocumentToolbarProps) {
   const { rootId } = document;
-  const save = (format: "json" | "csv") => () =>
+  const save = (format: "markdown" | "json" | "csv") => () =>
     void exportDocument({
       database: place.vaultId,
       datastoreId: place.datastoreId,
@@ -67,6 +67,7 @@ export function DocumentToolbar({
       run: () => copyLink(place.datastoreId, rootId, rootId),
     },
     ...gathering.map(({ onSelect, ...item }) => ({ ...item, id: `document ${item.label}`, run: onSelect })),
+    { id: "document-file", label: "Export as Markdown", icon: FileDown, run: save("markdown") },
     { id: "document-json", label: "Export as JSON", icon: Braces, run: save("json") },
     { id: "document-csv", label: "Export as CSV", icon: Sheet, run: save("csv") },
   ];
@@ -78,7 +79,7 @@ export function DocumentToolbar({
     },
     ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
   ]);
-  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -2), items.slice(-2)].map((group) =>
+  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -3), items.slice(-3)].map((group) =>
     group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
   );
   return (

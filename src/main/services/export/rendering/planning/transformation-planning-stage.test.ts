@@ -54,17 +54,25 @@ it("writes every block by the rules of the format, and notes its references", as
 });
 
 it.each([
-  ["markdown", "md-with-marks", 0.05, "A **bold** [[Kyoto|city]], [[Home]] and ((uid-1)) > [[uid-2]]"],
-  [
-    ...["html", "html-convert"],
-    0.1,
-    'A <strong>bold</strong> <a href="#Kyoto">city</a>, <a href="#Home">Home</a> and ((uid-1)) {{embed: ((uid-2))}}',
-  ],
-  ["csv", "csv-flatten", 0.4, "A bold city, Home and  {{embed: }}"],
-  ["roam-json", "passthrough", 0, CONTENTS[0]],
-])("converts to %s without any rules", async (format, rule_id, lossiness_score, transformed_content) => {
-  const { rows } = await transform(String(format), { hasRules: false });
-  expect(rows[0]).toMatchObject({ rule_type: "block", rule_id, lossiness_score, transformed_content });
+  {
+    format: "markdown",
+    ...{ rule_id: "md-with-marks", lossiness_score: 0.05 },
+    text: "A **bold** [[Kyoto|city]], [[Home]] and ((uid-1)) > [[uid-2]]",
+  },
+  {
+    format: "html",
+    ...{ rule_id: "html-convert", lossiness_score: 0.1 },
+    text: 'A <strong>bold</strong> <a href="#Kyoto">city</a>, <a href="#Home">Home</a> and ((uid-1)) {{embed: ((uid-2))}}',
+  },
+  {
+    format: "csv",
+    ...{ rule_id: "csv-flatten", lossiness_score: 0.4 },
+    text: "A bold city, Home and  {{embed: }}",
+  },
+  { format: "roam-json", rule_id: "passthrough", lossiness_score: 0, text: CONTENTS[0] },
+])("converts to $format without any rules", async ({ format, text, ...expected }) => {
+  const { rows } = await transform(format, { hasRules: false });
+  expect(rows[0]).toMatchObject({ ...expected, rule_type: "block", transformed_content: text });
 });
 
 it("has nothing to do for an empty selection", async () => {
