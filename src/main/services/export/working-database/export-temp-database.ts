@@ -29,6 +29,8 @@ const SETTINGS = [
   "foreign_keys = ON",
 ];
 
+const SMALL_TREE_ROWS = 1000;
+
 const INSERT_SOURCE_BLOCK = `
   INSERT INTO source_blocks (
     _id, source_uid, content, container, sequence, annotations_text, annotations_blocks, annotations_marks, metadata,
@@ -295,6 +297,10 @@ export class ExportTempDatabase {
 
   /** The same rows one by one: a tree can be a whole archive. Nothing can be written meanwhile. */
   iterateTreeWithTransformations(rootId: number): IterableIterator<TransformedTreeRow> {
+    // Most trees are small, and reading these at once takes half the time.
+    const sql = `${SELECT_TRANSFORMED_TREE} LIMIT ${SMALL_TREE_ROWS + 1}`;
+    const rows = this.#db.all<TransformedTreeRow>(sql, rootId);
+    if (rows.length <= SMALL_TREE_ROWS) return rows.values();
     return this.raw.prepare<[number], TransformedTreeRow>(SELECT_TRANSFORMED_TREE).iterate(rootId);
   }
 

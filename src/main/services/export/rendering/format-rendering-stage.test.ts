@@ -1,0 +1,144 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { parse as parseYaml } from "yaml";
+import type { MarkdownProjectionRequest } from "../../../../../shared/exports/export-options.ts";
+import { FormatRenderingStage } from "./format-rendering-stage.ts";
+import { openRendering, type TestBlock } from "./testing/open-rendering.ts";
+
+const CHAT = { shape: ["chat", "container", "conversation"] };
+const TEXT = { shape: ["document", "container", "note"] };
+const turn = (role?: string) => ({ shape: ["chat", "turn", "message", ...(role ? [role] : [])] });
+
+async function render(
+  blocks: readonly TestBlock[],
+  targetFormat = "markdown",
+  markdownProjection: MarkdownProjectionRequest = {},
+) {
+  const rendering = await openRendering(blocks, { targetFormat, options: { markdownProjection } });
+  const { context, tempDb } = rendering;
+  await new FormatRenderingStage().execute(context);
+  const result = context.require("formatRendering");
+  const files = result.renderedFiles.map((name) => readFileSync(join(context.renderDir, name), "utf8"));
+  expect(readdirSync(context.renderDir).sort()).toEqual(result.renderedFiles.toSorted());
+  return { ...rendering, result, files, queue: await tempDb.getExportQueueStatus() };
+}
+
+const bodyOf = (text: string) => text.replace(/^---\n.*?\n---\n\n/s, "");
+
+it("writes nothing when nothing is selected", async () => {
+  const { context, progress } = await openRendering([]);
+  await new FormatRenderingStage().execute(context);
+  expect(existsSync(context.renderDir)).toBe(false);
+  expect(progress).toEqual(["90 No trees to render"]);
+});
+
+it("gives documents with equal titles names of their own", async () => {
+  const titles = ["Plan", "plan", "PLAN", "???"];
+  const { result, queue } = await render(titles.map((content, index) => ({ id: index + 1, content })));
+  expect(result.renderedFiles).toEqual(["plan.md", "plan-2.md", "plan-3.md", "___.md"]);
+  expect(queue.map(({ status }) => status)).toEqual(titles.map(() => "COMPLETED"));
+});
+
+it("writes conversations turn by turn", async () => {
+  const { files, result } = await render([
+    { id: 1, content: "Trip", metadata: CHAT },
+    { id: 2, container: 1, content: "Where to?", metadata: turn("user") },
+    { id: 3, container: 1, content: "To…", metadata: turn("assistant") },
+    { id: 4, container: 3, content: "To Kyoto:\n\n\n\n```\na\n\n\nb\n```" },
+    { id: 5, container: 1, content: "<assistant_message>", metadata: turn() },
+    { id: 6, container: 1, content: "Hi", metadata: { processed_data: { speaker: "ann" } } },
+    { id: 7, content: "Empty", metadata: CHAT },
+  ]);
+  expect(files.map(bodyOf)).toEqual([
+    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## Ann\n\nHi\n",
+    "# Empty\n",
+  ]);
+  expect(result.markdownProjection!.lossinessNotes).toMatchObject([
+    { code: "CHAT_ROLE_MISSING", blockId: 5 },
+    { code: "CHAT_TURNS_MISSING", blockId: 7 },
+  ]);
+});
+
+it("joins all documents in one file below one description", async () => {
+  const blocks = [
+    { id: 1, content: "One", metadata: TEXT },
+    { id: 2, container: 1, content: "a", metadata: { blockType: "heading" } },
+    { id: 3, content: "Two", metadata: CHAT },
+  ];
+  const { files, queue, result } = await render(blocks, "markdown", { artifactLayout: "single-file" });
+  expect(result.renderedFiles).toEqual(["export.md"]);
+  expect(bodyOf(files[0]!)).toBe("# One\n\n## a\n\n---\n\n# Two\n");
+  expect(parseYaml(files[0]!.split("---\n")[1]!)).toMatchObject({
+    projection: { template: "aggregate", artifact_layout: "single-file" },
+    artifact: { template: "aggregate", root_block_ids: [1, 3], block_count: 3 },
+  });
+  const file_size = Buffer.byteLength(files[0]!);
+  expect(queue).toMatchObject(
+    [1, 3].map((root_block_id) => ({ root_block_id, file_size, status: "COMPLETED" })),
+  );
+});
+
+it("makes a file for each kind of document", async () => {
+  const blocks = [
+    { id: 1, content: "One", metadata: TEXT },
+    { id: 2, content: "Two", metadata: CHAT },
+    { id: 3, content: "Three", metadata: TEXT },
+  ];
+  const { result } = await render(blocks, "markdown", { artifactLayout: "by-template" });
+  expect(result.markdownProjection).toMatchObject({
+    artifacts: [
+      { filename: "conversation.md", rootBlockIds: [2] },
+      { filename: "document.md", rootBlockIds: [1, 3] },
+    ],
+    templates: [
+      { id: "conversation", artifactCount: 1 },
+      { id: "document", artifactCount: 1 },
+    ],
+  });
+});
+
+it.each(["per-root", "single-file"] as const)(
+  "fails when no tree can be written: %s",
+  async (artifactLayout) => {
+    const markdownProjection = { artifactLayout, templateHints: { forceTemplateId: "poem" } };
+    const { context, tempDb } = await openRendering([{ id: 1, content: "a" }], {
+      options: { markdownProjection },
+    });
+    await expect(new FormatRenderingStage().execute(context)).rejects.toThrow(
+      "produced no files for 1 selected",
+    );
+    expect(context.warnings).toMatchObject([{ code: "TREE_RENDER_FAILED", details: { rootId: 1 } }]);
+    expect(tempDb.countFailedTrees()).toBe(1);
+  },
+);
+
+it("nests lists in pages", async () => {
+  const { files } = await render(
+    [
+      { id: 1, content: "r" },
+      { id: 2, container: 1, content: "a" },
+      { id: 3, container: 2, content: "<b>" },
+      { id: 4, container: 1, content: "c" },
+    ],
+    "html",
+  );
+  expect(files[0]).toMatch(
+    /<h1 class="depth-0">r<\/h1>\n<ul>\n<li>a<\/li>\n<ul>\n<li>&lt;b&gt;<\/li>\n<\/ul>\n<li>c<\/li>\n<\/ul>\n<\/body>/,
+  );
+});
+
+it("writes one table, with a single row in the queue", async () => {
+  const { files, queue, progress } = await render(
+    [
+      { id: 1, content: 'a "b",\nc' },
+      { id: 2, content: "d" },
+    ],
+    "csv",
+  );
+  expect(files[0]!.split("\n1,uid-1,")[1]).toMatch(/^"a ""b"",\nc",,0,,,notes,/);
+  expect(queue).toMatchObject([
+    { root_block_id: 1, block_count: 2, filename: "blocks.csv", status: "COMPLETED" },
+  ]);
+  expect(progress.slice(0, 2)).toEqual(["83 Streamed 1/2 trees to CSV", "90 Streamed 2/2 trees to CSV"]);
+});

@@ -1,0 +1,77 @@
+import { fromMarkdown } from "mdast-util-from-markdown";
+import { toString as textIn } from "mdast-util-to-string";
+import { expect, it } from "vitest";
+import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import { MarkdownWriter } from "./markdown-writer.ts";
+import { OutlineWriter } from "./outline-writer.ts";
+
+const QUOTE = '{"blockType":"blockquote"}';
+
+/** What Markdown makes of blocks at these depths: the kinds of nodes down to each text. */
+function write(
+  rows: readonly (readonly [depth: number, text: string, metadata?: string])[],
+  isOutline = false,
+) {
+  let text = "";
+  const document = new MarkdownWriter({
+    write: (piece) => {
+      text += piece;
+    },
+  });
+  const outline = new OutlineWriter(document, 1, isOutline);
+  for (const [depth, content, metadata = null] of rows) {
+    outline.add({ depth, content, metadata, transformed_content: content } as TransformedTreeRow);
+  }
+  outline.end();
+  const paths: string[] = [];
+  const visit = (node: ReturnType<typeof fromMarkdown>["children"][number], path: string) => {
+    if (node.type === "paragraph" || node.type === "code") paths.push(`${path}${node.type} ${textIn(node)}`);
+    else if ("children" in node)
+      for (const child of node.children) visit(child as typeof node, `${path}${node.type}/`);
+  };
+  for (const node of fromMarkdown(text).children) visit(node, "");
+  return paths;
+}
+
+it("keeps deep text from becoming code, and one text from running into the next", () => {
+  const rows = [1, 2, 3, 4, 5].map((depth) => [depth, `t${depth}`] as const);
+  expect(write(rows)).toEqual(rows.map(([, text]) => `paragraph ${text}`));
+});
+
+it("keeps the levels of outlines, whatever their items hold", () => {
+  const rows = [
+    [1, "a"],
+    [2, "b\n```\nx\n```"],
+    [3, "c"],
+    [1, "d"],
+  ] as const;
+  expect(write(rows, true)).toEqual([
+    "list/listItem/paragraph a",
+    "list/listItem/list/listItem/paragraph b",
+    "list/listItem/list/listItem/code x",
+    "list/listItem/list/listItem/list/listItem/paragraph c",
+    "list/listItem/paragraph d",
+  ]);
+});
+
+it("puts text into the item or the quotation that it belongs to, once", () => {
+  const rows = [
+    [1, "10. a"],
+    [2, "b"],
+    [2, "- c"],
+    [1, "q r", QUOTE],
+    [2, "q"],
+    [2, "r"],
+    [1, "s"],
+    [1, "t", QUOTE],
+  ] as const;
+  expect(write(rows)).toEqual([
+    "list/listItem/paragraph a",
+    "list/listItem/paragraph b",
+    "list/listItem/list/listItem/paragraph c",
+    "blockquote/paragraph q",
+    "blockquote/paragraph r",
+    "paragraph s",
+    "paragraph t",
+  ]);
+});
