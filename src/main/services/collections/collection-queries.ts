@@ -1,3 +1,4 @@
+import { MATERIALIZE_QUERIES } from "./materialize/materialize-queries.ts";
 import { listCollectionRows } from "./records/collection-list.ts";
 import { findVanishedItems } from "./resolution/find-vanished-items.ts";
 import { readGovernedCollection } from "./resolution/read-governed-collection.ts";
@@ -7,4 +8,5 @@ export const COLLECTION_QUERIES = {
   listedCollections: listCollectionRows,
   governedCollection: readGovernedCollection,
   vanishedItems: findVanishedItems,
+  ...MATERIALIZE_QUERIES,
 };

@@ -1,25 +1,42 @@
 import { CollectionEventType } from "../../../../shared/channels/collections.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
+import { DatabaseAPI } from "../../database/database-api.ts";
+import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { SourceResolver } from "../source-selection/source-resolver.ts";
+import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
+import { readingScopeOf } from "../vault-query/visible-datastores.ts";
 import { createCollectionActions } from "./actions/create-collection-actions.ts";
 import { answerCollectionRequests } from "./answer-collection-requests.ts";
 import { COLLECTION_SUBSYSTEM, CollectionAnnouncer } from "./collection-announcer.ts";
 import { collectionChannelConfig } from "./collection-channel-config.ts";
 import { CollectionHandlers } from "./collection-handlers.ts";
 import { CollectionService, type CollectionServiceParts } from "./collection-service.ts";
+import { createMaterializeAction } from "./materialize/create-materialize-action.ts";
+import { MaterializeRunner } from "./materialize/materialize-runner.ts";
+
+interface CollectionParts extends CollectionServiceParts {
+  readonly appVersion: string;
+}
 
 /** Through which the window, agents and the other subsystems reach collections. */
 export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionChannelConfig> {
+  readonly #parts: CollectionParts;
+  readonly #threads: VaultQueryThreads;
   readonly #service: CollectionService;
 
-  constructor(eventBus: CentralEventBus, parts: CollectionServiceParts) {
+  constructor(eventBus: CentralEventBus, parts: CollectionParts) {
     super(eventBus, {
       subsystemName: COLLECTION_SUBSYSTEM,
       channelConfig: collectionChannelConfig,
       options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
+    this.#parts = parts;
+    this.#threads = new VaultQueryThreads(parts.dbInfra);
     this.#service = new CollectionService(parts);
   }
 
@@ -36,14 +53,36 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
     );
     const handlers = new CollectionHandlers(service, announcer, logger);
     answerCollectionRequests({ subsystem: this, service, handlers, logger });
-    this.offerActions(
-      createCollectionActions({
+    this.offerActions([
+      ...createCollectionActions({
         collectionService: service,
         publishResolvedEvent: (event) => announcer.publish(CollectionEventType.COLLECTION_RESOLVED, event),
         makeTombstoneCallback: (collectionGuid, vaultId) => (item) =>
           announcer.announceVanishedItem(vaultId, collectionGuid, item),
       }),
-    );
+      this.#createMaterializeAction(logger),
+    ]);
     announcer.publish(CollectionEventType.SERVICE_INITIALIZED, {});
+  }
+
+  override async shutdown(): Promise<void> {
+    await super.shutdown();
+    await this.#threads.shutdown();
+  }
+
+  #createMaterializeAction(logger: NamedLogger): ActionDefinition {
+    const { contextService, dbInfra, appVersion } = this.#parts;
+    const threads = this.#threads;
+    return createMaterializeAction({
+      materializeRunner: new MaterializeRunner({
+        ...{ threads, appVersion, logger },
+        openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
+      }),
+      createResolver: (vaultId, invocation) =>
+        new SourceResolver({
+          ...{ threads, dbApi: new DatabaseAPI(invocation.ctx, dbInfra) },
+          reader: readingScopeOf(invocation, vaultId),
+        }),
+    });
   }
 }

@@ -33,6 +33,7 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         contextService: resolve(ServiceTokens.ContextInfra).contextService,
         dbInfra: resolve(ServiceTokens.DatabaseInfra),
         readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
+        appVersion: getPlatformShell().application.version,
       }),
   },
   {

@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { readBelow } from "../../vault-query/read-below.ts";
@@ -40,7 +41,7 @@ interface CandidateRow extends Datastore {
 // Several datastores may hold a block of the same id.
 const CANDIDATES = `
   SELECT item.block_source_uid AS blockSourceUid, item.position, item.state, item.tombstoned_at AS tombstonedAt,
-    block._id AS blockId, block.content, block.ctime, block.mtime,
+    block._id AS blockId, ${readableText("block")} AS content, block.ctime, block.mtime,
     datastore._id AS datastoreId, datastore.datasource AS datasourceId
   FROM vault_collection_item AS item
     LEFT JOIN block ON item.state = 'live' AND block.source_uid = item.block_source_uid

@@ -29,8 +29,10 @@ export async function startCollections() {
   eventBus.subscribe(({ type, data }) => {
     if (/^(collection|datagrid):/.test(type)) events.push([type, data as Record<string, unknown>]);
   });
-  const contextService = { getActiveUserContext: async () => userContext(VAULT) };
-  const createSubsystem = () => new CollectionSubsystem(eventBus, { contextService, dbInfra, readers });
+  const user = userContext(VAULT);
+  const contextService = { getActiveUserContext: async () => user };
+  const parts = { contextService, dbInfra, readers, appVersion: "1.0.0" };
+  const createSubsystem = () => new CollectionSubsystem(eventBus, parts);
   const subsystem = createSubsystem();
   await subsystem.initialize();
   events.length = 0;
@@ -45,7 +47,7 @@ export async function startCollections() {
   const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
   const notes = addDatastore({ name: "Notes" });
   return {
-    ...{ actions, datasource, events, notes, service, subsystem, vault, addDatastore, createSubsystem },
+    ...{ actions, datasource, events, notes, service, subsystem, user, vault, addDatastore, createSubsystem },
     /** What the window gets. */
     async ask(channel: string, request: object) {
       const answer = await subsystem.handleIpcRequest(channel, { vaultId: VAULT, ...request });

@@ -1,0 +1,101 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, realpath, rename, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
+import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
+import { firstFreePath } from "../../export/packaging/package-folder.ts";
+
+/** A folder that is filled beside its final place, and hidden until it is complete. */
+export interface SnapshotStaging {
+  readonly canonicalRoot: string;
+  readonly targetDir: string;
+  readonly tempDir: string;
+  readonly folderName: string;
+}
+
+type StagingRefusal =
+  | "invalid-folder-name"
+  | "destination-unwritable"
+  | "blacklisted-destination"
+  | "path-escape"
+  | "write-failed";
+
+export type BegunStaging =
+  | { readonly ok: true; readonly staging: SnapshotStaging }
+  | { readonly ok: false; readonly reason: StagingRefusal; readonly message: string };
+
+const PLAIN_FILE_NAME = /^[\w-]+(\.[\w-]+)*$/;
+
+/** Writes snapshots so that a destination holds whole ones only. */
+export class MaterializeFolderWriter {
+  readonly #randomSuffix: () => string;
+
+  constructor({
+    randomSuffix = () => randomUUID().replaceAll("-", "").slice(0, 12),
+  }: {
+    readonly randomSuffix?: () => string;
+  } = {}) {
+    this.#randomSuffix = randomSuffix;
+  }
+
+  async beginStaging(outputPath: string, wantedName: string): Promise<BegunStaging> {
+    if (!wantedName || basename(wantedName) !== wantedName || wantedName.includes("..")) {
+      return refuse("invalid-folder-name", "Invalid materialize folder name");
+    }
+    if (isProtected(outputPath)) return refuse("blacklisted-destination", "Destination is protected");
+    let canonicalRoot: string;
+    try {
+      await mkdir(outputPath, { recursive: true });
+      canonicalRoot = await realpath(outputPath);
+    } catch (error) {
+      return refuse("destination-unwritable", messageOf(error));
+    }
+    const targetDir = await firstFreePath(join(canonicalRoot, wantedName), pathExists);
+    const folderName = basename(targetDir);
+    const tempDir = join(canonicalRoot, `.${folderName}.tmp-${this.#randomSuffix()}`);
+    if (dirname(targetDir) !== canonicalRoot) {
+      return refuse("path-escape", "Package path escapes destination root");
+    }
+    if (dirname(tempDir) !== canonicalRoot) {
+      return refuse("path-escape", "Staging path escapes destination root");
+    }
+    if (isProtected(targetDir)) return refuse("blacklisted-destination", "Destination is protected");
+    if (await pathExists(tempDir)) return refuse("path-escape", "Staging path is already occupied");
+    try {
+      await mkdir(tempDir);
+    } catch (error) {
+      return refuse("write-failed", messageOf(error));
+    }
+    return { ok: true, staging: { canonicalRoot, targetDir, tempDir, folderName } };
+  }
+
+  async writeStaged({ tempDir }: SnapshotStaging, fileName: string, content: string): Promise<void> {
+    if (!PLAIN_FILE_NAME.test(fileName)) throw new Error(`Invalid staged file name: ${fileName}`);
+    try {
+      await AtomicOperations.atomicWrite(join(tempDir, fileName), content);
+    } catch (cause) {
+      throw new Error(`Failed to write staged file: ${fileName}`, { cause });
+    }
+  }
+
+  commit({ tempDir, targetDir }: SnapshotStaging): Promise<void> {
+    return rename(tempDir, targetDir);
+  }
+
+  async cleanup({ tempDir }: SnapshotStaging): Promise<void> {
+    await rm(tempDir, { recursive: true, force: true }).catch(() => {});
+  }
+}
+
+function isProtected(path: string): boolean {
+  try {
+    PathBlacklist.validate(path, "write");
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+const refuse = (reason: StagingRefusal, message: string): BegunStaging => ({ ok: false, reason, message });

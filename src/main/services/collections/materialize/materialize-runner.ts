@@ -1,0 +1,151 @@
+import { randomUUID } from "node:crypto";
+import { tmpdir } from "node:os";
+import { join, relative } from "node:path";
+import type { SourceAccounting } from "../../../../../shared/context-packages/source-inventory.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { ExportService } from "../../export/export-service.ts";
+import { packageFolderName } from "../../export/packaging/package-folder.ts";
+import type { ExportInput } from "../../export/pipeline/export-input.ts";
+import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
+import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
+import { MaterializeFolderWriter, type SnapshotStaging } from "./materialize-folder-writer.ts";
+import type { SnapshotPartition, WrittenPartition } from "./materialize-queries.ts";
+import type { SelectionIdentity } from "./selection-identity.ts";
+
+export interface MaterializeRequest {
+  readonly outputPath: string;
+  readonly actorId: string;
+  readonly resolvedSet: ResolvedSourceSet;
+  readonly identity: SelectionIdentity;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export interface MaterializedSelection {
+  readonly folderPath: string;
+  readonly manifestPath: string;
+  readonly blockCount: number;
+  readonly tombstoneCount: number;
+  readonly datastoreCount: number;
+  /** What could not be written although the rest was. */
+  readonly missingDocuments: number;
+  readonly accounting: SourceAccounting;
+  readonly materializedAt: string;
+}
+
+interface MaterializeRunnerParts {
+  readonly openVault: (vaultId: string) => Promise<UserVault>;
+  readonly threads: Pick<VaultQueryThreads, "read">;
+  readonly appVersion: string;
+  readonly logger: NamedLogger;
+  readonly folderWriter?: MaterializeFolderWriter;
+}
+
+const MANIFEST_FILENAME = "_snapshot.json";
+
+/** Writes a selection as a folder: one export for each datastore, and a manifest of what was picked. */
+export class MaterializeRunner {
+  readonly #parts: MaterializeRunnerParts;
+  readonly #writer: MaterializeFolderWriter;
+
+  constructor(parts: MaterializeRunnerParts) {
+    this.#parts = parts;
+    this.#writer = parts.folderWriter ?? new MaterializeFolderWriter();
+  }
+
+  /** Fails with the reason, and then leaves nothing behind. */
+  async run(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
+    const vault = await this.#parts.openVault(vaultId);
+    const { outputPath, resolvedSet, identity } = request;
+    const materializedAt = new Date().toISOString();
+    const { inventoryJson } = resolvedSet;
+    const partitions = await this.#parts.threads.read(
+      vault.user,
+      vault.id,
+      "snapshotPartitions",
+      inventoryJson,
+    );
+    const begun = await this.#writer.beginStaging(outputPath, nameFolder(identity.name, materializedAt));
+    if (!begun.ok) {
+      const { reason, message } = begun;
+      this.#parts.logger.error("materialize: destination rejected — aborting", { vaultId, reason });
+      throw new Error(message);
+    }
+    try {
+      return await this.#fill(begun.staging, { ...request, vault, partitions, materializedAt });
+    } catch (error) {
+      const details = { vaultId, identityKind: identity.kind, error };
+      this.#parts.logger.error("materialize: staged write failed — aborting", details);
+      await this.#writer.cleanup(begun.staging);
+      throw error;
+    }
+  }
+
+  async #fill(
+    staging: SnapshotStaging,
+    run: MaterializeRequest & {
+      readonly vault: UserVault;
+      readonly partitions: readonly SnapshotPartition[];
+      readonly materializedAt: string;
+    },
+  ): Promise<MaterializedSelection> {
+    const { vault, identity, actorId, materializedAt, signal } = run;
+    const { projectionSources: _, ...sources } = run.resolvedSet;
+    const partitions: WrittenPartition[] = [];
+    for (const partition of run.partitions) {
+      signal?.throwIfAborted();
+      partitions.push(await this.#export(vault, partition, staging, signal));
+    }
+    const parts = { identity, materializedAt, actorId, partitions, sources };
+    const manifest = await this.#parts.threads.read(vault.user, vault.id, "snapshotManifest", parts);
+    await this.#writer.writeStaged(staging, MANIFEST_FILENAME, manifest);
+    signal?.throwIfAborted();
+    await this.#writer.commit(staging);
+    const { sourceAccounting: accounting } = sources;
+    const result = {
+      folderPath: staging.targetDir,
+      manifestPath: join(staging.targetDir, MANIFEST_FILENAME),
+      blockCount: partitions.reduce((total, { blockCount }) => total + blockCount, 0),
+      missingDocuments: partitions.reduce((total, { missingDocuments }) => total + missingDocuments, 0),
+      tombstoneCount: accounting.tombstoned,
+      datastoreCount: partitions.length,
+      ...{ accounting, materializedAt },
+    };
+    this.#parts.logger.info("materialize: snapshot written", { vaultId: vault.id, ...result });
+    return result;
+  }
+
+  async #export(
+    vault: UserVault,
+    { blockIds, ...datastore }: SnapshotPartition,
+    { tempDir: stagingDir }: SnapshotStaging,
+    signal: AbortSignal | undefined,
+  ): Promise<WrittenPartition> {
+    const { datastoreGuid, datastoreName } = datastore;
+    const service = new ExportService({
+      ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
+      ...{ tempDir: join(tmpdir(), "kestrune-exports"), appVersion: this.#parts.appVersion },
+    });
+    const exportId = randomUUID();
+    const cancel = () => service.cancel(exportId);
+    signal?.addEventListener("abort", cancel);
+    const input: ExportInput = {
+      caller: { type: "internal", reason: "export.materialize" },
+      ...{ datastoreId: datastoreGuid, datastoreName, targetFormat: "markdown", outputPath: stagingDir },
+      options: { includeMetadata: true },
+      selection: {
+        ...{ type: "block-ids", blockIds, onMissing: "skip", onCrossDatastoreBlock: "skip" },
+        order: { by: "input", direction: "asc" },
+        hierarchy: { mode: "entry-descendants" },
+      },
+    };
+    const result = await service.export(input, { exportId });
+    signal?.removeEventListener("abort", cancel);
+    if (!result.success) throw new Error(result.errors[0]?.message ?? "The export failed");
+    const { totalBlocks: blockCount, missingDocuments } = result.statistics;
+    return { ...datastore, folder: relative(stagingDir, result.outputPath), blockCount, missingDocuments };
+  }
+}
+
+const nameFolder = (name: string, materializedAt: string) =>
+  packageFolderName(`${name.replace(/\.{2,}/g, "…")} ${materializedAt.slice(0, 10)}`);

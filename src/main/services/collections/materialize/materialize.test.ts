@@ -1,0 +1,77 @@
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { startCollections, VAULT } from "../testing/start-collections.ts";
+import { MaterializeFolderWriter } from "./materialize-folder-writer.ts";
+
+async function startWithEntries() {
+  const started = await startCollections();
+  const { actions, addDatastore, notes, user, vault } = started;
+  const addBlock = (source_uid: string, datastore: number, values: object = {}) =>
+    addRow(vault, "block", {
+      source_uid,
+      annotations_text: `Text of ${source_uid}`,
+      datastore,
+      container: null,
+      ...values,
+    });
+  const mail = addDatastore({ name: "Mail", guid: "mail" });
+  const entry = addBlock("a", notes, { is_entry: 1 });
+  addBlock("part", notes, { container: entry, is_entry: 0 });
+  addBlock("b", mail, { is_entry: 1 });
+  const outputPath = join(tempFolder(), "new");
+  return {
+    ...{ ...started, outputPath },
+    async materialize(selectors: readonly SourceSelector[], label?: string) {
+      const input = { vaultId: VAULT, selectors, outputPath, options: { label } };
+      const result = await actions.invoke("export.materialize", input, user, { surface: "in-app" });
+      return (result.success ? result.data : result.error) as { rootPath: string };
+    },
+  };
+}
+
+it("writes a collection with all that belongs to its entries, and tells what has vanished", {
+  timeout: 30_000,
+}, async () => {
+  const { addCollection, materialize, outputPath } = await startWithEntries();
+  const { guid: collectionGuid } = await addCollection("abz");
+  const selector = { type: "collection", collectionGuid, includeTombstones: true } as const;
+  const written = await materialize([selector], "To/read..");
+  const counts = { partitions: 2, blockCount: 3, tombstoneCount: 1, missingDocuments: 0 };
+  expect(written).toMatchObject({ success: true, ...counts });
+  const again = await materialize([selector], "To/read..");
+  expect(readdirSync(outputPath).length).toBe(2);
+  expect(again.rootPath).not.toBe(written.rootPath);
+
+  const manifest = JSON.parse(readFileSync(join(written.rootPath, "_snapshot.json"), "utf8"));
+  expect(manifest).toMatchObject({ identity: { kind: "collection" }, expandedBlockCount: 3 });
+  const [{ folder }] = manifest.partitions;
+  const documents = readdirSync(join(written.rootPath, folder)).filter((name) => name.endsWith(".md"));
+  expect(readFileSync(join(written.rootPath, folder, documents[0]!), "utf8")).toContain("Text of part");
+});
+
+it("leaves nothing behind when it fails", { timeout: 30_000 }, async () => {
+  const { materialize, outputPath } = await startWithEntries();
+  vi.spyOn(MaterializeFolderWriter.prototype, "commit").mockRejectedValueOnce(new Error("Disk full"));
+  const selector: SourceSelector = { type: "source-uid-roots", sourceUids: ["a", "b"] };
+  expect(await materialize([selector])).toMatchObject({ error: "materialize-failed", message: "Disk full" });
+  expect(readdirSync(outputPath)).toEqual([]);
+});
+
+it("stages only where it may write", async () => {
+  const folder = tempFolder();
+  const writer = new MaterializeFolderWriter({ randomSuffix: () => "same" });
+  const begin = async (path: string, name: string) => {
+    const begun = await writer.beginStaging(path, name);
+    return begun.ok ? begun.staging.folderName : begun.reason;
+  };
+  symlinkSync("/etc", join(folder, "settings"));
+  mkdirSync(join(folder, "Trip"));
+  expect(await begin(folder, "../Trip")).toBe("invalid-folder-name");
+  expect(await begin(join(folder, "settings"), "Trip")).toBe("blacklisted-destination");
+  expect(await begin(folder, "Trip")).toBe("Trip-2");
+  expect(await begin(folder, "Trip")).toBe("path-escape");
+});
