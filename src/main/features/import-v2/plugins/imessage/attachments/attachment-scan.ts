@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { setImmediate } from "node:timers/promises";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
@@ -16,6 +17,9 @@ import type {
 } from "./attachment-records.ts";
 import { type AttachmentPlaces, resolveAttachmentPath } from "./locate-attachment.ts";
 import { recallAttachment } from "./recall-attachment.ts";
+
+/** Only in a pause can this thread learn that it is to stop. */
+const FILES_BETWEEN_PAUSES = 50;
 
 const TransferState = { TRANSFERRING: 3, FINISHED: 5, FAILED: 6 } as const;
 
@@ -49,7 +53,8 @@ export class AttachmentScan {
   async prescanAttachments(attachments: readonly JoinedAttachment[]): Promise<void> {
     const { cancellationToken, logger } = this.#context;
     logger.info("[iMessage] Pre-scanning attachments for SHA-256 computation");
-    for (const row of attachments) {
+    for (const [index, row] of attachments.entries()) {
+      if (index % FILES_BETWEEN_PAUSES === 0) await setImmediate();
       cancellationToken.throwIfCancelled();
       const found = await this.#examine(row);
       this.metadata.set(row.attachment_ROWID, found);

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../framework/recommended-batch-size.ts";
@@ -24,6 +25,8 @@ export class BlockWriter {
     if (this.#rows.length > 0) await tempDb.insertNewStateBlocksBatch(this.#rows);
     this.blocksWritten += this.#rows.length;
     this.#rows = [];
+    // Lets a cancellation through.
+    await setImmediate();
     cancellationToken.throwIfCancelled();
   }
 }
