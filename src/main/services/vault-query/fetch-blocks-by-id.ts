@@ -1,5 +1,6 @@
 import type Database from "better-sqlite3";
 import type { BlockRow } from "../../../../shared/data-grid/block-row.ts";
+import { withReadableContent } from "../../database/vault/schema/readable-text.ts";
 
 export interface BlockWithDatastore {
   readonly block: Omit<BlockRow, "date_fields" | "text_length">;
@@ -22,11 +23,16 @@ const BLOCKS_BY_ID = `
   ORDER BY wanted.key`;
 
 /**
- * The blocks with these ids, each once and in this order, with what they belong to. An id without a block is passed
+ * The blocks with these ids, each once and in this order, with their text and what they belong to. An id without a block is passed
  * over. Whether the caller may see them is another question: see `findHiddenDatastores`.
  */
 export function fetchBlocksById(vault: Database.Database, blockIds: readonly number[]): BlockWithDatastore[] {
   // Tables have columns of the same names.
   const select = vault.prepare<unknown[], BlockWithDatastore>(BLOCKS_BY_ID).expand();
-  return select.all(JSON.stringify([...new Set(blockIds)]));
+  const found = select.all(JSON.stringify([...new Set(blockIds)]));
+  const blocks = withReadableContent(
+    vault,
+    found.map(({ block }) => block),
+  );
+  return found.map((row, index) => ({ ...row, block: blocks[index]! }));
 }

@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../database/vault/schema/readable-text.ts";
 import { loadTreeRows } from "../data-grid/queries/document-rows.ts";
 import { selectDocumentIds } from "../data-grid/queries/document-walk.ts";
 import { readSpeaker } from "./read-speaker.ts";
@@ -19,7 +20,7 @@ export function readBelow(
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
   const ids = selectDocumentIds(db, walk, { limit: MOST_BLOCKS, offset: 0 });
   const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), ids);
-  const rows = loadTreeRows(db, ids, rootId, mostChars);
+  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
   let text = "";
   let before = title;
   let speaker: string | undefined;

@@ -39,12 +39,17 @@ import {
   replaceCollectionsByTags,
 } from "./steps/organisation-steps.ts";
 import { rebuildBlockTable } from "./steps/rebuild-block-table.ts";
-import { indexBlockProperties, indexBlockText, readIndexedTextFromBlocks } from "./steps/text-index-steps.ts";
+import {
+  indexBlockProperties,
+  indexBlockText,
+  indexReadableText,
+  readIndexedTextFromBlocks,
+} from "./steps/text-index-steps.ts";
 import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(39, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(40, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -85,6 +90,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   createContextPackages,
   indexMailConversations,
   indexPostReplies,
+  indexReadableText,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

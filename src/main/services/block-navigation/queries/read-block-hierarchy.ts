@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
@@ -155,7 +156,7 @@ class Surroundings {
   #select(access: string, condition: string, values: Readonly<Record<string, number>>): NearbyBlock[] {
     return this.#db.all<NearbyBlock>(
       `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName,
-         substr(content, 1, ${READ_CHARACTERS}) AS beginning
+         substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY sequence LIMIT :limit`,

@@ -1,6 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
@@ -12,7 +13,15 @@ import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
 import { toColumnFilter } from "./table-fields.ts";
-import { allOf, buildWhereClause, isAmong, isNotAmong, type MaybeCondition } from "./ui-filters.ts";
+import {
+  allOf,
+  buildExpressionCondition,
+  buildWhereClause,
+  isAmong,
+  isNotAmong,
+  isTextOperator,
+  type MaybeCondition,
+} from "./ui-filters.ts";
 
 export type BlockIndex = keyof typeof VAULT_INDEXES;
 
@@ -99,7 +108,10 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
   // Spelled out, SQLite knows the indexes of entries by it.
   if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };
-  const condition = buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
+  const isAboutText = columnFilter.field === "content" && isTextOperator(columnFilter.operator);
+  const condition = isAboutText
+    ? buildExpressionCondition(sql.raw(readableText("block")), columnFilter)
+    : buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
   return { filter: columnFilter, condition, search: buildTextSearch(db, columnFilter, condition) };
 }
 

@@ -55,6 +55,17 @@ function idsOf({ data }: ReturnType<typeof search>): number[] {
 }
 
 describe("a search", () => {
+  it("shows the text of an article, not its markup", () => {
+    const metadata = JSON.stringify({ processed_data: { datasource: "readwise-reader" } });
+    const content = '<p class="harbour">Ships at <b>noon</b></p>';
+    addBlock(5, { content, metadata, annotations_text: "\uFFFCShips at noon" });
+    expect(search({ query: "noon" }).data).toMatchObject([
+      { row: { content }, snippet: "Ships at <mark>noon</mark>" },
+    ]);
+    expect(idsOf(search({ query: "at" }))).toContain(5);
+    expect([search({}), search({ query: "<p" })].flatMap(idsOf)).not.toContain(5);
+  });
+
   it("gives the best matches first, each with what was found", () => {
     const answer = search({});
     expect(answer).toEqual({ data: expect.any(Array), totalCount: 3, hasMore: false });

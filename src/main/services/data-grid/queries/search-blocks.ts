@@ -5,6 +5,7 @@ import type {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { checkFtsSorts } from "../../../database/queries/check-fts-sorts.ts";
+import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { findMatchedPlaces } from "../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../search/full-text/find-texts.ts";
 import { type SnippetStyle, takeSnippet } from "../../search/full-text/take-snippet.ts";
@@ -52,13 +53,13 @@ function toHits(
   if (ranked.length === 0) return [];
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const stored = loadBlocks(db, [...ranks.keys()]);
-  const storedById = new Map(stored.map((block) => [block._id, block]));
+  const textsById = new Map(withReadableContent(db.raw, stored).map((block) => [block._id, block]));
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   if (invalid.length > 0) {
     logger.warn("[FTS] Some rows failed storageToUi transform", { count: invalid.length });
   }
   return valid.map((row) => {
-    const block = storedById.get(row._id)!;
+    const block = textsById.get(row._id)!;
     const { matchedColumns, propertyMatches } = findMatchedPlaces(block, terms);
     return {
       row,

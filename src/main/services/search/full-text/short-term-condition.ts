@@ -1,11 +1,12 @@
 import type Database from "better-sqlite3";
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import { compose, formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 
-const COLUMNS = ["block.content", "block.property_text"];
+const TEXTS = [sql.raw(readableText("block")), sql.ref("block.property_text")];
 
 const prepared = new WeakSet<Database.Database>();
 const patterns = new Map<string, RegExp>();
@@ -14,23 +15,20 @@ const MAX_PATTERNS = 100;
 /** Whether a block of `block` holds a term that is too short for the index. */
 export function holdsShortTerm({ raw }: QueryConnection, term: string): MaybeCondition {
   if (isWholeWord(term)) addWordFunction(raw);
-  const isHeld = COLUMNS.map((column) => {
-    const contains = containsAny(column, term);
+  const isHeld = TEXTS.map((text) => {
+    const contains = containsAny(text, term);
     // To call a function for each text takes long.
-    return isWholeWord(term)
-      ? sql<never>`(${contains} AND holds_word(${sql.ref(column)}, ${term}))`
-      : contains;
+    return isWholeWord(term) ? sql<never>`(${contains} AND holds_word(${text}, ${term}))` : contains;
   });
   return allOf([isStillWanted(raw), anyOf(isHeld)]);
 }
 
 /** SQLite itself knows the small letters of ASCII only. */
-function containsAny(column: string, term: string): MaybeCondition {
-  if (/^[\w ]+$/.test(term))
-    return sql`${sql.ref(column)} LIKE ${`%${term.replaceAll("_", "\\_")}%`} ESCAPE '\\'`;
+function containsAny(text: RawBuilder<unknown>, term: string): MaybeCondition {
+  if (/^[\w ]+$/.test(term)) return sql`${text} LIKE ${`%${term.replaceAll("_", "\\_")}%`} ESCAPE '\\'`;
   const cases = [term, term.toLowerCase(), term.toUpperCase(), toTitleCase(term)];
   const forms = new Set(cases.flatMap(formsOf));
-  return anyOf([...forms].map((form) => sql`instr(${sql.ref(column)}, ${form})`));
+  return anyOf([...forms].map((form) => sql`instr(${text}, ${form})`));
 }
 
 function toTitleCase(term: string): string {

@@ -2,6 +2,7 @@ import { sql } from "kysely";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
 import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-context.ts";
 import { buildSearchScope } from "../../data-grid/queries/search-scope.ts";
@@ -160,7 +161,7 @@ export function loadAncestorRows(db: QueryConnection, wanted: UidsByDatastore): 
   const pairs = [...wanted].flatMap(([datastore, uids]) => [...uids].map((uid) => [datastore, uid]));
   return db.all<ClusterRow>(
     `SELECT block._id, source_uid, datastore, container, root_id, id_path, is_boundary, structure_type, metadata,
-       substr(content, 1, ?) AS content
+       substr(${readableText("block")}, 1, ?) AS content
      FROM json_each(?) AS wanted
        CROSS JOIN block ON block.source_uid = wanted.value ->> 1 AND block.datastore = wanted.value ->> 0`,
     TITLE_READ_FROM_CHARACTERS,

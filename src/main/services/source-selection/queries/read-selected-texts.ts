@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 
 /** How much of the included sources is read. */
@@ -9,8 +10,8 @@ export interface TextLimits {
 }
 
 const TEXTS = `
-  SELECT block._id AS blockId, 'block' AS sourceType, substr(block.content, 1, ? + 1) AS content, block.ctime,
-    block.mtime
+  SELECT block._id AS blockId, 'block' AS sourceType, substr(${readableText("block")}, 1, ? + 1) AS content,
+    block.ctime, block.mtime
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
 

@@ -1,6 +1,7 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { executeGroupQuery, type GroupCounts } from "../../data-grid/queries/group-query.ts";
@@ -48,7 +49,7 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const internal = [...findProjectInternalDatastores(db)];
   const shown = [...filters, ...isOutsideOf([...hidden, ...internal])];
   const { rows } = executeBlocksUiQuery(db, shown, [sort], { limit, offset });
-  const hits = rows.map((row) => ({
+  const hits = withReadableContent(db.raw, rows).map((row) => ({
     id: row._id,
     sourceUid: row.sourceUid,
     uri: toBlockUri(row._id),

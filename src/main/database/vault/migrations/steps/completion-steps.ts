@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { hasTable } from "../../../migration/table-changes.ts";
-import { BLOCK_FULL_TEXT_TRIGGERS, blockFullTextStatements } from "../../schema/block-full-text.ts";
+import { BLOCK_FULL_TEXT_TRIGGERS } from "../../schema/block-full-text.ts";
 import { createTable, createVaultIndexes, createVaultViews } from "../../schema/create-vault-schema.ts";
 import {
   findOutdatedVaultIndexes,
@@ -10,6 +10,7 @@ import {
 import { VAULT_TABLES } from "../../schema/vault-tables.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { analyze } from "../schema-changes.ts";
+import { earlyFullTextStatements } from "./early-full-text.ts";
 
 /** Where a deleted datastore is looked for, which would otherwise read each of these tables whole. */
 const INDEXES_FOR_DELETION = {
@@ -97,6 +98,6 @@ export const completeSchema = defineVaultMigration({
 
 function replaceFullTextTriggers(connection: QueryConnection): void {
   for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) connection.run(`DROP TRIGGER IF EXISTS ${trigger}`);
-  const statements = blockFullTextStatements(["content", "property_text"]);
+  const statements = earlyFullTextStatements(["content", "property_text"]);
   for (const statement of statements) if (statement.startsWith("CREATE TRIGGER")) connection.run(statement);
 }

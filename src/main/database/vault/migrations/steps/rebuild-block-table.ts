@@ -5,7 +5,7 @@ import { vaultDatabaseNames } from "../../../vault-names.ts";
 import { block } from "../../schema/content-tables.ts";
 import { withoutColumns } from "../schema-changes.ts";
 import type { VaultMigration } from "../vault-migration.ts";
-import { rebuildFullTextIndex } from "./text-index-steps.ts";
+import { rebuildEarlyFullText } from "./early-full-text.ts";
 
 const ADDED_BY_LATER_VERSIONS = ["property_text", "is_entry"];
 
@@ -17,7 +17,7 @@ export const rebuildBlockTable: VaultMigration = {
     const connection = databaseApi.get(vaultDatabaseNames(vaultId).blocks);
     withTableReplacement(connection, () => {
       replaceBlockTable(connection);
-      rebuildFullTextIndex(connection);
+      rebuildEarlyFullText(connection);
       // Together with the change itself: otherwise a stop right here would have all of it done again.
       connection.raw.pragma("user_version = 8");
     });

@@ -1,15 +1,11 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { addMissingColumns } from "../../../migration/table-changes.ts";
 import { flattenEntityProperties } from "../../flatten-entity-properties.ts";
-import {
-  BLOCK_FULL_TEXT_TRIGGERS,
-  blockFullTextStatements,
-  DROP_BLOCK_FULL_TEXT,
-  REBUILD_BLOCK_FULL_TEXT,
-} from "../../schema/block-full-text.ts";
+import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "../../schema/block-full-text.ts";
 import { createBlockFts } from "../../schema/create-vault-schema.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { countRows } from "../schema-changes.ts";
+import { rebuildEarlyFullText } from "./early-full-text.ts";
 
 const PAGE_SIZE = 1000;
 const WITH_METADATA = "metadata IS NOT NULL AND metadata <> 'null'";
@@ -17,13 +13,13 @@ const WITH_METADATA = "metadata IS NOT NULL AND metadata <> 'null'";
 export const indexBlockText = defineVaultMigration({
   version: 1,
   description: "Full-text index over blocks",
-  up: rebuildFullTextIndex,
+  up: (connection) => rebuildEarlyFullText(connection),
 });
 
 export const readIndexedTextFromBlocks = defineVaultMigration({
   version: 6,
   description: "The full-text index reads its text from the blocks",
-  up: rebuildFullTextIndex,
+  up: (connection) => rebuildEarlyFullText(connection),
 });
 
 export const indexBlockProperties = defineVaultMigration({
@@ -35,23 +31,19 @@ export const indexBlockProperties = defineVaultMigration({
     for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) connection.run(`DROP TRIGGER IF EXISTS ${trigger}`);
     fillPropertyText(connection);
     console.info("[VaultMigration] Rebuilding the full-text index; large vaults take 30 to 120 seconds");
-    rebuildFullTextIndex(connection);
+    rebuildEarlyFullText(connection);
   },
-  down(connection) {
-    for (const statement of [
-      ...DROP_BLOCK_FULL_TEXT,
-      ...blockFullTextStatements(["annotations_text"]),
-      REBUILD_BLOCK_FULL_TEXT,
-    ]) {
-      connection.run(statement);
-    }
-  },
+  down: (connection) => rebuildEarlyFullText(connection, ["annotations_text"]),
 });
 
-export function rebuildFullTextIndex(connection: QueryConnection): void {
-  createBlockFts(connection);
-  connection.run(REBUILD_BLOCK_FULL_TEXT);
-}
+export const indexReadableText = defineVaultMigration({
+  version: 39,
+  description: "Notes and articles are found by what one reads in them, not by their markup",
+  up(connection) {
+    createBlockFts(connection);
+    connection.run(REBUILD_BLOCK_FULL_TEXT);
+  },
+});
 
 function fillPropertyText(connection: QueryConnection): void {
   const count = countRows(connection, "block", WITH_METADATA);

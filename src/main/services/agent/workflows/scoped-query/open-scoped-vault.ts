@@ -1,12 +1,18 @@
 import { randomBytes } from "node:crypto";
 import { constants, DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
+import { block } from "../../../../database/vault/schema/content-tables.ts";
+import { readableText } from "../../../../database/vault/schema/readable-text.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import type { ScopedQuery } from "./scoped-query.ts";
 
 type ScopedVault = Pick<ScopedQuery, "databasePath" | "scope" | "hiddenDatastoreIds">;
 
 const BUSY_TIMEOUT_MS = 5000;
+
+const BLOCK_COLUMNS = Object.keys(block.columns)
+  .map((column) => (column === "content" ? `${readableText("block")} AS content` : `block.${column}`))
+  .join(", ");
 
 /** What the vault's own tables and views read while they are read: nothing is in them for the statement itself. */
 const INTERNAL_TABLES = [
@@ -63,7 +69,7 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
         `SELECT * FROM ${vault}.${name}`,
       ]),
     ),
-    block: `SELECT block.* FROM ${vault}.block AS block WHERE ${allOf(conditions)}`,
+    block: `SELECT ${BLOCK_COLUMNS} FROM ${vault}.block AS block WHERE ${allOf(conditions)}`,
     fts_block: `SELECT texts.rowid AS rowid, texts.fts_block AS fts_block FROM ${vault}.fts_block AS texts
       WHERE ${allOf(isBlockVisible("texts.rowid"))}`,
     datastore: `SELECT * FROM ${vault}.datastore AS datastore WHERE ${allOf(isDatastoreVisible)}`,

@@ -1,5 +1,6 @@
 import type { DocumentPage as TreePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { queryDocumentDescendants } from "../../../data-grid/queries/document-queries.ts";
 import {
@@ -51,14 +52,12 @@ export function readDocumentPage(
   if (!db.get("SELECT 1 FROM block WHERE _id = ?", rootId)) return { missing: "unknown" };
 
   // One character more tells whether a text goes on.
-  const page = queryDocumentDescendants(db, String(rootId), {
-    ...range,
-    maxTextLength: maxCharsPerBlock + 1,
-  });
+  const maxTextLength = maxCharsPerBlock + 1;
+  const page = queryDocumentDescendants(db, String(rootId), { ...range, maxTextLength });
   return (
     explainAbsence(page.blocks.map(({ _id }) => _id)) ?? {
       ...page,
-      blocks: page.blocks.map(({ _id, depth, content }) => {
+      blocks: withReadableContent(db.raw, page.blocks, maxTextLength).map(({ _id, depth, content }) => {
         // SQLite also keeps bytes in a column for texts.
         const text = typeof content === "string" ? content : "";
         return {

@@ -4,6 +4,7 @@ import type { ExecutionContext } from "../../../../../database/context/execution
 import { DatabaseAPI } from "../../../../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../../../../database/database-infrastructure.ts";
 import { readInThread } from "../../../../../database/queries/read-in-thread.ts";
+import { readableText } from "../../../../../database/vault/schema/readable-text.ts";
 import {
   allOf,
   isAmong,
@@ -49,7 +50,7 @@ export async function readRecentBlocks(
   const isInTime = sql<SqlBool>`${time} BETWEEN ${after} AND ${before}`;
   return readInThread(
     vault,
-    sql<RecentBlock>`SELECT content, datastore, ${time} AS time FROM block
+    sql<RecentBlock>`SELECT ${sql.raw(readableText("block"))} AS content, datastore, ${time} AS time FROM block
       ${where(allOf([isInScope, isInTime]))} ORDER BY ${time} DESC LIMIT ${limit}`,
   );
 }

@@ -1,0 +1,37 @@
+import type Database from "better-sqlite3";
+
+/**
+ * Whether the content of a row of `block` is markup, as some notes and saved articles have it. Its text stands beside it
+ * then. How a content begins spares most of them a closer look.
+ */
+const isMarkup = (row: string): string => `CASE
+  WHEN ${row}.content GLOB '{"text":*' THEN coalesce(${row}.annotations_text, '') <> ''
+  WHEN ${row}.content GLOB '<*' AND json_valid(${row}.metadata) THEN coalesce(${row}.annotations_text, '') <> ''
+    AND (${row}.metadata ->> '$.format' IS 'enml'
+      OR ${row}.metadata ->> '$.processed_data.datasource' IS 'readwise-reader')
+  ELSE false END`;
+
+/** Its marks stand where paragraphs, cells and pictures begin. */
+const writtenText = (row: string): string =>
+  `trim(replace(${row}.annotations_text, char(0xFFFC), char(10)), char(10))`;
+
+/** For SQL: what a person reads of a row of `block`. */
+export const readableText = (row: string): string =>
+  `CASE WHEN ${isMarkup(row)} THEN ${writtenText(row)} ELSE ${row}.content END`;
+
+/** SQLite counts no further. */
+const ANY_LENGTH = 2 ** 31 - 1;
+
+/** The blocks with what a person reads of them as their content, or with the beginning of that. */
+export function withReadableContent<Block extends { readonly _id: number; readonly content: string | null }>(
+  vault: Database.Database,
+  blocks: readonly Block[],
+  mostCharacters = ANY_LENGTH,
+): Block[] {
+  const select = vault.prepare<unknown[], [number, string]>(`
+    SELECT block._id, substr(${writtenText("block")}, 1, ?)
+    FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value WHERE ${isMarkup("block")}`);
+  const ids = JSON.stringify(blocks.map(({ _id }) => _id));
+  const texts = new Map(select.raw().all(mostCharacters, ids));
+  return blocks.map((block) => ({ ...block, content: texts.get(block._id) ?? block.content }));
+}
