@@ -1,4 +1,5 @@
-import { parseRecord } from "../../../libs/parse-record.ts";
+import type { MarkdownLayout } from "../../../features/import-v2/shared/markdown/note-layout.ts";
+import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { TreeRow } from "../working-database/rows.ts";
 
 const BLOCK_TYPES = new Set([
@@ -22,6 +23,7 @@ export interface MarkdownBlockInfo {
   readonly gapBefore: boolean;
   readonly language: string;
   readonly rawContent: string;
+  readonly layout: MarkdownLayout;
 }
 
 export function readMarkdownBlockInfo(row: Pick<TreeRow, "metadata">): MarkdownBlockInfo {
@@ -49,5 +51,6 @@ export function readMarkdownBlockInfo(row: Pick<TreeRow, "metadata">): MarkdownB
     gapBefore: metadata.gapBefore !== false || metadata.spreadBefore === true,
     language: text("language") ?? "",
     rawContent: text("rawContent") ?? "",
+    layout: isRecord(metadata.layout) ? metadata.layout : {},
   };
 }

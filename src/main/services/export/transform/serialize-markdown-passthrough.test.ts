@@ -7,6 +7,7 @@ async function importNote(markdown: string) {
   const { blocks } = await blockifyMarkdown(markdown, "Title", "note.md", {
     flavor: "gfm",
     includeDefinitions: true,
+    keepsLayout: true,
     stableIdContext: {
       ...{ noteId: "note.md", noteTitle: "Title", notePath: "note.md", noteCreated: "", noteModified: "" },
     },
@@ -16,8 +17,7 @@ async function importNote(markdown: string) {
   }));
 }
 
-it("gives a note back line for line", async () => {
-  const note = `---
+const EVERYDAY = `---
 title: A *plan*
 ---
 # One
@@ -82,11 +82,46 @@ Note[^1]
 [^1]: text
 [link]: http://example.org
 `;
+
+const TABS_AND_STARS = `* one
+\t* two
+\t  goes on
+
+\t\t1. three
+\t\t1. four
+
+\t\ttext of two
+\t+ [ ]  five
+
+
+>quote
+> 1) six
+>    - seven
+
+* * *
+
+-   eight
+
+    \`\`\`
+    code
+    \`\`\`
+`;
+
+it.each([
+  ["everyday notes", EVERYDAY],
+  ["the signs and blanks of its writer", TABS_AND_STARS],
+])("gives a note back line for line: %s", async (_name, note) => {
   expect(serializeMarkdownPassthrough(await importNote(note))).toBe(note);
 });
 
 const row = (depth: number, content: string, metadata: object) => ({
   ...{ depth, content, metadata: JSON.stringify(metadata) },
+});
+
+it("forgets the blanks of a block that lies elsewhere by now", () => {
+  const item = { blockType: "listItem", markerType: "bullet", gapBefore: false };
+  const rows = [row(0, "- a", { ...item, layout: { prefix: "\t\t", marker: "* " } }), row(1, "- b", item)];
+  expect(serializeMarkdownPassthrough(rows)).toBe("* a\n  - b\n");
 });
 
 it("puts properties first and writes what other imports have left out", () => {

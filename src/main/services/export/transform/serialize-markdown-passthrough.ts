@@ -7,7 +7,7 @@ type MarkdownRow = Pick<TreeRow, "content" | "metadata" | "depth">;
 interface OpenBlock {
   readonly info: MarkdownBlockInfo;
   /** What stands before each line of what lies in it. */
-  readonly prefix: string;
+  readonly inside: string;
 }
 
 /** Only what lies in them has text. */
@@ -15,6 +15,7 @@ const WITHOUT_TEXT = new Set(["file", "list", "blockquote"]);
 const FOLD_SIGNS: Readonly<Record<string, string>> = { open: "+", closed: "-" };
 const STORED_MARKER = /^(?:[-*+]|\d{1,9}[.)])(?: |$)/;
 const STORED_BOX = /^\[[ xX]\](?: |$)/;
+const CODE_INDENTATION = 4;
 const IS_CODE = /^(?:[`~]{3}| {4}|\t)/;
 
 /** A note that was imported from Markdown, as it was. */
@@ -30,41 +31,58 @@ export function serializeMarkdownPassthrough(rows: readonly MarkdownRow[]): stri
 export function* writeMarkdownPassthrough(rows: Iterable<MarkdownRow>): Generator<string> {
   const open: OpenBlock[] = [];
   let before: { readonly containers: readonly OpenBlock[]; readonly emptyItem?: OpenBlock } | undefined;
+  let blankLines = 1;
   for (const row of rows) {
     const info = readMarkdownBlockInfo(row);
     open.length = Math.min(open.length, row.depth);
     const containers = [...open];
-    const block = { info, prefix: prefixInside(info, open.at(-1)?.info) };
+    const parent = open.at(-1);
+    const prefix = choosePrefix(info.layout.prefix, parent?.inside ?? "");
+    const block = { info, inside: prefix + prefixInside(info, parent?.info) };
     open.push(block);
+    // The gap before a list or a quote is the one before its first text.
+    blankLines = info.layout.blankLines ?? blankLines;
     if (WITHOUT_TEXT.has(info.blockType)) continue;
 
     const text = writeBlock(row.content, info);
-    const prefix = prefixOf(containers);
     const lines = text.replace(/^.*$/gm, (line) => (line === "" ? prefix.trimEnd() : prefix + line));
     if (before?.emptyItem && containers.includes(before.emptyItem)) {
       // It begins in the line of the item's marker.
-      yield ` ${lines.slice(prefixOf([...before.containers, before.emptyItem]).length)}`;
+      yield ` ${lines.slice(before.emptyItem.inside.length)}`;
     } else if (before) {
-      const shared = containers.filter((container) => before?.containers.includes(container));
-      yield `${info.gapBefore ? `\n${prefixOf(shared).trimEnd()}` : ""}\n${lines}`;
+      const shared = containers.findLast((container) => before?.containers.includes(container));
+      const blankLine = `\n${shared?.inside.trimEnd() ?? ""}`;
+      yield `${info.gapBefore ? blankLine.repeat(blankLines) : ""}\n${lines}`;
     } else {
       yield lines;
     }
     const isEmptyItem = info.blockType === "listItem" && !text.includes(" ");
+    blankLines = 1;
     before = { containers, ...(isEmptyItem && { emptyItem: block }) };
   }
   if (before) yield "\n";
 }
 
-const prefixOf = (containers: readonly OpenBlock[]): string =>
-  containers.map(({ prefix }) => prefix).join("");
+/** The prefix of the source, unless the block lies elsewhere by now. */
+function choosePrefix(written: string | undefined, usual: string): string {
+  if (written === undefined || written.replace(/\s/g, "") !== usual.replace(/\s/g, "")) return usual;
+  const extra = widthOf(written) - widthOf(usual.replace(/> $/, ">"));
+  return extra >= 0 && extra < CODE_INDENTATION ? written : usual;
+}
+
+/** In columns: a tab goes on to the next fourth one. */
+function widthOf(prefix: string): number {
+  let width = 0;
+  for (const character of prefix) width += character === "\t" ? 4 - (width % 4) : 1;
+  return width;
+}
 
 function prefixInside(info: MarkdownBlockInfo, parent: MarkdownBlockInfo | undefined): string {
   switch (info.blockType) {
     case "blockquote":
       return "> ";
     case "listItem":
-      return " ".repeat(markerOf(info).length + 1);
+      return " ".repeat(markerOf(info).length);
     case "list":
       // A list that lies in another one without an item between them.
       return parent?.blockType === "list" ? " ".repeat(parent.ordered ? 3 : 2) : "";
@@ -83,7 +101,7 @@ function writeBlock(content: string, info: MarkdownBlockInfo): string {
     case "callout":
       return info.rawContent || writeCallout(text, info);
     case "thematicBreak":
-      return text || "---";
+      return info.layout.rule ?? (text || "---");
     default:
       return text;
   }
@@ -92,12 +110,13 @@ function writeBlock(content: string, info: MarkdownBlockInfo): string {
 /** The stored text begins with a marker already, though its number may have changed since. */
 function writeItem(content: string, info: MarkdownBlockInfo): string {
   const text = content.replace(STORED_MARKER, "");
-  if (info.markerType !== "checkbox") return `${markerOf(info)} ${text}`.trimEnd();
-  return `${markerOf(info)} ${info.isChecked ? "[x]" : "[ ]"} ${text.replace(STORED_BOX, "")}`.trimEnd();
+  if (info.markerType !== "checkbox") return (markerOf(info) + text).trimEnd();
+  return `${markerOf(info)}${info.isChecked ? "[x]" : "[ ]"} ${text.replace(STORED_BOX, "")}`.trimEnd();
 }
 
-function markerOf({ ordered, markerType, listOrder, start }: MarkdownBlockInfo): string {
-  return ordered || markerType === "number" ? `${listOrder ?? start}.` : "-";
+function markerOf({ ordered, markerType, listOrder, start, layout }: MarkdownBlockInfo): string {
+  if (layout.marker) return layout.marker;
+  return ordered || markerType === "number" ? `${listOrder ?? start}. ` : "- ";
 }
 
 function writeCallout(text: string, { rawType, calloutType = "note", fold = "", title }: MarkdownBlockInfo) {

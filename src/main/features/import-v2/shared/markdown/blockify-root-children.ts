@@ -1,5 +1,6 @@
 import type { RootContent } from "mdast";
 import type { BlockifyMarkdownOptions, BlockifyNode, MarkdownBlock, WalkState } from "./markdown-walk.ts";
+import { noteLayout } from "./note-layout.ts";
 import { isGapBetween } from "./transform-markdown-tree.ts";
 
 const TYPES_WITHOUT_OWN_TEXT = new Set(["list", "blockquote", "callout", "file"]);
@@ -16,6 +17,7 @@ export function blockifyRootChildren(
   return children.flatMap((child) => {
     const blocks = blockifyNode(child, state, options);
     markGap(blocks, isGapBetween(previous, child));
+    if (options.keepsLayout && blocks[0]) noteLayout(blocks[0], child, previous, state);
     previous = child;
     return blocks;
   });

@@ -1,4 +1,4 @@
-import type { Node, Root } from "mdast";
+import type { ListItem, Node, Root } from "mdast";
 import { fromMarkdown, type Token } from "mdast-util-from-markdown";
 import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
@@ -66,6 +66,23 @@ export class MarkdownSource {
       const isOfCode = indentation && indentation.start >= (containers.at(-1)?.end ?? 0);
       return isOfCode ? [...containers, indentation] : containers;
     });
+  }
+
+  /** What stands in a node's first line for the quotes and items around it; nothing when it shares their line. */
+  prefixOf({ position }: Node, containerCount: number): string | undefined {
+    const containers = this.#lineStarts.get(position?.start.line ?? 0)?.containers ?? [];
+    const [first, last] = [containers[0], containers[containerCount - 1]];
+    return first && last && this.#text.slice(this.#startOfLine(first.start), last.end);
+  }
+
+  /** An item's sign with all blanks around it; nothing when its text begins in another line. */
+  markerOf({ position, children: [text] }: ListItem, containerCount: number): string | undefined {
+    if (!position || text?.position?.start.line !== position.start.line) return undefined;
+    const start = position.start.offset ?? 0;
+    const container = this.#lineStarts.get(position.start.line)?.containers[containerCount - 1];
+    const isInOwnLine = containerCount === 0 || container;
+    const from = isInOwnLine ? Math.max(this.#startOfLine(start), container?.end ?? 0) : start;
+    return this.#text.slice(from, text.position.start.offset).replace(/\[[ xX]\][ \t]+$/, "");
   }
 
   #cut({ position }: Node, findPrefixes: (line: LineStart) => readonly Range[]): string {

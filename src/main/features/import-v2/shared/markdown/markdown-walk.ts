@@ -11,6 +11,8 @@ export interface BlockifyMarkdownOptions {
   readonly includeFileRoot?: boolean;
   /** Whether the targets of links and footnotes that stand apart from the text become paragraphs. */
   readonly includeDefinitions?: boolean;
+  /** Whether the blocks remember signs and blanks that others would write differently, so that the text can go back. */
+  readonly keepsLayout?: boolean;
   readonly stableIdContext: {
     /** The `source_uid` of the whole text. */
     readonly noteId: string;

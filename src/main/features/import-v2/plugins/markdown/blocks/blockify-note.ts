@@ -105,6 +105,7 @@ function blockifyText(
     flavor: "gfm",
     includeFileRoot,
     includeDefinitions: true,
+    keepsLayout: true,
     stableIdContext: {
       ...{ noteId: relativePath, noteTitle: title, notePath: relativePath },
       ...{ noteCreated: time.toISOString(), noteModified: time.toISOString() },
