@@ -1,13 +1,19 @@
 import { parse } from "@plist/parse";
+import { countPlistValues } from "./count-plist-values.ts";
 import { isRecord, type PlainRecord } from "./parse-record.ts";
+
+/** Strangers send some of these lists. */
+const MOST_VALUES = 1_000_000;
 
 /** What a binary or XML property list says; nothing when it can't be read. */
 export function readPropertyList(blob: Uint8Array | null | undefined): PlainRecord | undefined {
   if (!(blob instanceof Uint8Array) || blob.length === 0) return undefined;
+  const bytes = Buffer.from(blob);
   try {
+    const isBinary = bytes.toString("latin1", 0, 6) === "bplist";
+    if (isBinary && countPlistValues(bytes) > MOST_VALUES) return undefined;
     // The library reads XML as text only.
-    const isBinary = Buffer.from(blob.subarray(0, 6)).toString("latin1") === "bplist";
-    const list = toPlain(parse(isBinary ? new Uint8Array(blob).buffer : Buffer.from(blob).toString("utf8")));
+    const list = toPlain(parse(isBinary ? new Uint8Array(bytes).buffer : bytes.toString("utf8")));
     return isRecord(list) ? list : undefined;
   } catch {
     return undefined;
