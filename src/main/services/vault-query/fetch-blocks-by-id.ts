@@ -23,7 +23,8 @@ const BLOCKS_BY_ID = `
   ORDER BY wanted.key`;
 
 /**
- * The blocks with these ids, each once and in this order, with their text and what they belong to. An id without a block is passed
+ * The blocks with these ids, each once and in this order, with their text and what they belong to. An id without a block
+ * is passed
  * over. Whether the caller may see them is another question: see `findHiddenDatastores`.
  */
 export function fetchBlocksById(vault: Database.Database, blockIds: readonly number[]): BlockWithDatastore[] {

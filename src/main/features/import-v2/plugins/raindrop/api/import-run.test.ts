@@ -74,8 +74,8 @@ it("fetches an account, and then only takes over what has changed there", async 
 
 it("waits when it has asked too often, and asks only for that page again", async () => {
   let refusals = 1;
-  service.intercept = (path) =>
-    path === "/raindrops/0" && service.requests.at(-1)!.endsWith("?1") && refusals-- > 0
+  service.intercept = (request) =>
+    request === "/raindrops/0?1" && refusals-- > 0
       ? { status: 429, headers: { "X-RateLimit-Reset": String(Math.ceil(Date.now() / 1000) + 1) } }
       : undefined;
   const { changes } = await fetchAccount(await createTestVault());
@@ -89,8 +89,8 @@ it("waits when it has asked too often, and asks only for that page again", async
 it("deletes nothing when bookmarks moved away from the pages that were still to be read", async () => {
   const vault = await createTestVault();
   const { datastoreGuid } = await fetchAccount(vault);
-  service.intercept = () => {
-    if (service.requests.at(-1) === "/raindrops/0?1") service.bookmarks = service.bookmarks.slice(1);
+  service.intercept = (request) => {
+    if (request === "/raindrops/0?1") service.bookmarks = service.bookmarks.slice(1);
     return undefined;
   };
   const { changes } = await fetchAccount(vault, datastoreGuid);
@@ -104,7 +104,7 @@ it.each([
   ["fails at the token", () => ({ status: 500 }), /HTTP 500/],
   [
     "refuses later pages",
-    () => (service.requests.at(-1) === "/raindrops/0?1" ? { status: 403 } : undefined),
+    (request: string) => (request === "/raindrops/0?1" ? { status: 403 } : undefined),
     /HTTP 403/,
   ],
 ])("changes nothing when the service %s", async (_what, intercept, reason) => {

@@ -1,9 +1,10 @@
 import type { z } from "zod";
-import { AuthenticationError } from "../../../../../core/errors/authentication-error.ts";
-import { CancellationError } from "../../../../../core/errors/cancellation-error.ts";
-import { HttpError } from "../../../../../core/errors/http-error.ts";
-import { wait } from "../../../../../libs/wait.ts";
-import type { RemotePluginContext } from "../../../pipeline/remote-plugin-context.ts";
+import {
+  collectItems,
+  ServiceClient,
+  type ServiceTools,
+  type WebService,
+} from "../../../framework/service-client.ts";
 import {
   RAINDROP_CHILD_COLLECTIONS_URL,
   RAINDROP_COLLECTION_HIGHLIGHTS_URL,
@@ -29,9 +30,11 @@ export const RAINDROP_SERVICE_ID = "raindrop";
 export const RAINDROP_MAX_PAGES = 10_000;
 /** The service gives no more at once. */
 const MAX_PAGE_SIZE = 50;
-/** The service counts requests by the minute. */
-const LONGEST_BLOCK_MS = 60_000;
-const PRINTABLE = /^[!-~]+$/;
+
+const RAINDROP: WebService = {
+  ...{ id: RAINDROP_SERVICE_ID, tokenScheme: "Bearer" },
+  invalidToken: "Raindrop doesn’t accept the token. Please add a new one.",
+};
 
 export interface RaindropPageInfo {
   /** Counted from 0. */
@@ -62,38 +65,26 @@ interface PagedList<Schema extends z.ZodType> {
   readonly operation: string;
 }
 
-type Params = Readonly<Record<string, string | number | boolean | undefined>>;
-
 /** Reads an account of the bookmark service. */
 export class RaindropApiClient {
-  readonly #httpClient: RemotePluginContext["httpClient"];
-  readonly #rateLimiter: RemotePluginContext["rateLimiter"];
-  readonly #retryHandler: RemotePluginContext["retryHandler"];
+  readonly #service: ServiceClient;
   readonly #signal: AbortSignal;
 
   constructor(
-    httpClient: RemotePluginContext["httpClient"],
-    rateLimiter: RemotePluginContext["rateLimiter"],
-    retryHandler: RemotePluginContext["retryHandler"],
+    httpClient: ServiceTools["httpClient"],
+    rateLimiter: ServiceTools["rateLimiter"],
+    retryHandler: ServiceTools["retryHandler"],
     abortSignal: AbortSignal,
   ) {
-    this.#httpClient = httpClient;
-    this.#rateLimiter = rateLimiter;
-    this.#retryHandler = retryHandler;
+    this.#service = new ServiceClient(RAINDROP, { httpClient, rateLimiter, retryHandler, abortSignal });
     this.#signal = abortSignal;
   }
 
   async verifyToken(token: string): Promise<RaindropUser> {
-    // No header could carry it, and the error would repeat it.
-    if (!PRINTABLE.test(token)) throw invalidTokenError();
-    try {
-      const body = await this.#request(RAINDROP_USER_URL, token);
-      const { result, user } = validateRaindropApiResponse(RaindropUserResponseSchema, body, "user");
-      if (result !== true) throw invalidTokenError();
-      return user;
-    } catch (error) {
-      throw error instanceof HttpError && error.isAuthError ? invalidTokenError(error) : error;
-    }
+    const readUser = (body: unknown) => validateRaindropApiResponse(RaindropUserResponseSchema, body, "user");
+    const accepts = ({ body }: { readonly body: unknown }) => readUser(body).result === true;
+    const { body } = await this.#service.verifyToken(RAINDROP_USER_URL, token, accepts);
+    return readUser(body).user;
   }
 
   fetchCollections(token: string): Promise<readonly RaindropCollection[]> {
@@ -145,7 +136,7 @@ export class RaindropApiClient {
     token: string,
     label: string,
   ): Promise<readonly RaindropCollection[]> {
-    const body = await this.#requestPatiently(url, token, label);
+    const body = await this.#service.fetch(url, token, label);
     return validateRaindropApiResponse(RaindropCollectionsResponseSchema, body, label).items;
   }
 
@@ -158,7 +149,7 @@ export class RaindropApiClient {
     let totalFetched = 0;
     for (let pageNumber = 0; pageNumber < RAINDROP_MAX_PAGES && !this.#signal.aborted; pageNumber++) {
       const params = buildPageParams(pageNumber, pageSize, options);
-      const body = await this.#requestPatiently(url, token, operation, params);
+      const body = await this.#service.fetch(url, token, operation, params);
       const { items = [], count: totalItems } = validateRaindropApiResponse(schema, body, label);
       const itemCount = items.length;
       totalFetched += itemCount;
@@ -168,49 +159,7 @@ export class RaindropApiClient {
       if (!hasMore || !goesOn) return;
     }
   }
-
-  #requestPatiently(url: string, token: string, operation: string, params?: Params): Promise<unknown> {
-    const attempt = async () => {
-      await this.#waitForAdmission();
-      try {
-        return await this.#request(url, token, params);
-      } catch (error) {
-        if (error instanceof HttpError && error.isRateLimited) {
-          this.#rateLimiter.recordRateLimitHit(RAINDROP_SERVICE_ID, msUntilNextRequest(error));
-        }
-        throw error;
-      }
-    };
-    const context = { operation, serviceId: RAINDROP_SERVICE_ID };
-    return this.#retryHandler.executeWithContext(attempt, context, { signal: this.#signal });
-  }
-
-  async #waitForAdmission(): Promise<void> {
-    try {
-      await wait(this.#rateLimiter.getWaitTime(RAINDROP_SERVICE_ID), this.#signal);
-    } catch {
-      throw new CancellationError();
-    }
-    await this.#rateLimiter.acquire(RAINDROP_SERVICE_ID);
-  }
-
-  async #request(url: string, token: string, params?: Params): Promise<unknown> {
-    const { body } = await this.#httpClient.request({
-      ...{ method: "GET", url, headers: { Authorization: `Bearer ${token}` }, signal: this.#signal },
-      ...(params && { params }),
-    });
-    return body;
-  }
 }
-
-async function collectItems<Item>(pages: AsyncIterable<readonly Item[]>): Promise<Item[]> {
-  const items: Item[] = [];
-  for await (const page of pages) items.push(...page);
-  return items;
-}
-
-const invalidTokenError = (cause?: unknown): AuthenticationError =>
-  new AuthenticationError("Raindrop doesn’t accept the token. Please add a new one.", "invalid", cause);
 
 function dedupeCollections(collections: readonly RaindropCollection[]): readonly RaindropCollection[] {
   // A child's own entry knows its parent.
@@ -221,7 +170,7 @@ function normalizePageSize(perpage = MAX_PAGE_SIZE): number {
   return Math.min(Math.max(Math.trunc(perpage) || MAX_PAGE_SIZE, 1), MAX_PAGE_SIZE);
 }
 
-function buildPageParams(page: number, perpage: number, options: RaindropStreamOptions): Params {
+function buildPageParams(page: number, perpage: number, options: RaindropStreamOptions) {
   const { sort, search, nested } = options;
   return { page, perpage, sort, search, nested };
 }
@@ -235,11 +184,4 @@ function computeHasMore(
 ): boolean {
   if (itemCount === 0) return false;
   return totalItems === undefined ? itemCount >= pageSize : totalFetched < totalItems;
-}
-
-/** The service names the second from which it answers again. */
-function msUntilNextRequest({ retryAfterMs, headers }: HttpError): number {
-  if (retryAfterMs !== undefined) return retryAfterMs;
-  const untilReset = Number(headers?.get("X-RateLimit-Reset") ?? Number.NaN) * 1000 - Date.now();
-  return untilReset > 0 && untilReset < LONGEST_BLOCK_MS ? untilReset : LONGEST_BLOCK_MS;
 }

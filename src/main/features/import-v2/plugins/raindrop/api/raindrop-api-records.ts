@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { readAnswer } from "../../../framework/service-client.ts";
 
 // What isn't as it should be counts as missing, but for what a record is known by.
 const text = z.string().nullish().catch(null);
@@ -60,17 +61,8 @@ export type RaindropCollection = z.infer<typeof CollectionSchema>;
 export type RaindropApiItem = z.infer<typeof RaindropSchema>;
 export type RaindropApiHighlight = z.infer<typeof HighlightSchema>;
 
-/** The label says which of the service's answers it is. */
-export function validateRaindropApiResponse<Schema extends z.ZodType>(
+export const validateRaindropApiResponse = <Schema extends z.ZodType>(
   schema: Schema,
   body: unknown,
   label: string,
-): z.infer<Schema> {
-  const { data, error } = schema.safeParse(body);
-  if (!error) return data;
-  const { path, message } = error.issues[0]!;
-  const place = path.length > 0 ? ` at ${path.join(".")}` : "";
-  throw new Error(`Raindrop gave an answer that can’t be read (${label}${place}: ${message})`, {
-    cause: error,
-  });
-}
+): z.infer<Schema> => readAnswer("Raindrop", schema, body, label);

@@ -1,12 +1,16 @@
 import type { z } from "zod";
-import { AuthenticationError } from "../../../../../core/errors/authentication-error.ts";
-import { HttpError } from "../../../../../core/errors/http-error.ts";
 import {
   type CursorPage,
   type CursorPageInfo,
   fetchWithCursor,
 } from "../../../framework/fetch-with-cursor.ts";
-import type { RemotePluginContext } from "../../../pipeline/remote-plugin-context.ts";
+import {
+  collectItems,
+  readAnswer,
+  ServiceClient,
+  type ServiceTools,
+  type WebService,
+} from "../../../framework/service-client.ts";
 import { ACCESS_TOKEN_PAGE, V2_AUTH_URL, V2_EXPORT_URL, V3_LIST_URL } from "./readwise-addresses.ts";
 import {
   ReadwiseV2ExportResponseSchema,
@@ -18,10 +22,14 @@ import {
 export const READWISE_SERVICE_ID = "readwise";
 /** A million articles. A service that never comes to an end is given up then. */
 export const READWISE_MAX_PAGES = 10_000;
-/** A page may hold the whole texts of a hundred articles. */
-const PAGE_TIMEOUT_MS = 120_000;
 const VALID_TOKEN_STATUS = 204;
-const PRINTABLE = /^[!-~]+$/;
+
+const READWISE: WebService = {
+  ...{ id: READWISE_SERVICE_ID, tokenScheme: "Token" },
+  invalidToken: `Readwise API token is invalid or expired. Get a new token at ${ACCESS_TOKEN_PAGE}`,
+  // A page may hold the whole texts of a hundred articles.
+  pageTimeoutMs: 120_000,
+};
 
 export interface ReadwiseStreamOptions {
   /** As ISO text. Only what has changed since then. */
@@ -54,32 +62,21 @@ const V3_LIST: PagedList<V3Document> = {
 
 /** Reads an account of the reading service. */
 export class ReadwiseApiClient {
-  readonly #httpClient: RemotePluginContext["httpClient"];
-  readonly #rateLimiter: RemotePluginContext["rateLimiter"];
-  readonly #retryHandler: RemotePluginContext["retryHandler"];
+  readonly #service: ServiceClient;
   readonly #signal: AbortSignal;
 
   constructor(
-    httpClient: RemotePluginContext["httpClient"],
-    rateLimiter: RemotePluginContext["rateLimiter"],
-    retryHandler: RemotePluginContext["retryHandler"],
+    httpClient: ServiceTools["httpClient"],
+    rateLimiter: ServiceTools["rateLimiter"],
+    retryHandler: ServiceTools["retryHandler"],
     abortSignal: AbortSignal,
   ) {
-    this.#httpClient = httpClient;
-    this.#rateLimiter = rateLimiter;
-    this.#retryHandler = retryHandler;
+    this.#service = new ServiceClient(READWISE, { httpClient, rateLimiter, retryHandler, abortSignal });
     this.#signal = abortSignal;
   }
 
   async verifyToken(token: string): Promise<void> {
-    // No header could carry it, and the error would repeat it.
-    if (!PRINTABLE.test(token)) throw invalidTokenError();
-    try {
-      const { status } = await this.#get(V2_AUTH_URL, token);
-      if (status !== VALID_TOKEN_STATUS) throw invalidTokenError();
-    } catch (error) {
-      throw error instanceof HttpError && error.isAuthError ? invalidTokenError(error) : error;
-    }
+    await this.#service.verifyToken(V2_AUTH_URL, token, ({ status }) => status === VALID_TOKEN_STATUS);
   }
 
   /** Books, articles and the like, each with its highlights. */
@@ -117,46 +114,12 @@ export class ReadwiseApiClient {
     token: string,
     place: Readonly<Record<"pageCursor" | "updatedAfter", string | undefined>>,
   ): Promise<CursorPage<Item>> {
-    await this.#rateLimiter.acquire(READWISE_SERVICE_ID);
-    const { body } = await this.#retryHandler.executeWithContext(
-      () => this.#get(url, token, { ...place, ...params }),
-      { operation, serviceId: READWISE_SERVICE_ID },
-      { signal: this.#signal },
-    );
-    const { data, error } = schema.safeParse(body);
-    if (error) throw unreadableError(label, error);
-    const { results: items, nextPageCursor, count } = data;
+    const body = await this.#service.fetch(url, token, operation, { ...place, ...params });
+    const { results: items, nextPageCursor, count } = readAnswer("Readwise", schema, body, label);
     return {
       items,
       ...(nextPageCursor && { nextCursor: String(nextPageCursor) }),
       ...(typeof count === "number" && { totalItems: count }),
     };
   }
-
-  #get(url: string, token: string, params?: Readonly<Record<string, string | undefined>>) {
-    return this.#httpClient.request({
-      ...{ method: "GET", url, headers: { Authorization: `Token ${token}` }, signal: this.#signal },
-      ...(params && { params, timeout: PAGE_TIMEOUT_MS }),
-    });
-  }
-}
-
-async function collectItems<Item>(pages: AsyncIterable<readonly Item[]>): Promise<Item[]> {
-  const items: Item[] = [];
-  for await (const page of pages) items.push(...page);
-  return items;
-}
-
-const invalidTokenError = (cause?: unknown): AuthenticationError =>
-  new AuthenticationError(
-    `Readwise API token is invalid or expired. Get a new token at ${ACCESS_TOKEN_PAGE}`,
-    "invalid",
-    cause,
-  );
-
-/** The label says which of the service's answers it is. */
-function unreadableError(label: string, cause: z.ZodError): Error {
-  const { path, message } = cause.issues[0]!;
-  const place = path.length > 0 ? ` at ${path.join(".")}` : "";
-  return new Error(`Readwise gave an answer that can't be read (${label}${place}: ${message})`, { cause });
 }
