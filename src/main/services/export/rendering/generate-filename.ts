@@ -13,8 +13,13 @@ export function generateFilename(
 ): string {
   const name = GENERATED_UID.test(source_uid)
     ? firstCharacters(content.split(/\r?\n/, 1)[0]!, LONGEST_TITLE_CHARS)
-    : source_uid;
+    : withoutExtension(source_uid, extension);
   return safeFileName(sanitize(name), extension) || `block-${position}${extension}`;
+}
+
+/** Notes are often known by the name of their file. */
+function withoutExtension(name: string, extension: string): string {
+  return name.toLowerCase().endsWith(extension) ? name.slice(0, -extension.length) : name;
 }
 
 function sanitize(name: string): string {

@@ -1,0 +1,42 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
+import {
+  createTestVault,
+  importInThread,
+} from "../../features/import-v2/pipeline/testing/import-worker-run.ts";
+import { ExportService } from "./export-service.ts";
+
+const NOTES = {
+  "Home.md":
+    "---\ntags: [travel]\n---\n\n# Home\n\nSee [[kyoto|the city]] and [the plan](plans/Plan%20A.md#costs).\n\n* one\n\t* two\n",
+  "places/Kyoto.md": "Temples\n=======\n\n1. one\n1. two\n\n> quoted\n",
+  "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",
+};
+
+it("gives an untouched folder of notes back line for line", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "notes");
+  writeFiles(folder, NOTES);
+  const { datastoreGuid } = await importInThread(vault, "markdown", folder);
+  const service = new ExportService({
+    ...{
+      dbPath: vault.dbPath,
+      vaultPath: vault.folder,
+      vaultId: "vault-1",
+      tempDir: join(vault.folder, "temp"),
+    },
+    createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
+  });
+  const result = await service.export({
+    caller: { type: "internal" },
+    ...{ datastoreId: datastoreGuid, datastoreName: "Notes", targetFormat: "markdown" },
+    ...{ outputPath: join(vault.folder, "output"), options: {} },
+  });
+  expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
+  const names = readdirSync(result.outputPath).filter((name) => name.endsWith(".md"));
+  const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
+  expect(names).toEqual(["Home.md", "places-Kyoto.md", "plans-Plan_A.md"]);
+  expect(names.map(read)).toEqual(Object.values(NOTES));
+});
