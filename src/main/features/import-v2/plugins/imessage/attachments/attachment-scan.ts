@@ -112,7 +112,8 @@ export class AttachmentScan {
       filename?.trim();
     if (!isLookedFor) return known;
     const earlier = recallAttachment(known, this.#context);
-    const { physicalPath, sizeBytes } = resolveAttachmentPath(filename, this.#places, this.#context);
+    const place = resolveAttachmentPath(filename, this.#places, this.#context);
+    const { relativePath, physicalPath, sizeBytes } = place;
     // Messages never changes the file of an attachment, so those of the last import are not read again.
     const isKnown = earlier !== undefined && earlier.sizeBytes === sizeBytes;
     const found = isKnown ? earlier : physicalPath && (await this.#readFile(physicalPath, known));
@@ -120,6 +121,7 @@ export class AttachmentScan {
       this.#register(known, physicalPath, found);
       return { ...known, ...found, sourcePath: physicalPath, availability: "available" };
     }
+    this.#context.logger.debug("[iMessage] An attachment has no file", { relativePath });
     if (earlier) {
       // The system has moved the file to its cloud since. The vault keeps it.
       this.stored.set(row.attachment_ROWID, earlier);
