@@ -114,6 +114,13 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
   useEffect(() => {
     if (isNew) goToEnd();
   }, [lastId, isNew]);
+  // Turns that have just been measured move the end, and nobody scrolls.
+  const height = virtualizer.getTotalSize();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new height counts
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setAtEnd(isNearEnd(scroller.current!)));
+    return () => cancelAnimationFrame(frame);
+  }, [height]);
   const stayAtEnd = useEffectEvent(() => isAtEnd && goToEnd());
   useEffect(() => {
     // The field below takes more room while somebody writes in it.
@@ -130,10 +137,10 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
         role="log"
         aria-label="Conversation"
         aria-live="off"
-        onScroll={() => setAtEnd(virtualizer.isAtEnd(AT_END_PX))}
+        onScroll={({ currentTarget }) => setAtEnd(isNearEnd(currentTarget))}
         className="h-full overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
-        <div className="relative mx-auto max-w-3xl" style={{ height: virtualizer.getTotalSize() }}>
+        <div className="relative mx-auto max-w-3xl" style={{ height }}>
           {hasOlder && <Spinner className="absolute top-1 left-1/2 text-text-tertiary" />}
           {rows.map(({ key, index, start }) => (
             <div
@@ -157,7 +164,7 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
           size="small"
           icon={ArrowDown}
           onClick={() => virtualizer.scrollToEnd({ behavior: "smooth" })}
-          className="absolute bottom-3 left-1/2 -translate-x-1/2 animate-fade rounded-full!"
+          className="absolute bottom-3 left-1/2 -translate-x-1/2 animate-late rounded-full!"
         >
           To the latest
         </Button>
@@ -165,6 +172,9 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
     </div>
   );
 }
+
+const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: Element): boolean =>
+  scrollHeight - scrollTop - clientHeight <= AT_END_PX;
 
 function estimateHeight({ question, answer, notice }: Turn): number {
   const letters = (question?.text.length ?? 0) + (answer ? textOfMessage(answer).length : 0);
