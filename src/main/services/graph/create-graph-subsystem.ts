@@ -2,6 +2,7 @@ import type { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { createGraphConfig } from "./graph-config.ts";
 import { createGraphEventBridge } from "./graph-event-bridge.ts";
 import { GraphSubsystem } from "./graph-subsystem.ts";
@@ -10,7 +11,8 @@ import { GraphProjectionJobs } from "./jobs/graph-projection-jobs.ts";
 import { ProjectedDatastores } from "./jobs/projected-datastores.ts";
 
 export function createGraphSubsystem(container: DIContainer, isProjectionEnabled: boolean): GraphSubsystem {
-  const { connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);
+  const database = container.resolve(ServiceTokens.DatabaseInfra);
+  const { connectionManager } = database;
   const getVaultDb = (vaultId: string) => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
   const projected = new ProjectedDatastores(getVaultDb);
   return new GraphSubsystem({
@@ -22,6 +24,7 @@ export function createGraphSubsystem(container: DIContainer, isProjectionEnabled
       host: container.resolve(ServiceTokens.AugmentationSubsystem),
       projected,
     }),
+    threads: new VaultQueryThreads(database),
     getVaultDb,
     loadVaultSalt(vaultId) {
       const salt = readVaultSalt(getVaultDb(vaultId));

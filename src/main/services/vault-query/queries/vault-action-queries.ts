@@ -1,4 +1,5 @@
 import { BLOCK_NAVIGATION_QUERIES } from "../../block-navigation/queries/block-navigation-queries.ts";
+import { GRAPH_QUERIES } from "../../graph/query/queries/graph-queries.ts";
 import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
 import { AGGREGATE_QUERIES } from "../aggregates/aggregate-queries.ts";
 import { readDocumentPage } from "../documents/queries/read-document-page.ts";
@@ -21,4 +22,5 @@ export const VAULT_ACTION_QUERIES = {
   ...AGGREGATE_QUERIES,
   ...BLOCK_NAVIGATION_QUERIES,
   ...HYDRATION_QUERIES,
+  ...GRAPH_QUERIES,
 };

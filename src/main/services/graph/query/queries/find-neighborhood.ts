@@ -1,0 +1,61 @@
+import { DEFAULT_PAGE_SIZE, MAX_HOPS, type NeighborhoodQuestion } from "../graph-questions.ts";
+import type { GraphEdge, GraphSubgraph } from "../graph-records.ts";
+import { OutOfTimeError } from "../time-limit.ts";
+import type { GraphReader } from "./graph-reader.ts";
+import { otherEnd } from "./other-end.ts";
+import { toSubgraph } from "./to-subgraph.ts";
+
+/** What is within so many steps of an entity, and how it is related to each other. */
+export function findNeighborhood(graph: GraphReader, question: NeighborhoodQuestion): GraphSubgraph {
+  const { seed, limit = DEFAULT_PAGE_SIZE } = question;
+  if (!graph.isVisible(seed)) return { nodes: [], edges: [], truncated: false };
+  const maxEdges = Math.min(limit, graph.maxRows);
+  const edges = new Map<string, GraphEdge>();
+  try {
+    for (const edge of walk(graph, question)) {
+      edges.set(edge.id, edge);
+      if (edges.size >= maxEdges) break;
+    }
+  } catch (error) {
+    if (!(error instanceof OutOfTimeError)) throw error;
+    return toSubgraph(graph, edges.values(), { seed, truncated: true });
+  }
+  return toSubgraph(graph, edges.values(), { seed, truncated: edges.size >= maxEdges });
+}
+
+/** Comes upon some edges twice. */
+function* walk(
+  graph: GraphReader,
+  { seed, maxHops, edgeKinds, nodeKinds }: NeighborhoodQuestion,
+): Generator<GraphEdge> {
+  const isWanted = createKindFilter(graph, nodeKinds);
+  const reached = new Set([seed]);
+  let outermost = [seed];
+  for (let hop = 0; hop < Math.min(maxHops, MAX_HOPS); hop += 1) {
+    const next: string[] = [];
+    for (const entityId of outermost) {
+      for (const edge of graph.relationsOf(entityId, edgeKinds)) {
+        const other = otherEnd(edge, entityId);
+        if (!reached.has(other)) {
+          if (reached.size >= graph.maxRows) continue;
+          reached.add(other);
+          next.push(other);
+        }
+        if (isWanted(edge)) yield edge;
+      }
+    }
+    outermost = next;
+  }
+  for (const entityId of outermost) {
+    for (const edge of graph.relationsInto(reached, entityId, edgeKinds)) if (isWanted(edge)) yield edge;
+  }
+}
+
+function createKindFilter(
+  graph: GraphReader,
+  nodeKinds: readonly string[] | undefined,
+): (edge: GraphEdge) => boolean {
+  if (!nodeKinds?.length) return () => true;
+  const isOfKind = (id: string) => nodeKinds.includes(graph.findNode(id)?.kind ?? "");
+  return ({ subjectId, objectId }) => isOfKind(subjectId) && isOfKind(objectId);
+}
