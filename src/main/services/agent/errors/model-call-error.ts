@@ -7,7 +7,13 @@ import { CREDENTIAL_INVALID_ERRORS } from "./credential-errors.ts";
 import { readFailure, textOf } from "./failure.ts";
 
 export type ModelFailureKind =
-  "wrong-key" | "unknown-model" | "empty-account" | "rate-limit" | "no-connection" | "provider-down";
+  | "wrong-key"
+  | "unknown-model"
+  | "empty-account"
+  | "too-long"
+  | "rate-limit"
+  | "no-connection"
+  | "provider-down";
 
 export interface CalledModel {
   readonly providerId: string;
@@ -56,6 +62,14 @@ const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
     explain: (provider) =>
       `The account at ${provider} has no credit left, or has reached its spending limit. Top it up there, or choose a model of another provider.`,
   },
+  "too-long": {
+    code: "MODEL_INPUT_TOO_LONG",
+    category: ErrorCategory.PROVIDER,
+    retryable: false,
+    title: "Too Long for This Model",
+    explain: (_provider, modelId) =>
+      `This conversation, with all that was read for it, is longer than what ${modelId} can take. Sum it up with /compact, begin a new one, or choose a model that takes more.`,
+  },
   "rate-limit": {
     code: "RATE_LIMIT_EXCEEDED",
     category: ErrorCategory.PROVIDER,
@@ -88,6 +102,10 @@ const HINTS: readonly (readonly [ModelFailureKind, RegExp])[] = [
   [
     "wrong-key",
     /invalid_api_key|api_key_invalid|(?:incorrect|invalid) (?:api|x-api)[- ]key|api key (?:not valid|expired)|authentication_error/i,
+  ],
+  [
+    "too-long",
+    /context_length_exceeded|exceed_context_size|input_too_large|maximum (?:context|prompt) length|prompt is too long|input token count.{0,40}exceeds/i,
   ],
   ["unknown-model", /model_not_found|\bmodel\b.{0,200}\b(?:not found|does not exist|not_found_error)/i],
   ["rate-limit", /rate_limit|rate limit|resource_exhausted/i],

@@ -52,8 +52,9 @@ async function askForWord(
   }
 }
 
-/** Whether an account has this one model says nothing about its key. */
-const toVerdict = (kind: ModelFailureKind): KeyVerdict => (kind === "unknown-model" ? "accepted" : kind);
+/** Whether an account has this one model, and what that can read, says nothing about its key. */
+const toVerdict = (kind: ModelFailureKind): KeyVerdict =>
+  kind === "unknown-model" || kind === "too-long" ? "accepted" : kind;
 
 function cheapestModelOf(type: CloudProviderType): string {
   const current = staticModelsForProvider(type).filter(({ lifecycle }) => !lifecycle);
