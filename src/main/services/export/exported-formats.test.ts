@@ -10,6 +10,7 @@ import { expect, it } from "vitest";
 import { parse as parseYaml } from "yaml";
 import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
 import { kestruneBlockParser } from "../../features/import-v2/parsing/parse-block.ts";
+import type { PlainRecord } from "../../libs/parse-record.ts";
 import { ExportService } from "./export-service.ts";
 import { DATASTORE, openExport } from "./testing/open-export.ts";
 
@@ -33,7 +34,7 @@ const picture = {
 async function openVault(datasource: string) {
   const { addBlock, vault, folder, dbPath, context } = await openExport();
   vault.run("UPDATE datasource SET name = ?", datasource);
-  const add = (id: number, container: number | null, content: string, metadata: object) => {
+  const add = (id: number, container: number | null, content: string, metadata: PlainRecord) => {
     const { text, blocks, marks } = kestruneBlockParser(content, "markdown", metadata);
     addBlock(id, {
       ...{ container, content, sequence: id, metadata: JSON.stringify(metadata), annotations_text: text },

@@ -1,17 +1,19 @@
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
-import type { TransformedTreeRow } from "../working-database/rows.ts";
+import type { DocumentRow } from "../working-database/rows.ts";
+
+const ROWS_BETWEEN_CHECKS = 1000;
 
 /** A root block with all that is below it, in order. It can be a whole archive, so its rows pass only once. */
-export interface ExportedTree {
-  readonly root: TransformedTreeRow;
+export interface ExportedTree<Row = DocumentRow> {
+  readonly root: Row;
   /** The root first. */
-  readonly rows: Iterable<TransformedTreeRow>;
+  readonly rows: Iterable<Row>;
   readonly footnotes: readonly FootnoteDefinition[];
 }
 
 /** What stands for the block in the document. */
-export function textOf({ transformed_content, content }: TransformedTreeRow): string {
+export function textOf({ transformed_content, content }: DocumentRow): string {
   return transformed_content ?? content;
 }
 
@@ -21,12 +23,12 @@ export interface ReadTree<Result> {
 }
 
 /** Nothing comes back for a root that is gone. Nothing can be written to the working database meanwhile. */
-export function readTree<Result>(
+export function readTree<Row, Result>(
   context: ExportStageContext,
   rootId: number,
-  use: (tree: ExportedTree) => Result,
+  rows: IterableIterator<Row>,
+  use: (tree: ExportedTree<Row>) => Result,
 ): ReadTree<Result> | undefined {
-  const rows = context.tempDb.iterateTreeWithTransformations(rootId);
   try {
     const first = rows.next();
     if (first.done) {
@@ -38,7 +40,7 @@ export function readTree<Result>(
     function* count() {
       yield root;
       for (const row of rows) {
-        blockCount++;
+        if (++blockCount % ROWS_BETWEEN_CHECKS === 0) context.cancellationToken.throwIfCancelled();
         yield row;
       }
     }

@@ -142,3 +142,15 @@ it("writes one table, with a single row in the queue", async () => {
   ]);
   expect(progress.slice(0, 2)).toEqual(["83 Streamed 1/2 trees to CSV", "90 Streamed 2/2 trees to CSV"]);
 });
+
+it("writes huge trees while it reads them, and tells what they lose", async () => {
+  const items = Array.from({ length: 1500 }, (_, index) => ({
+    ...{ id: index + 2, container: 1, content: `t${index}` },
+    ...(index === 1400 && { annotations_marks: "{", written: { lossiness_score: 0.1 } }),
+  }));
+  const { files, result } = await render([{ id: 1, content: "Huge", metadata: TEXT }, ...items]);
+  expect(bodyOf(files[0]!).split("\n\n")).toHaveLength(1501);
+  expect(result.markdownProjection!.lossinessNotes).toMatchObject([
+    { code: "ANNOTATION_MARKS_PARSE_FAILED", blockId: 1402 },
+  ]);
+});

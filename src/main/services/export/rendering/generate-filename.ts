@@ -1,5 +1,5 @@
 import { safeFileName } from "../packaging/safe-file-name.ts";
-import type { TransformedTreeRow } from "../working-database/rows.ts";
+import type { DocumentRow } from "../working-database/rows.ts";
 
 const GENERATED_UID = /^[\da-f-]{20,}$/i;
 const LONGEST_TITLE_CHARS = 50;
@@ -7,7 +7,7 @@ const LONGEST_STEM_CHARS = 100;
 
 /** After the name that the source gave the root or, where that is a mere number, after its text. */
 export function generateFilename(
-  { source_uid, content }: Pick<TransformedTreeRow, "source_uid" | "content">,
+  { source_uid, content }: Pick<DocumentRow, "source_uid" | "content">,
   position: number,
   extension: string,
 ): string {

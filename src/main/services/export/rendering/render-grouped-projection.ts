@@ -55,7 +55,7 @@ export async function renderGroupedProjection(
       context.cancellationToken.throwIfCancelled();
       let filename = `block-${rootId}.md`;
       try {
-        const tree = readTree(context, rootId, (read) => {
+        const tree = readTree(context, rootId, context.tempDb.iterateDocument(rootId), (read) => {
           const plan = planMarkdownProjection(read, projection, registry);
           const writer = open(plan.template.id);
           filename = writer.filename;
@@ -72,6 +72,7 @@ export async function renderGroupedProjection(
         for (const note of notes) writer.notes.push(note);
         trees.addTree("Streamed", "Markdown projections");
       } catch (error) {
+        context.cancellationToken.throwIfCancelled();
         await trees.queue(rootId, filename, 0);
         await trees.failTree(rootId, filename, error);
       }

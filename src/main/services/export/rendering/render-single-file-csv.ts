@@ -30,7 +30,12 @@ export async function renderSingleFileCsv(
       const writeRows = createRowWriter(context, file);
       for (const rootId of rootIds) {
         context.cancellationToken.throwIfCancelled();
-        const tree = readTree(context, rootId, ({ rows }) => writeRows(rows));
+        const tree = readTree(
+          context,
+          rootId,
+          context.tempDb.iterateTreeWithTransformations(rootId),
+          ({ rows }) => writeRows(rows),
+        );
         if (!tree) continue;
         recordCount += tree.blockCount;
         trees.addTree("Streamed", "trees to CSV");

@@ -28,7 +28,7 @@ export async function writeDocumentPerRoot(
     context.cancellationToken.throwIfCancelled();
     let filename = `block-${rootId}`;
     try {
-      const tree = readTree(context, rootId, (read) => {
+      const tree = readTree(context, rootId, context.tempDb.iterateDocument(rootId), (read) => {
         const document = plan(read, position);
         filename = document.filename;
         return writeFile(trees, document);
@@ -41,6 +41,7 @@ export async function writeDocumentPerRoot(
       onWritten?.(rootId, filename, blockCount);
       trees.addTree("Rendered", what);
     } catch (error) {
+      context.cancellationToken.throwIfCancelled();
       await trees.queue(rootId, filename, 0);
       await trees.failTree(rootId, filename, error);
     }

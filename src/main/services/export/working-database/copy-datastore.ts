@@ -55,8 +55,8 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
     for (const { sql } of indexes) raw.exec(sql);
   })();
   raw.exec("DETACH vault");
-  raw.pragma("main.synchronous = NORMAL");
-  raw.pragma("main.journal_mode = WAL");
+  // Nobody opens it again after a crash, so nothing has to be written twice from here on either.
+  raw.pragma("main.journal_mode = MEMORY");
   raw.pragma("foreign_keys = ON");
 }
 

@@ -2,6 +2,7 @@ import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { type CopiedDatastore, copyDatastore } from "./copy-datastore.ts";
 import type {
+  DocumentRow,
   ExportQueueRow,
   LossRecord,
   NewBlockReference,
@@ -13,7 +14,12 @@ import type {
   TreeRow,
 } from "./rows.ts";
 import { WORKING_DATABASE_SCHEMA } from "./schema.ts";
-import { COMPUTE_TREE_METADATA, SELECT_TRANSFORMED_TREE, SELECT_TREE } from "./tree-queries.ts";
+import {
+  COMPUTE_TREE_METADATA,
+  SELECT_DOCUMENT,
+  SELECT_TRANSFORMED_TREE,
+  SELECT_TREE,
+} from "./tree-queries.ts";
 
 export interface ExportTempDatabaseConfig {
   readonly exportId: string;
@@ -297,16 +303,28 @@ export class ExportTempDatabase {
 
   /** The same rows one by one: a tree can be a whole archive. Nothing can be written meanwhile. */
   iterateTreeWithTransformations(rootId: number): IterableIterator<TransformedTreeRow> {
-    // Most trees are small, and reading these at once takes half the time.
-    const sql = `${SELECT_TRANSFORMED_TREE} LIMIT ${SMALL_TREE_ROWS + 1}`;
-    const rows = this.#db.all<TransformedTreeRow>(sql, rootId);
-    if (rows.length <= SMALL_TREE_ROWS) return rows.values();
-    return this.raw.prepare<[number], TransformedTreeRow>(SELECT_TRANSFORMED_TREE).iterate(rootId);
+    return this.#iterateTree(SELECT_TRANSFORMED_TREE, rootId);
+  }
+
+  /** The same blocks with what documents need of them. */
+  iterateDocument(rootId: number): IterableIterator<DocumentRow> {
+    return this.#iterateTree(SELECT_DOCUMENT, rootId);
+  }
+
+  getSourceBlock(id: number): SourceBlockRow | undefined {
+    return this.#db.get<SourceBlockRow>("SELECT * FROM source_blocks WHERE _id = ?", id);
   }
 
   get #db(): QueryConnection {
     if (!this.#connection) throw new Error("Database not initialized");
     return this.#connection;
+  }
+
+  // Most trees are small, and reading these at once takes half the time.
+  #iterateTree<Row>(sql: string, rootId: number): IterableIterator<Row> {
+    const rows = this.#db.all<Row>(`${sql} LIMIT ${SMALL_TREE_ROWS + 1}`, rootId);
+    if (rows.length <= SMALL_TREE_ROWS) return rows.values();
+    return this.raw.prepare<[number], Row>(sql).iterate(rootId);
   }
 
   #endStage(stage: string, status: "completed" | "failed"): void {

@@ -105,3 +105,12 @@ export interface TransformedTreeRow extends TreeRow {
   readonly lossiness_level: LossinessLevel | null;
   readonly recovery_hint: string | null;
 }
+
+/** What documents are written from. */
+export type DocumentRow = Pick<
+  TransformedTreeRow,
+  "_id" | "source_uid" | "content" | "metadata" | "depth" | "transformed_content" | "lossiness_score"
+> & {
+  /** Of the root alone. */
+  readonly annotations_text: string | null;
+};

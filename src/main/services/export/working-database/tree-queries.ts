@@ -18,6 +18,13 @@ export const SELECT_TRANSFORMED_TREE = `${TREE}
   FROM tree CROSS JOIN source_blocks AS block ON block._id = tree._id
   LEFT JOIN transformations ON transformations.block_id = tree._id`;
 
+/** Annotations take more room than the text itself, and only the title needs them. */
+export const SELECT_DOCUMENT = `${TREE}
+  SELECT block._id, source_uid, content, metadata, tree.depth, transformed_content, lossiness_score,
+    IIF(tree.depth = 0, annotations_text, NULL) AS annotations_text
+  FROM tree CROSS JOIN source_blocks AS block ON block._id = tree._id
+  LEFT JOIN transformations ON transformations.block_id = tree._id`;
+
 export const COMPUTE_TREE_METADATA = `
   WITH RECURSIVE tree (_id, root_id, depth) AS (
     SELECT _id, _id, 0 FROM source_blocks WHERE container IS NULL

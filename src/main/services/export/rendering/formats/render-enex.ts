@@ -1,4 +1,4 @@
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import type { TextOutput } from "../text-file.ts";
 import { escapeHtml } from "./escape-html.ts";
@@ -29,7 +29,7 @@ export function renderEnex({ root, rows, footnotes }: ExportedTree, output: Text
   output.write("</en-note>\n]]></content>\n</note>\n</en-export>");
 }
 
-function toElement({ depth, transformed_content, content }: TransformedTreeRow): string {
+function toElement({ depth, transformed_content, content }: DocumentRow): string {
   const text = transformed_content ?? escapeHtml(content);
   if (depth === 0) return `<div>${text}</div>`;
   return BLOCK_ELEMENT.test(text) ? text : `<p>${text}</p>`;

@@ -1,5 +1,5 @@
 import { writeMarkdownPassthrough } from "../../transform/serialize-markdown-passthrough.ts";
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import type { TextOutput } from "../text-file.ts";
 import { linkStoredFiles } from "./link-stored-files.ts";
@@ -9,6 +9,6 @@ export function renderMarkdown({ rows }: ExportedTree, output: TextOutput): void
   for (const piece of writeMarkdownPassthrough(withStoredFiles(rows))) output.write(piece);
 }
 
-function* withStoredFiles(rows: Iterable<TransformedTreeRow>) {
+function* withStoredFiles(rows: Iterable<DocumentRow>) {
   for (const row of rows) yield { ...row, content: linkStoredFiles(row.content, row.metadata) };
 }

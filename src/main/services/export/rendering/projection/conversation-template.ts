@@ -1,4 +1,4 @@
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -21,7 +21,7 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
   render({ tree, title, root }, document) {
     document.write(`# ${title}`);
     let isEmpty = true;
-    let childless: TransformedTreeRow | undefined;
+    let childless: DocumentRow | undefined;
     let body = new OutlineWriter(document, TURN_DEPTH + 1);
     const endTurn = () => {
       body.end();
@@ -46,7 +46,7 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
   },
 };
 
-function writeRole({ _id, metadata }: TransformedTreeRow, document: MarkdownWriter): void {
+function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): void {
   const role = inferTurnRole(parseProjectionMetadata(metadata));
   if (role === undefined) {
     const message = "Turn role could not be inferred from shape or processed data.";
@@ -56,7 +56,7 @@ function writeRole({ _id, metadata }: TransformedTreeRow, document: MarkdownWrit
   document.write(`## ${roleLabel(role)}`);
 }
 
-function writeOwnText(turn: TransformedTreeRow, document: MarkdownWriter): void {
+function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {
   const text = textOf(turn).trim();
   if (text === "" || PLACEHOLDER.test(turn.content)) return;
   document.gap();

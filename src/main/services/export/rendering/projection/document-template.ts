@@ -1,4 +1,4 @@
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -33,7 +33,7 @@ export const FALLBACK_TEMPLATE: MarkdownProjectionTemplate = {
 function renderText(
   { tree, root, rootMetadata, title }: ProjectionRenderInput,
   document: MarkdownWriter,
-  isSection: (row: TransformedTreeRow) => boolean,
+  isSection: (row: DocumentRow) => boolean,
 ): void {
   document.write(`# ${title}`);
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
@@ -45,20 +45,20 @@ function renderText(
   body.end();
 }
 
-function writeRootText(root: TransformedTreeRow, title: string, document: MarkdownWriter): void {
+function writeRootText(root: DocumentRow, title: string, document: MarkdownWriter): void {
   const text = textOf(root).trim();
   if (text === "" || plainTextOf(root) === title) return;
   document.gap();
   document.write(text);
 }
 
-function isHeading({ depth, metadata }: TransformedTreeRow): boolean {
+function isHeading({ depth, metadata }: DocumentRow): boolean {
   if (depth !== BASE_DEPTH || !metadata?.includes("heading")) return false;
   const { blockType, shape } = parseProjectionMetadata(metadata);
   return blockType === "heading" || shape[2] === "heading";
 }
 
-function headingOf(row: TransformedTreeRow): string {
+function headingOf(row: DocumentRow): string {
   return textOf(row)
     .trim()
     .replace(/^#{1,6}\s+/, "")

@@ -31,7 +31,7 @@ export interface MarkdownProjectionContext {
 }
 
 export function createMarkdownProjectionContext(
-  { input, exportId }: ExportStageContext,
+  { input, exportId, tempDb }: ExportStageContext,
   sourceFormat: string,
 ): MarkdownProjectionContext {
   return {
@@ -42,7 +42,7 @@ export function createMarkdownProjectionContext(
     exportId,
     exportedAt: new Date().toISOString(),
     selectionType: input.selection?.type ?? "datastore",
-    renderBlock: createBlockRenderer(sourceFormat, input.datastoreId),
+    renderBlock: createBlockRenderer(tempDb, sourceFormat, input.datastoreId),
   };
 }
 

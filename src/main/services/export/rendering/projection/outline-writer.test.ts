@@ -1,7 +1,7 @@
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { toString as textIn } from "mdast-util-to-string";
 import { expect, it } from "vitest";
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
 
@@ -20,7 +20,7 @@ function write(
   });
   const outline = new OutlineWriter(document, 1, isOutline);
   for (const [depth, content, metadata = null] of rows) {
-    outline.add({ depth, content, metadata, transformed_content: content } as TransformedTreeRow);
+    outline.add({ depth, content, metadata, transformed_content: content } as DocumentRow);
   }
   outline.end();
   const paths: string[] = [];

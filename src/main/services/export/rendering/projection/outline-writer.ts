@@ -1,4 +1,4 @@
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 
@@ -19,7 +19,7 @@ export class OutlineWriter {
   /** Each block is an item of a list, as in outliners. */
   readonly #isOutline: boolean;
   readonly #enclosing: Enclosing[] = [];
-  #quote: TransformedTreeRow | undefined;
+  #quote: DocumentRow | undefined;
   #followsItem = false;
 
   constructor(document: MarkdownWriter, baseDepth: number, isOutline = false) {
@@ -28,7 +28,7 @@ export class OutlineWriter {
     this.#isOutline = isOutline;
   }
 
-  add(row: TransformedTreeRow): void {
+  add(row: DocumentRow): void {
     this.#endQuote(row.depth);
     // Its text is repeated by the blocks in it.
     if (row.metadata && QUOTE.test(row.metadata)) this.#quote = row;
@@ -60,7 +60,7 @@ export class OutlineWriter {
     this.#enclosing.push({ depth: quote.depth, margin });
   }
 
-  #write(row: TransformedTreeRow): void {
+  #write(row: DocumentRow): void {
     const text = textOf(row).trimEnd();
     if (text === "") return;
     const margin = this.#marginAt(row.depth);

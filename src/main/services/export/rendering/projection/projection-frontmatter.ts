@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import type { MarkdownProjectionContext } from "./markdown-projection-context.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
 
@@ -18,7 +18,7 @@ export interface FrontmatterParts {
   readonly context: MarkdownProjectionContext;
   readonly templateId: string;
   /** Of a document with a single tree. */
-  readonly root?: TransformedTreeRow;
+  readonly root?: DocumentRow;
   readonly rootMetadata?: ProjectionRootMetadata;
   /** Of a document with several trees. */
   readonly aggregate?: ProjectionAggregate;

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 
 const LONGEST_TITLE_CHARS = 120;
 const BLOCK_MARKER = "\uFFFC";
@@ -30,7 +30,7 @@ export function parseProjectionMetadata(json: string | null): ProjectionRootMeta
 }
 
 export function resolveProjectionTitle(
-  row: TransformedTreeRow,
+  row: DocumentRow,
   metadata = parseProjectionMetadata(row.metadata),
 ): string {
   const { title, name, conversationTitle, conversation_title } = metadata.processedData;
@@ -44,7 +44,7 @@ export function resolveProjectionTitle(
 }
 
 /** As people read it, without any marks. */
-export function plainTextOf({ annotations_text, content }: TransformedTreeRow): string {
+export function plainTextOf({ annotations_text, content }: DocumentRow): string {
   return (annotations_text || content).replaceAll(BLOCK_MARKER, "").trim();
 }
 

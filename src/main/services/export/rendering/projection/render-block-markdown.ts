@@ -2,18 +2,23 @@ import type { AnnotationRenderResult } from "../../transform/annotation-render-r
 import { createDefaultTransformerRegistry } from "../../transform/create-default-transformer-registry.ts";
 import { renderAnnotatedText } from "../../transform/render-annotations.ts";
 import { TransformContextFactory } from "../../transform/transform-context-factory.ts";
-import type { SourceBlockRow } from "../../working-database/rows.ts";
+import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 
 const MARKDOWN = "markdown";
 
-export type BlockRenderer = (row: SourceBlockRow) => AnnotationRenderResult;
+export type BlockRenderer = (id: number) => AnnotationRenderResult;
 
 /** Writes the texts of blocks as Markdown, and tells what gets lost. */
-export function createBlockRenderer(sourceFormat: string, datastoreId: string): BlockRenderer {
+export function createBlockRenderer(
+  tempDb: ExportTempDatabase,
+  sourceFormat: string,
+  datastoreId: string,
+): BlockRenderer {
   const registry = createDefaultTransformerRegistry([MARKDOWN]);
   const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId };
   const context = new TransformContextFactory(parts).createMinimal();
-  return function renderBlockMarkdown(row) {
+  return function renderBlockMarkdown(id) {
+    const row = tempDb.getSourceBlock(id)!;
     return renderAnnotatedText({
       content: row.content,
       annotationsText: row.annotations_text,

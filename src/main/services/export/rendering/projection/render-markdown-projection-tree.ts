@@ -1,6 +1,6 @@
 import type { ProjectionNote } from "../../pipeline/markdown-projection-summary.ts";
 import type { FootnoteDefinition } from "../../pipeline/stage-metadata.ts";
-import type { TransformedTreeRow } from "../../working-database/rows.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import type { TextOutput } from "../text-file.ts";
 import type { MarkdownProjectionContext } from "./markdown-projection-context.ts";
 import { MarkdownWriter } from "./markdown-writer.ts";
@@ -29,13 +29,13 @@ export function renderMarkdownProjectionTree(
 
 /** Of a huge archive, the first ones tell what it is about. */
 function* noteLosses(
-  rows: Iterable<TransformedTreeRow>,
+  rows: Iterable<DocumentRow>,
   { renderBlock }: MarkdownProjectionContext,
   document: MarkdownWriter,
-): Generator<TransformedTreeRow> {
+): Generator<DocumentRow> {
   for (const row of rows) {
     if (row.lossiness_score && document.notes.length < MOST_NOTES) {
-      for (const { code, message } of renderBlock(row).notes) document.note(code, message, row._id);
+      for (const { code, message } of renderBlock(row._id).notes) document.note(code, message, row._id);
     }
     yield row;
   }

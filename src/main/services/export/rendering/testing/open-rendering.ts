@@ -7,6 +7,7 @@ export interface TestBlock {
   readonly container?: number;
   readonly content: string;
   readonly metadata?: object;
+  readonly annotations_marks?: string;
   /** As a rule wrote it. */
   readonly written?: Partial<TransformationRow>;
 }
@@ -19,10 +20,11 @@ export async function openRendering(
 ) {
   const { context, progress } = await openExport(input);
   const { tempDb } = context;
-  const nothing = { annotations_text: null, annotations_blocks: null, annotations_marks: null };
+  const nothing = { annotations_text: null, annotations_blocks: null };
   await tempDb.insertSourceBlocksBatch(
-    blocks.map(({ id, container = null, content, metadata }) => ({
+    blocks.map(({ id, container = null, content, metadata, annotations_marks = null }) => ({
       ...{ _id: id, source_uid: `uid-${id}`, content, container, sequence: 0, ...nothing },
+      annotations_marks,
       ...{ metadata: metadata ? JSON.stringify(metadata) : null, ctime: null, mtime: null },
     })),
   );
