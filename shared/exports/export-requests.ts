@@ -2,9 +2,6 @@ import { z } from "zod";
 import { exportOptionsSchema } from "./export-options.ts";
 import { exportSelectionSchema } from "./export-selection.ts";
 
-/** Gives a datastore back as the files from which it was imported. */
-export const SOURCE_FORMAT = "source";
-
 /** What to export, and where to. */
 export const exportStartRequestSchema = z.object({
   /** The datastore's guid. */

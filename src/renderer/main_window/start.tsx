@@ -8,6 +8,7 @@ import { followLostDrafts } from "./ask/composer/follow-lost-drafts.ts";
 import { followAnswers } from "./ask/live/follow-answers.ts";
 import { bridge } from "./bridge/bridge.ts";
 import { followUnhandledErrors } from "./bridge/write-log.ts";
+import { followExports } from "./exports/export-runs.ts";
 import { leaveCrashingScreen } from "./frame/leave-crashing-screen.ts";
 import { fetchFirstScreen } from "./frame/screens.ts";
 import { followImports } from "./imports/import-runs.ts";
@@ -33,6 +34,7 @@ followActivity();
 followAnswers();
 followLostDrafts();
 followImports();
+followExports();
 followRebuilds();
 followLinks();
 // They come in development only.

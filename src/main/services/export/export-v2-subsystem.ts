@@ -4,6 +4,7 @@ import { isAbsolute, join } from "node:path";
 import type { ZodType } from "zod";
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
 import {
   type ChosenFolder,
   type ExportAcknowledgment,
@@ -13,7 +14,6 @@ import {
   exportStartRequestSchema,
   ofExportSchema,
   type ReconstructionProbe,
-  SOURCE_FORMAT,
 } from "../../../../shared/exports/export-requests.ts";
 import {
   createExportScheduleSchema,

@@ -3,6 +3,7 @@ import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { askAboutEntriesOf } from "../ask/composer/ask-about.ts";
 import { askToDo } from "../bridge/ask.ts";
+import { exportThis } from "../exports/export-request.ts";
 import { packThese } from "../packages/package-request.ts";
 import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
 import { askAboutCollection } from "./collection-question.ts";
@@ -17,6 +18,7 @@ export const collectionMenu = (vaultId: string, collection: ListedCollection): M
       onSelect: () => askAboutCollection({ kind: "describe", collection }),
     },
     packCollection(vaultId, collection),
+    { ...exportThis({ collection }), disabled: collection.itemCount === 0 },
   ],
   [
     {

@@ -1,6 +1,7 @@
 import { SearchX } from "lucide-react";
 import { Suspense, useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
+import { ExportWatch } from "../exports/export-watch.tsx";
 import { DropArea } from "../imports/drop-area.tsx";
 import { PackageWatch } from "../packages/package-watch.tsx";
 import { paletteStore } from "../palette/palette-state.ts";
@@ -53,6 +54,7 @@ export function Frame() {
       </div>
       <DropArea />
       <PackageWatch />
+      <ExportWatch />
       {isPaletteOpen && (
         <Suspense>
           <Palette />

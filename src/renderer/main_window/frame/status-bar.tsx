@@ -1,4 +1,5 @@
 import { JobIndicator } from "../activity/jobs/job-indicator.tsx";
+import { ExportIndicator } from "../exports/export-indicator.tsx";
 import { ImportIndicator } from "../imports/import-indicator.tsx";
 import { NotificationsButton } from "../notifications/notifications-button.tsx";
 import { QuestionIndicator } from "../questions/question-indicator.tsx";
@@ -19,6 +20,7 @@ export function StatusBar() {
       <SpaceHint />
       <GoingBackIndicator />
       <ImportIndicator />
+      <ExportIndicator />
       <JobIndicator />
       <UpdateIndicator />
       <NotificationsButton />

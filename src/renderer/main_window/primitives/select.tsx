@@ -6,6 +6,8 @@ export interface SelectOption<Value extends string = string> {
   readonly value: Value;
   readonly label: string;
   readonly hint?: string;
+  /** Shown, but can't be chosen; the hint says why. */
+  readonly disabled?: boolean;
 }
 
 interface SelectProps<Value extends string> {
@@ -53,11 +55,12 @@ export function Select<Value extends string>({ label, options, onChange, ...sele
           className="z-50 max-h-(--radix-select-content-available-height) max-w-(--radix-select-content-available-width) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-border-default bg-surface-0 p-1 wrap-anywhere shadow-floating dark:bg-surface-2"
         >
           <Base.Viewport>
-            {options.map(({ value, label, hint }) => (
+            {options.map(({ value, label, hint, disabled }) => (
               <Base.Item
                 key={value}
                 value={value}
-                className="flex items-center justify-between gap-4 rounded-md px-2 py-1.5 outline-none data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3"
+                disabled={disabled}
+                className="flex items-center justify-between gap-4 rounded-md px-2 py-1.5 outline-none data-disabled:text-text-tertiary data-highlighted:bg-surface-2 dark:data-highlighted:bg-surface-3"
               >
                 <div>
                   <Base.ItemText>{label}</Base.ItemText>

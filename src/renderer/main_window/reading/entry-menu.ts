@@ -2,6 +2,7 @@ import { Link, Sparkles } from "lucide-react";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { askAboutThese } from "../ask/composer/ask-about.ts";
 import { collectThese } from "../collections/collect-these.ts";
+import { exportThis } from "../exports/export-request.ts";
 import { packThese } from "../packages/package-request.ts";
 import type { MenuGroups, MenuItem } from "../primitives/menu.tsx";
 import { nearThis } from "../search/near-this.ts";
@@ -14,6 +15,7 @@ export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [
   askAboutThese(entries),
   collectThese(entries),
   packThese(entries),
+  exportThis({ entries }),
 ];
 
 /** What can be done with an entry or a part of one, wherever it is listed. */

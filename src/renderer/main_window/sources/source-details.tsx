@@ -2,6 +2,7 @@ import { BookOpen, Ellipsis, FolderOpen, RefreshCw, RotateCcw, SearchX, Trash2 }
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
+import { SourceExport } from "../exports/source-export.tsx";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -143,6 +144,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
             <SourceFacts datastore={datastore} />
           </Section>
           <SourceSchedule datastore={datastore} />
+          {!isGoing && <SourceExport datastore={datastore} />}
           <Section title="Assistant">
             <AssistantAccess datastore={datastore} />
           </Section>

@@ -2,6 +2,7 @@ import { BookOpen, FolderKanban, Info, Pencil, RefreshCw, RotateCcw, Trash2 } fr
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askWithin } from "../ask/composer/ask-about.ts";
 import { Store } from "../bridge/store.ts";
+import { exportThis } from "../exports/export-request.ts";
 import { findImporter } from "../imports/importers.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
 import { askAboutProject } from "../projects/project-question.ts";
@@ -62,6 +63,7 @@ export function sourceMenu(datastore: UiDatastore): MenuGroups {
         ...{ label: "Read anew", icon: RotateCcw, disabled: !canBeReadAnew(datastore) },
         onSelect: () => askToReadAnew(datastore),
       },
+      { ...exportThis({ datastore }), disabled: isGoing },
     ],
     [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => askToDelete([datastore]) }],
   ];

@@ -12,14 +12,27 @@ interface FolderFieldProps {
   readonly autoFocus?: boolean;
   /** Offered once another folder was chosen. */
   readonly onReset?: () => void;
+  /** Shows the dialog; only for folders that need the main part's leave. */
+  readonly choose?: () => Promise<string | null>;
   readonly onChoose: (path: string) => void;
 }
 
 /** A folder that the user chooses in the system's dialog. */
-export function FolderField({ label, hint, autoFocus, onReset, onChoose, children }: FolderFieldProps) {
+export function FolderField({
+  label,
+  hint,
+  autoFocus,
+  onReset,
+  onChoose,
+  children,
+  choose = chooseFolder,
+}: FolderFieldProps) {
   const id = useId();
   const button = useRef<HTMLButtonElement>(null);
-  const choice = useMutation({ mutationFn: chooseFolder, onSuccess: (chosen) => chosen && onChoose(chosen) });
+  const choice = useMutation({
+    mutationFn: () => choose(),
+    onSuccess: (chosen) => chosen && onChoose(chosen),
+  });
   const hasAnswer = choice.isSuccess || choice.isError;
   useEffect(() => {
     // A button that can't be pressed for a while loses the focus.

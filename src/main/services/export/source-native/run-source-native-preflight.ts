@@ -1,7 +1,7 @@
-import {
-  type ExportAcknowledgment,
-  type ExportStartRequest,
-  SOURCE_FORMAT,
+import { SOURCE_FORMAT } from "../../../../../shared/exports/export-format.ts";
+import type {
+  ExportAcknowledgment,
+  ExportStartRequest,
 } from "../../../../../shared/exports/export-requests.ts";
 import type { SourceNativeEmitterRegistry } from "./source-native-emitter.ts";
 

@@ -1,4 +1,6 @@
 import { useStore } from "../../bridge/store.ts";
+import { ExportRow } from "../../exports/export-row.tsx";
+import { exportRuns } from "../../exports/export-runs.ts";
 import { ActiveImport } from "../../imports/active-import.tsx";
 import { runStore } from "../../imports/import-runs.ts";
 import { listActive } from "../../imports/list-runs.ts";
@@ -18,8 +20,9 @@ export function ActiveJobs() {
   const active = jobs.filter(isActiveJob).toReversed();
   const { data: coverage } = useCoverage({ enabled: active.length > 0, isFollowed: true });
   const imports = listActive(useStore(runStore));
+  const exports = useStore(exportRuns).filter(({ state }) => state === "running");
   const packages = (usePackages().data ?? []).filter(isAtWork);
-  if (active.length + imports.length + packages.length === 0) return null;
+  if (active.length + imports.length + exports.length + packages.length === 0) return null;
   return (
     <section
       aria-label="In progress"
@@ -29,6 +32,9 @@ export function ActiveJobs() {
       <ul className="-mx-2 max-w-4xl">
         {imports.map((run) => (
           <ActiveImport key={run.importId} run={run} className="px-2 py-2" />
+        ))}
+        {exports.map((run) => (
+          <ExportRow key={run.id} run={run} className="px-2 py-2" />
         ))}
         {packages.map((summary) => (
           <PackageRow key={summary.jobId} summary={summary} />

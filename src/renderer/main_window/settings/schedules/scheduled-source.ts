@@ -2,8 +2,17 @@ import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.t
 import type { Task } from "./tasks.ts";
 
 const IMPORT_KIND = "import";
+const EXPORT_KIND = "export";
 
 export const isImport = ({ taskKind }: Task): boolean => taskKind === IMPORT_KIND;
+
+export const isExport = ({ taskKind }: Task): boolean => taskKind === EXPORT_KIND;
+
+/** The source that the task exports. */
+export function exportedGuidOf({ actionInput }: Task): string | undefined {
+  const { exportConfig } = actionInput as { readonly exportConfig?: { readonly datastoreId?: string } };
+  return exportConfig?.datastoreId;
+}
 
 /** The source that the task keeps up to date. Until its first import is done, that bears the import's id. */
 export function datastoreGuidOf(task: Task): string | undefined {

@@ -17,7 +17,7 @@ import { explainRun } from "./explain-run.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
 import { ScheduleDialog } from "./schedule-dialog.tsx";
-import { isImport, lastImportIdOf } from "./scheduled-source.ts";
+import { isExport, isImport, lastImportIdOf } from "./scheduled-source.ts";
 import { nextRunOf, refetchTasks, type Task, useTaskRuns } from "./tasks.ts";
 
 interface TaskRowProps {
@@ -88,7 +88,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
               { label: "Show earlier runs", icon: History, onSelect: () => setDialog("runs") },
             ],
             // What Kestrune does for itself would come back with its next start.
-            isImport(task)
+            isImport(task) || isExport(task)
               ? [{ label: "End", icon: CalendarX, danger: true, onSelect: () => setDialog("end") }]
               : [],
           ]}
@@ -113,7 +113,11 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
       {dialog === "end" && (
         <ConfirmDialog
           title={`End the ${name.charAt(0).toLowerCase()}${name.slice(1)}?`}
-          consequence="What has been imported stays. It is no longer brought up to date by itself, until you set that up again."
+          consequence={
+            isExport(task)
+              ? "The files that it has written stay. No more are written by itself, until you set that up again."
+              : "What has been imported stays. It is no longer brought up to date by itself, until you set that up again."
+          }
           confirmLabel="End schedule"
           failure="The schedule could not be ended."
           onConfirm={() => askToDo(UNREGISTER_TASK, { taskId })}

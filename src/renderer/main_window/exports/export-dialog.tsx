@@ -1,0 +1,173 @@
+import { useQuery } from "@tanstack/react-query";
+import { CalendarClock, FolderOutput } from "lucide-react";
+import { useState } from "react";
+import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { ChosenFolder, ReconstructionProbe } from "../../../../shared/exports/export-requests.ts";
+import { ask } from "../bridge/ask.ts";
+import { remembered } from "../bridge/remembered.ts";
+import { useStore } from "../bridge/store.ts";
+import { notify } from "../notifications/notify.ts";
+import { Button } from "../primitives/button.tsx";
+import { Dialog } from "../primitives/dialog.tsx";
+import { Labelled } from "../primitives/field.tsx";
+import { Select } from "../primitives/select.tsx";
+import { useSubmission } from "../primitives/use-submission.ts";
+import { Problem } from "../problems/problem.tsx";
+import { useDatastores } from "../queries/datastores.ts";
+import { useVault } from "../queries/vault-context.ts";
+import { ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
+import { FolderField } from "../vaults/folder-field.tsx";
+import { explainNoSource } from "./explain-no-source.ts";
+import { FORMAT_DESCRIPTIONS, type FormatChoice } from "./export-formats.ts";
+import { type ExportSubject, exportRequest } from "./export-request.ts";
+import { planExport } from "./plan-export.ts";
+import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
+
+const FORMATS = Object.keys(FORMAT_DESCRIPTIONS) as FormatChoice[];
+
+/** The dialog opens where the last one was left. */
+const lastFolder = remembered<string>("export-folder", "");
+
+const close = () => exportRequest.set(null);
+
+/** Asks in what form and where to something is exported. */
+export default function ExportDialog() {
+  const subject = useStore(exportRequest);
+  return subject && <ExportOf subject={subject} />;
+}
+
+function ExportOf({ subject }: { readonly subject: ExportSubject }) {
+  const { id: vaultId } = useVault();
+  const { data: datastores } = useDatastores();
+  const [wanted, setFormat] = useState<FormatChoice>("markdown");
+  const [output, setOutput] = useState<ChosenOutput>();
+  const [isScheduling, setScheduling] = useState(false);
+  const planning = useQuery({
+    // Each choice is an object of its own.
+    queryKey: ["export-plan", vaultId, useState(() => crypto.randomUUID())[0]],
+    queryFn: () => planExport(subject, vaultId, datastores ?? []),
+    enabled: datastores !== undefined,
+    gcTime: 0,
+  });
+  const plan = planning.data;
+  const source = plan && "datastore" in plan ? plan : undefined;
+  const probe = useQuery({
+    queryKey: ["export-as-source", vaultId, source?.datastore.guid],
+    queryFn: () =>
+      ask<ReconstructionProbe>(ExportIpcChannel.CAN_RECONSTRUCT, { datastoreId: source!.datastore.guid }),
+    enabled: source !== undefined && !source.selection,
+    gcTime: 0,
+  });
+  const name = nameOf(subject);
+  const canGiveBack = probe.data?.eligible === true;
+  const lackOfSource = source?.selection ? "Only for a source as a whole" : explainNoSource(probe.data);
+  const format = source ? wanted : "markdown";
+  const offered = source ? FORMATS : (["markdown"] as const);
+  const { hint, sample } = FORMAT_DESCRIPTIONS[format];
+  const starting = useSubmission(
+    async () => {
+      if (!plan || !output) return;
+      if ("datastore" in plan) await startExport(plan, format, output);
+      else exportSeveral(plan, toTitle(name), vaultId, output.path);
+      close();
+    },
+    { format, output },
+  );
+  const isReady = plan !== undefined && output !== undefined;
+  if (isScheduling && source && output) {
+    return (
+      <ScheduleDialog
+        title={`When should ${name} be exported?`}
+        description="Each time, a new folder is written beside the earlier ones, as long as Kestrune is open."
+        submitLabel="Export regularly"
+        failure="The schedule could not be set up."
+        onSave={async (cronExpression) => {
+          await scheduleExport(source, format, output, cronExpression);
+          notify("success", `${name} will be exported regularly`);
+          close();
+        }}
+        onClose={() => setScheduling(false)}
+      />
+    );
+  }
+  return (
+    <Dialog
+      title={`Export ${name}`}
+      description="What is in your vault stays as it is."
+      onClose={close}
+      actions={
+        <>
+          <Button onClick={close}>Cancel</Button>
+          {source && !source.selection && (
+            <Button icon={CalendarClock} disabled={!isReady} onClick={() => setScheduling(true)}>
+              Export regularly
+            </Button>
+          )}
+          <Button
+            kind="primary"
+            icon={FolderOutput}
+            disabled={!isReady}
+            busy={starting.isPending}
+            onClick={() => starting.mutate()}
+          >
+            Export
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-5">
+        <Labelled label="Format" hint={source || !plan ? hint : `${hint} Each source gets a folder.`}>
+          {(ids) => (
+            <Select
+              id={ids.id}
+              value={format}
+              options={offered.map((value) => ({
+                ...{ value, label: FORMAT_DESCRIPTIONS[value].label },
+                ...(value === "source" && !canGiveBack && { disabled: true, hint: lackOfSource }),
+              }))}
+              onChange={setFormat}
+            />
+          )}
+        </Labelled>
+        {sample && (
+          <figure className="-mt-2 min-w-0">
+            <figcaption className="mb-1 text-xs text-text-tertiary">For example</figcaption>
+            <pre
+              dir="ltr"
+              className="overflow-x-auto rounded-lg bg-surface-1 p-3 font-mono text-xs text-text-secondary dark:bg-surface-2"
+            >
+              {sample}
+            </pre>
+          </figure>
+        )}
+        <FolderField
+          label="Folder"
+          hint="The export gets a folder of its own in it."
+          choose={async () => {
+            const request = { title: "Where should the export go?", defaultPath: lastFolder.value };
+            const chosen = await ask<ChosenFolder>(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, request);
+            if (chosen.path) setOutput({ path: chosen.path, grantId: chosen.outputPathGrantId });
+            return chosen.path;
+          }}
+          onChoose={lastFolder.set}
+        >
+          {/* The end of a long path tells more than its beginning. */}
+          <span dir="rtl" className="truncate">
+            <bdi dir="ltr">{output?.path ?? "Not chosen yet"}</bdi>
+          </span>
+        </FolderField>
+        {planning.isError && <Problem what="The entries could not be read." error={planning.error} />}
+        {starting.isError && <Problem what="The export could not be started." error={starting.error} />}
+      </div>
+    </Dialog>
+  );
+}
+
+function nameOf(subject: ExportSubject): string {
+  if ("entries" in subject) return subject.entries.what;
+  return `“${("datastore" in subject ? subject.datastore : subject.collection).name}”`;
+}
+
+/** What its folder is called: the name alone, or "This entry". */
+const toTitle = (name: string) =>
+  name.replace(/^“(.*)”$/, "$1").replace(/^./, (letter) => letter.toUpperCase());

@@ -1,0 +1,68 @@
+import type { ExportFormat, SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
+
+export type FormatChoice = ExportFormat | typeof SOURCE_FORMAT;
+
+interface FormatDescription {
+  readonly label: string;
+  readonly hint: string;
+  /** How a text looks in it. */
+  readonly sample: string;
+}
+
+/** In the order in which they are offered. */
+export const FORMAT_DESCRIPTIONS: Readonly<Record<FormatChoice, FormatDescription>> = {
+  markdown: {
+    label: "Markdown",
+    hint: "A text file for each entry, with its pictures. Opens in every notes app.",
+    sample: `# Trip to Lisbon
+
+## User
+
+Where do the old trams run?
+
+## Assistant
+
+Line **28** crosses the old town.`,
+  },
+  html: {
+    label: "Web pages",
+    hint: "A page for each entry. Opens in every browser.",
+    sample: `<h1 class="depth-0">Trip to Lisbon</h1>
+<ul>
+<li>Where do the old trams run?</li>
+<li>Line 28 crosses the old town.</li>
+</ul>`,
+  },
+  csv: {
+    label: "Table (CSV)",
+    hint: "All in one file, with a row for each piece of text. For spreadsheets and databases.",
+    sample: `id,source_uid,content,container,…
+1,trip,Trip to Lisbon,,…
+2,trip-1,Where do the old trams run?,1,…
+3,trip-2,Line 28 crosses the old town.,1,…`,
+  },
+  enex: {
+    label: "Evernote notes (ENEX)",
+    hint: "A file for each entry, for note apps that read Evernote’s exports.",
+    sample: `<note>
+<content><![CDATA[
+<en-note>
+<div>Trip to Lisbon</div>
+<p>Where do the old trams run?</p>
+<p>Line 28 crosses the old town.</p>`,
+  },
+  "roam-json": {
+    label: "Roam pages (JSON)",
+    hint: "A file for each entry, for outliners that read Roam’s exports.",
+    sample: `{
+  "title": "Trip to Lisbon",
+  "children": [
+    { "string": "Where do the old trams run?" },
+    { "string": "Line 28 crosses the old town." }`,
+  },
+  source: {
+    label: "As it was imported",
+    hint: "The very files from which the source was imported.",
+    sample: "",
+  },
+};

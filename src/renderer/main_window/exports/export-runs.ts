@@ -1,0 +1,105 @@
+import { ExportEventType, ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type {
+  ExportCompleted,
+  ExportFailed,
+  ExportProgress,
+  ExportStarted,
+} from "../../../../shared/exports/export-events.ts";
+import type { ExportOutcome, ExportStatus } from "../../../../shared/exports/export-requests.ts";
+import { ask } from "../bridge/ask.ts";
+import { bridge } from "../bridge/bridge.ts";
+import { remembered } from "../bridge/remembered.ts";
+import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { notify } from "../notifications/notify.ts";
+import { openFolder } from "../vaults/folders.ts";
+import { describeMissing, describeYield, type ExportRun } from "./export-run.ts";
+
+const KEPT_RUNS = 20;
+const READING_TIME_MS = 8_000;
+
+/** The latest exports, newest first. They are still told of after a restart. */
+export const exportRuns = remembered<readonly ExportRun[]>("exports", []);
+
+/** Those that somebody waits for: what comes round by itself is worth a word only when it fails. */
+const awaited = new Set<string>();
+/** For those that the main part knows by no id. */
+const stops = new Map<string, () => void>();
+
+export function followExports(): void {
+  hear<ExportStarted>(ExportEventType.STARTED, ({ exportId, datastoreName, timestamp }) =>
+    noteExport({ id: exportId, name: datastoreName, state: "running", startedAt: timestamp }),
+  );
+  hear<ExportProgress>(ExportEventType.PROGRESS, ({ exportId, percent }) =>
+    changeExport(exportId, { percent }),
+  );
+  hear<ExportCompleted>(ExportEventType.COMPLETED, ({ exportId, outputPath, statistics, problems }) =>
+    endExport(exportId, {
+      ...{ state: "done", folder: outputPath, documents: statistics.filesCreated, problems },
+      ...{ bytes: statistics.totalBytes, missing: statistics.missingDocuments },
+    }),
+  );
+  hear<ExportFailed>(ExportEventType.FAILED, ({ exportId, error }) =>
+    endExport(exportId, { state: "failed", problems: [error.message] }),
+  );
+  hear<{ readonly exportId: string }>(ExportEventType.CANCELLED, ({ exportId }) =>
+    endExport(exportId, { state: "stopped" }),
+  );
+  void forgetLostExports();
+}
+
+export function awaitExport(id: string): void {
+  awaited.add(id);
+}
+
+/** Shows work whose progress nobody tells. */
+export function noteExport(run: ExportRun, stop?: () => void): void {
+  if (stop) stops.set(run.id, stop);
+  exportRuns.set((runs) => [run, ...runs.filter(({ id }) => id !== run.id)].slice(0, KEPT_RUNS));
+}
+
+export function endExport(id: string, end: Partial<ExportRun>): void {
+  const run = exportRuns.value.find((each) => each.id === id);
+  // One that was stopped fails a moment later.
+  if (!run || (run.state === "stopped" && end.state === "failed")) return;
+  stops.delete(id);
+  changeExport(id, end);
+  tellEnd({ ...run, ...end });
+}
+
+export async function stopExport(id: string): Promise<void> {
+  const stop = stops.get(id);
+  if (stop) stop();
+  else await ask<ExportOutcome>(ExportIpcChannel.CANCEL_EXPORT, { exportId: id });
+}
+
+function tellEnd(run: ExportRun): void {
+  const { id, name, state, folder, problems = [] } = run;
+  const isAwaited = awaited.delete(id);
+  if (state === "failed") notify("error", `“${name}” could not be exported. ${problems[0] ?? ""}`);
+  if (state !== "done" || !isAwaited) return;
+  const missing = describeMissing(run);
+  const told = [`Exported “${name}”: ${describeYield(run)}.`, missing].filter(Boolean).join(" ");
+  notify(missing ? "warning" : "success", told, {
+    duration: READING_TIME_MS,
+    ...(folder && { action: { label: "Show folder", run: () => void openFolder(folder) } }),
+  });
+}
+
+function hear<Data>(channel: string, listener: (data: Data) => void): void {
+  bridge.on<PushedEvent<Data>>(channel, ({ data }) => listener(data));
+}
+
+function changeExport(id: string, change: Partial<ExportRun>): void {
+  exportRuns.set((runs) => runs.map((run) => (run.id === id ? { ...run, ...change } : run)));
+}
+
+/** Those that the application was closed on, or whose end the page has missed. */
+async function forgetLostExports(): Promise<void> {
+  for (const { id, state } of exportRuns.value) {
+    if (state !== "running") continue;
+    const status = await ask<ExportStatus | null>(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(
+      () => null,
+    );
+    if (!status) exportRuns.set((runs) => runs.filter((run) => run.id !== id || run.state !== "running"));
+  }
+}

@@ -1,0 +1,40 @@
+import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
+import { ask } from "../bridge/ask.ts";
+import type { ExportSubject } from "./export-request.ts";
+
+/** Entries of one source can take every form. Others are put together as Markdown, with a folder for each source. */
+export type ExportPlan =
+  | { readonly datastore: UiDatastore; readonly selection?: ExportSelection }
+  | { readonly selectors: SourceSelector[] };
+
+/** So many are looked up to see whether they are of one source. */
+const MOST_LOOKED_UP = 100;
+
+export async function planExport(
+  subject: ExportSubject,
+  database: string,
+  datastores: readonly UiDatastore[],
+): Promise<ExportPlan> {
+  if ("datastore" in subject) return subject;
+  if ("collection" in subject) {
+    const { guid: collectionGuid } = subject.collection;
+    return { selectors: [{ type: "collection", collectionGuid, includeTombstones: true }] };
+  }
+  const uids = [...(await subject.entries.readUids())];
+  if (uids.length <= MOST_LOOKED_UP) {
+    const request = { database, ids: uids };
+    const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+    const ids = new Set(data.map(({ datastoreId }) => datastoreId));
+    const datastore = datastores.find(({ _id }) => ids.has(_id));
+    if (datastore && ids.size === 1 && data.length === uids.length) {
+      const blockIds = data.map(({ _id }) => _id);
+      const hierarchy = { mode: "entry-descendants" } as const;
+      return { datastore, selection: { type: "block-ids", blockIds, hierarchy } };
+    }
+  }
+  return { selectors: [{ type: "source-uid-roots", sourceUids: uids }] };
+}

@@ -1,0 +1,85 @@
+import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { ExportAcknowledgment, ExportStartRequest } from "../../../../shared/exports/export-requests.ts";
+import type { CreatedExportSchedule } from "../../../../shared/exports/export-schedules.ts";
+import type { MaterializeOutput } from "../../../main/services/collections/materialize/create-materialize-action.ts";
+import { ask } from "../bridge/ask.ts";
+import { runAction } from "../bridge/run-action.ts";
+import { countOf } from "../formats/numbers.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
+import type { FormatChoice } from "./export-formats.ts";
+import { awaitExport, endExport, noteExport } from "./export-runs.ts";
+import type { ExportPlan } from "./plan-export.ts";
+
+export interface ChosenOutput {
+  readonly path: string;
+  readonly grantId: string | undefined;
+}
+
+type OfOneSource = Extract<ExportPlan, { datastore: unknown }>;
+type OfSeveral = Exclude<ExportPlan, OfOneSource>;
+
+/** Answers once the export runs. */
+export async function startExport(
+  plan: OfOneSource,
+  format: FormatChoice,
+  { path, grantId }: ChosenOutput,
+): Promise<void> {
+  const request = { ...toRequest(plan, format, path), ...(grantId && { outputPathGrantId: grantId }) };
+  const { exportId } = await ask<ExportAcknowledgment>(ExportIpcChannel.START_EXPORT, request);
+  awaitExport(exportId);
+}
+
+export async function scheduleExport(
+  plan: OfOneSource,
+  format: FormatChoice,
+  { path }: ChosenOutput,
+  cronExpression: string,
+): Promise<void> {
+  const { name } = plan.datastore;
+  const { success, message } = await ask<CreatedExportSchedule>(ExportIpcChannel.CREATE_EXPORT_SCHEDULE, {
+    ...{ name: `Export of “${name}”`, cronExpression, timezone: "local", enabled: true },
+    exportConfig: toRequest(plan, format, path),
+  });
+  if (!success) throw new Error(message);
+}
+
+/** Goes on by itself: its end is told as that of every export. */
+export function exportSeveral({ selectors }: OfSeveral, name: string, vaultId: string, path: string): void {
+  const id = crypto.randomUUID();
+  const control = new AbortController();
+  noteExport({ id, name, state: "running", startedAt: Date.now() }, () => control.abort());
+  awaitExport(id);
+  const input = { vaultId, selectors, outputPath: path, options: { label: name } };
+  runAction<MaterializeOutput>("export.materialize", input, control.signal).then(
+    (written) => endExport(id, describe(written)),
+    (error: unknown) =>
+      endExport(
+        id,
+        control.signal.aborted
+          ? { state: "stopped" }
+          : { state: "failed", problems: [explainBriefly(error)] },
+      ),
+  );
+}
+
+function describe(written: MaterializeOutput): Parameters<typeof endExport>[1] {
+  if (!written.success) return { state: "failed", problems: [written.message ?? "It is closed to you."] };
+  const { accounting, warnings, missingDocuments, rootPath: folder } = written;
+  const vanished = accounting.missing + accounting.tombstoned;
+  return {
+    ...{ state: "done", folder, documents: accounting.included, missing: missingDocuments + vanished },
+    problems: [
+      ...(vanished > 0 ? [`${countOf(vanished, "entry", "entries")} no longer in the vault.`] : []),
+      ...warnings.map(({ message }) => message),
+    ],
+  };
+}
+
+const toRequest = (
+  { datastore, selection }: OfOneSource,
+  targetFormat: FormatChoice,
+  outputPath: string,
+): ExportStartRequest => ({
+  ...{ datastoreId: datastore.guid, datastoreName: datastore.name, targetFormat, outputPath },
+  ...(selection && { selection }),
+});
