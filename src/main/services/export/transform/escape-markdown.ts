@@ -10,7 +10,7 @@ const INLINE = new RegExp(
     String.raw`(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])`,
     "~(?=~)|(?<=~)~",
     String.raw`(?<=\])\(`,
-    "<(?=[a-z/!?])",
+    "<(?=[a-z/!?]|$)",
     String.raw`&(?=#?\w+;)`,
   ].join("|"),
   "giu",

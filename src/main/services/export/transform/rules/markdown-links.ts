@@ -5,6 +5,9 @@ import type { TransformContext } from "../transform-context.ts";
 import type { TransformOutput } from "../transform-rule.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
+/** Pictures and code in a label keep their brackets. */
+const MARKUP_OR_BRACKET = /(`+).+?\1|\\.|!\[[^\]]*\]\([^)]*\)|[[\]]/gs;
+
 export const markdownLinkRule = createContextRule({
   ...ruleFor("link", "markdown"),
   ...NO_LOSS,
@@ -35,8 +38,7 @@ export const markdownTransclusionRule = createContextRule({
 });
 
 export function writeMarkdownLink(text: string, url: string, title?: string): string {
-  // A picture in a link has brackets of its own.
-  const label = text.includes("](") ? text : text.replace(/(?<!\\)[[\]]/g, "\\$&");
+  const label = text.replace(MARKUP_OR_BRACKET, (found) => (/^[[\]]$/.test(found) ? `\\${found}` : found));
   const hasTitle = title !== undefined && title !== withoutEscapes(text);
   return `[${label}](${toMarkdownTarget(url)}${hasTitle ? ` "${title.replace(/["\\]/g, "\\$&")}"` : ""})`;
 }

@@ -1,0 +1,161 @@
+import { expect, it } from "vitest";
+import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
+import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
+import { renderAnnotatedText } from "./render-annotations.ts";
+import { createTransformContextFactory } from "./transform-context-factory.ts";
+
+interface Case {
+  readonly format?: string;
+  readonly text: string;
+  readonly marks?: readonly object[] | string;
+  readonly blocks?: readonly object[] | string;
+  readonly options?: ExportOptions;
+}
+
+const toJson = (list: readonly object[] | string) => (typeof list === "string" ? list : JSON.stringify(list));
+
+function render({ format = "markdown", text, marks = [], blocks = [], options = {} }: Case) {
+  const registry = createDefaultTransformerRegistry([format]);
+  registry.register({
+    ...registry.getRule("-kestrune-paragraph", format)!,
+    ...{ id: "broken", annotationType: "-kestrune-broken" },
+    transform() {
+      throw new Error("Nobody knows");
+    },
+  });
+  const parts = { targetFormat: format, sourceFormat: "roam", options, config: {}, datastoreId: "7" };
+  return renderAnnotatedText({
+    ...{ content: text, annotationsText: "", registry },
+    ...{ annotationsBlocks: toJson(blocks), annotationsMarks: toJson(marks) },
+    context: createTransformContextFactory(parts).createMinimal(),
+  });
+}
+
+const mark = (type: string, start: number, end: number, attributes = {}) => ({
+  type,
+  start,
+  end,
+  attributes,
+});
+
+it("nests annotations that know their places, and leaves out what crosses another one", () => {
+  const text = "a big blue sky";
+  const marks = [mark("italic", 2, 5), mark("strong", 2, 10), mark("delete", 6, 14), { type: "strong" }];
+  expect(render({ text, marks })).toMatchObject({
+    ...{ output: "a ***big* blue** sky", ruleId: "composite", lossinessLevel: "LOSSLESS", notes: [] },
+  });
+  expect(render({ text: "1 *", marks: [{ type: "strong", range: "(a..b)" }] })).toMatchObject({
+    ...{ output: "1 *", ruleId: "passthrough" },
+  });
+});
+
+it("keeps the text of what it has no rule for", () => {
+  const unknown = render({ text: "abc", marks: [mark("sparkle", 0, 1)] });
+  expect(unknown).toMatchObject({
+    ...{ output: "abc", ruleId: "fallback", lossinessScore: 0.1, reversibility: "HIGH" },
+    notes: [
+      {
+        code: "ANNOTATION_RULE_MISSING",
+        message: "No Markdown transform rule found for sparkle; text was preserved.",
+      },
+    ],
+  });
+});
+
+const paragraph = { type: "paragraph", parents: [], selfClosing: false, attributes: {} };
+
+it.each<[string, Case, string]>([
+  ["blocks that are no JSON", { text: "a & b", blocks: "{", marks: [] }, "ANNOTATION_BLOCKS_PARSE_FAILED"],
+  ["marks that are no list", { text: "a & b", marks: "{}" }, "ANNOTATION_MARKS_PARSE_FAILED"],
+  ["a failing rule", { text: "a & b", marks: [mark("broken", 0, 1)] }, "annotation text. Nobody knows"],
+  [
+    "a malformed range",
+    { text: "\uFFFCa & b", blocks: [paragraph], marks: [{ type: "strong", range: "[1..x)" }] },
+    "annotation text. Malformed range [1..x)",
+  ],
+])("gives the mere text for %s", (_case, input, problem) => {
+  for (const format of ["markdown", "enex"]) {
+    const { notes, ...result } = render({ ...input, format });
+    expect(result).toMatchObject({
+      output: format === "enex" ? "a &amp; b" : "a & b",
+      ...{ ruleId: "annotation-text-fallback", lossinessLevel: "MINIMAL", lossinessScore: 0.1 },
+    });
+    expect(JSON.stringify(notes)).toContain(problem);
+  }
+});
+
+const STORED = "ab".repeat(32);
+const noHtml = { markdownHtmlPassthrough: false };
+
+it.each<[string, string, string, object, string, string?]>([
+  ["markdown", "media", "", { src: `res://${STORED}.png`, alt: "" }, `![](resources/${STORED}.png)`],
+  ["markdown", "media", "x", { src: "a b.mp4", type: "video" }, "[x](<a b.mp4>)"],
+  ["markdown", "media", "", { src: " " }, "[Media unavailable]", "MEDIA_WITHOUT_URI"],
+  ["markdown", "media", "", { alt: "cat" }, "[Media unavailable: cat]", "MEDIA_WITHOUT_URI"],
+  ["markdown", "html_block", "<b>x</b>", {}, "x", "HTML passthrough disabled — HTML block tags stripped"],
+  ["markdown", "html_block", "<hr>", {}, "", "HTML passthrough disabled — HTML block stripped entirely"],
+  ["markdown", "list_item", "x\n\n", { markerType: "number", depth: 2 }, "    1. x"],
+  [
+    "markdown",
+    "roam_component",
+    "x",
+    { componentType: "query" },
+    "",
+    "Roam query stripped — cannot execute in Markdown",
+  ],
+  [
+    "enex",
+    "roam_component",
+    "x",
+    { componentType: "query" },
+    "",
+    "Roam query stripped — cannot execute in ENML",
+  ],
+  [
+    "markdown",
+    "roam_component",
+    "",
+    { componentType: "embed" },
+    "[Embedded: content]",
+    "embedding behavior lost",
+  ],
+  ["markdown", "roam_component", "x", { componentType: "kanban" }, "x", "Roam component 'kanban' stripped"],
+  ["markdown", "entity_reference", "Rome", { entityId: "https://x.org" }, "[Rome](https://x.org)"],
+  ["markdown", "entity_reference", "Rome", {}, "Rome", "Entity 'Rome' unresolved — rendered as text"],
+  ["markdown", "link", "My Page", { url: "kestrune://internal/1/root/my-page" }, "[My Page](./my-page.md)"],
+  ["markdown", "link", "x", { url: "kestrune://internal/1/block/uid" }, "x", "written as text"],
+  ["markdown", "footnote", "x", { id: "1" }, "[^1]"],
+  [
+    "html",
+    "media",
+    "",
+    { src: 'a"b.mp3', type: "audio" },
+    '<audio src="a&quot;b.mp3" controls>media</audio>',
+  ],
+  [
+    "html",
+    "transclusion",
+    "",
+    { target: "javascript:x" },
+    "javascript:x",
+    "Unresolved transclusion to 'javascript:x'",
+  ],
+  ["html", "strong", "x", {}, "x", "Annotation -kestrune-strong stripped for html"],
+  ["enex", "link", "a<b", { url: "javascript:x" }, '<a href="#">a&lt;b</a>'],
+  ["roam-json", "transclusion", "", { uid: "u1", transclusionType: "embed" }, "{{[[embed]]: ((u1))}}"],
+  [
+    "roam-json",
+    "transclusion",
+    "",
+    { target: "Home" },
+    "[[Home]]",
+    "rendered as page reference; embedding lost",
+  ],
+  ["roam-json", "roam_tag", "", { tag: "#x y", format: "page-ref" }, "[[x y]]"],
+  ["roam-json", "roam_tag", "", { tag: "x y", linked: true }, "#[[x y]]"],
+])("writes as %s: %s %s", (format, type, text, attributes, output, note = "[]") => {
+  const blocks = [{ type, parents: [], selfClosing: false, attributes }];
+  const result = render({ format, text: `\uFFFC${text}`, blocks, options: noHtml });
+  expect(result.output).toBe(output);
+  expect(JSON.stringify(result.notes)).toContain(note);
+});
