@@ -15,6 +15,7 @@ export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
   "context.package.preview",
   "context.package.readManifest",
   "context.package.readText",
+  "export.materialize",
   "memory.export",
   "memory.forget",
   "memory.import",
