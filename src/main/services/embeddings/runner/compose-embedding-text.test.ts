@@ -37,7 +37,13 @@ it.each([
     { original: { display_name: "Family" } },
     "iMessage via SMS message in 'Family' (sent by me)\nHello",
   ],
-  ["imessage", { processed_data: { isFromMe: false } }, undefined, "iMessage message\nHello"],
+  ["imessage", { original: { reply_to_guid: "before" } }, undefined, "iMessage message\nHello"],
+  [
+    "imessage",
+    { processed_data: { isFromMe: false }, original: { thread_originator_guid: "question" } },
+    undefined,
+    "iMessage message (reply)\nHello",
+  ],
   ["mbox", {}, mail({ subject: "Bread : a plan" }), "Email: Bread : a plan\nHello"],
   [
     "mbox",

@@ -29,9 +29,8 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
     const { blockMeta, boundaryChain } = context;
     const sent =
       valueAt(blockMeta, "processed_data", "isFromMe") ?? valueAt(blockMeta, "original", "is_from_me");
-    const reply =
-      valueAt(blockMeta, "original", "reply_to_guid") ??
-      valueAt(blockMeta, "processed_data", "reply_to_guid");
+    // Nearly every message has a `reply_to_guid`: that of the one before it.
+    const reply = valueAt(blockMeta, "original", "thread_originator_guid");
     return withBody(
       context,
       joinParts(
