@@ -1,16 +1,12 @@
-import { constants, createWriteStream, existsSync, mkdirSync } from "node:fs";
+import { createWriteStream, mkdirSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { CancellationToken } from "../../framework/cancellation-token.ts";
-import { copyLiveDatabase } from "../../packages/copy-live-database.ts";
-import { copyWholeFile } from "../../packages/copy-whole-file.ts";
+import { takeSnapshot } from "../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { ZipArchive } from "../../shared/zip-archive.ts";
 import { isBackupDatabase, isMacOSStore, walkDirectories } from "./address-book-files.ts";
-
-/** With these SQLite completes a database that was not closed. */
-const COMPANIONS = ["-wal", "-journal"];
 
 const isAddressBook = (name: string): boolean => isMacOSStore(name) || isBackupDatabase(name);
 
@@ -39,10 +35,7 @@ export async function unpackAddressBooks(
   }
 }
 
-/**
- * Copies the address books below a folder, as they are at this moment. To read them where they lie would hold up the
- * program that they belong to, and leave files beside them. Returns what could not be read.
- */
+/** Copies the address books below a folder, as they are at this moment. Returns what could not be read. */
 export async function copyAddressBooks(
   source: string,
   target: string,
@@ -55,22 +48,12 @@ export async function copyAddressBooks(
   for (const { path, files } of [...walkDirectories(source, unreadableFolder)]) {
     for (const name of files.filter(isAddressBook)) {
       cancellationToken.throwIfCancelled();
-      const copy = join(target, relative(source, path), name);
       try {
-        await copyDatabase(join(path, name), copy);
+        await takeSnapshot(join(path, name), join(target, relative(source, path)), name);
       } catch (error) {
         problems.push(`${relative(source, join(path, name))} could not be read: ${messageOf(error)}`);
       }
     }
   }
   return problems;
-}
-
-async function copyDatabase(path: string, copy: string): Promise<void> {
-  mkdirSync(dirname(copy), { recursive: true });
-  const isInUse = existsSync(`${path}-shm`);
-  if (isInUse) return copyLiveDatabase(path, copy);
-  for (const companion of ["", ...COMPANIONS].filter((each) => existsSync(path + each))) {
-    await copyWholeFile(path + companion, copy + companion, constants.COPYFILE_FICLONE);
-  }
 }

@@ -1,4 +1,5 @@
 import { constants, existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { copyLiveDatabase } from "../../packages/copy-live-database.ts";
@@ -12,8 +13,13 @@ const COMPANIONS = ["-wal", "-journal"];
  * Copies a database, as it is at this moment, into a folder of ours. To read it where it lies would hold up the program
  * that it belongs to, and leave files beside it.
  */
-export async function takeSnapshot(path: string, folder: string): Promise<string> {
-  const snapshot = join(folder, `snapshot-${basename(path)}`);
+export async function takeSnapshot(
+  path: string,
+  folder: string,
+  name = `snapshot-${basename(path)}`,
+): Promise<string> {
+  const snapshot = join(folder, name);
+  await mkdir(folder, { recursive: true });
   try {
     const isInUse = existsSync(`${path}-shm`);
     if (isInUse) await copyLiveDatabase(path, snapshot);
