@@ -6,6 +6,7 @@ import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { findCompanionPaths } from "./find-companion-paths.ts";
 
 const MESSAGES = "Library/Messages";
+const COPY = "Old Mac/Messages";
 const NOTES = "Library/Group Containers/group.com.apple.notes";
 const BACKUP = "Backups/phone";
 const ROAM = ".config/Roam Research/local-graph-uploads";
@@ -16,6 +17,7 @@ beforeEach(() => {
   home = tempFolder();
   vi.stubEnv("HOME", home);
   const files = [`${MESSAGES}/chat.db`, `${MESSAGES}/chat.db-wal`, `${MESSAGES}/Attachments/a.png`];
+  files.push(`${COPY}/chat.db`, `${COPY}/Attachments/a.png`);
   files.push(
     `${NOTES}/NoteStore.sqlite`,
     `${NOTES}/Accounts/b.png`,
@@ -36,6 +38,11 @@ it.each<[string, Partial<ImportInput>, string[]]>([
     "imessage",
     { source: { type: "directory", path: "" }, pluginConfig: { iMessageBackupPath: `~/${BACKUP}` } },
     [BACKUP, `${MESSAGES}/Attachments`],
+  ],
+  [
+    "imessage",
+    { ...SCHEDULED, pluginConfig: { iMessageDbPath: `~/${COPY}/chat.db` } },
+    [`${COPY}/chat.db`, `${COPY}/Attachments`, `${MESSAGES}/Attachments`],
   ],
   ["applenotes", SCHEDULED, [`${NOTES}/NoteStore.sqlite`, `${NOTES}/Accounts`]],
   ["roam", { source: { type: "directory", path: "" } }, [ROAM]],

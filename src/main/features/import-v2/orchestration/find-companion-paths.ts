@@ -14,10 +14,13 @@ const COMPANIONS: Readonly<Record<string, (request: Request) => readonly (string
   imessage({ source, pluginConfig = {} }) {
     const { iMessageBackupPath, iMessageDbPath, databasePath } = pluginConfig;
     const messages = join(homedir(), "Library/Messages");
-    const database = pathOf(iMessageDbPath) ?? pathOf(databasePath) ?? join(messages, "chat.db");
+    const chosen = source.type === "file" ? source.path : join(messages, "chat.db");
+    const database = pathOf(iMessageDbPath) ?? pathOf(databasePath) ?? chosen;
     return [
       pathOf(iMessageBackupPath) ?? null,
       ...(source.type === "data" ? databaseFiles(database) : []),
+      // A folder of Messages that was copied brings its attachments with it.
+      join(dirname(database), "Attachments"),
       join(messages, "Attachments"),
     ];
   },
@@ -38,7 +41,7 @@ const COMPANIONS: Readonly<Record<string, (request: Request) => readonly (string
 /** What an import may read beside its source: the attachments that lie elsewhere, and a database that no source names. */
 export function findCompanionPaths({ datasourceName, ...request }: ImportInput): string[] {
   const companions = COMPANIONS[DATASOURCE_ALIASES.get(datasourceName) ?? datasourceName]?.(request) ?? [];
-  return companions
+  return [...new Set(companions)]
     .filter((path) => path !== null && existsSync(path))
     .map((path) => UserPathValidator.validateUserPath(path!));
 }

@@ -18,6 +18,9 @@ describe("a path of the user's", () => {
     ["/usrdata", /^Import source not found: \/usrdata$/],
     ["/run/media/me/stick", /^Import source not found/],
     ["/home/me/AppData/Roaming/Roam Research/backups", /^Import source not found/],
+    ["/home/me/AppData/Roaming/Apple Computer/MobileSync/Backup/1", /^Import source not found/],
+    ["/home/me/AppData/Roaming/Kestrune/config/agent-workspaces/1", /^Import source not found/],
+    ["/home/me/AppData/Roaming/Kestrune/config/database", /sensitive directory: AppData\/Roaming$/],
   ])("%s is refused for its own reason", (path, message) => {
     expect(() => UserPathValidator.validateUserPath(path)).toThrow(message);
   });

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
+import { withoutImportableAppData } from "../shared/importable-app-data.ts";
 
 const SYSTEM_BLACKLIST = [
   "/System",
@@ -30,9 +31,6 @@ const SENSITIVE_USER_PATHS = [".ssh", "Library/Keychains", "AppData/Roaming", ".
 
 /** Linux mounts drives that the user plugs in there. */
 const REMOVABLE_DRIVES = "/run/media";
-/** Where Windows keeps what Roam Research has saved, and the backups of iPhones. */
-const IMPORTABLE_APP_DATA =
-  /AppData\/Roaming(?=\/(?:Roam Research|Apple Computer\/MobileSync\/Backup)(?:\/|$))/g;
 
 /** Keeps imports away from what belongs to the system and from the user's keys. */
 export const UserPathValidator = {
@@ -79,7 +77,7 @@ function refuseSystemPath(path: string): void {
 }
 
 function refuseSensitivePath(path: string): void {
-  const slashed = withSlashes(path).replaceAll(IMPORTABLE_APP_DATA, "");
+  const slashed = withoutImportableAppData(withSlashes(path));
   const fragment = SENSITIVE_USER_PATHS.find((each) => slashed.includes(each));
   if (fragment) throw new Error(`Access denied: Cannot import from sensitive directory: ${fragment}`);
 }

@@ -1,5 +1,6 @@
 import { PathBlacklist } from "../../../../../filesystem/guards/path-blacklist.ts";
 import { VAULT_DATA_ENTRIES } from "../../../../../services/vault/vault-data-folder.ts";
+import { withoutImportableAppData } from "../../../shared/importable-app-data.ts";
 
 /** Keys and passwords lie in folders of these names, in whoever's home folder. */
 const CREDENTIALS =
@@ -15,7 +16,8 @@ export function isBlacklisted(path: string): boolean {
   // Only an absolute path can be one of the system's: a project may well have a folder "bin".
   systemFolders ??= PathBlacklist.compilePatterns().map(({ prepared }) => `${prepared.toLowerCase()}/`);
   const folder = `${path.toLowerCase()}/`;
-  return CREDENTIALS.test(path) || systemFolders.some((each) => folder.startsWith(each));
+  const holdsCredentials = CREDENTIALS.test(path) && CREDENTIALS.test(withoutImportableAppData(path));
+  return holdsCredentials || systemFolders.some((each) => folder.startsWith(each));
 }
 
 /** Which of a folder's entries are the application's own. Each import changes them, and would have to bring them anew. */

@@ -133,6 +133,14 @@ it("hashes files up to a limit, and reads the beginning of those that another im
   expect((await collect()).find("large")!.stat.hash).toBe(hash("sha256", Buffer.alloc(3_000_000)));
 });
 
+it("reads the files of agents where Windows keeps settings, and nothing else there", async () => {
+  const settings = "AppData/Roaming/Kestrune/config";
+  writeFiles(root, { [`${settings}/agent-workspaces/1/plan.md`]: "", [`${settings}/key/a.txt`]: "" });
+  expect((await collect({}, join(root, settings, "agent-workspaces/1"))).paths).toEqual(["", "plan.md"]);
+  expect((await collect({}, join(root, settings, "key"))).paths).toEqual([""]);
+  expect((await collect()).paths).toEqual(["", "AppData"]);
+});
+
 it("loses only what vanishes or can't be read", async () => {
   writeFiles(root, { "closed/a.txt": "", "gone/b.txt": "", "secret.txt": "x", "z.txt": "x" });
   const { readdirSync, openSync } = fs;
