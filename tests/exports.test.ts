@@ -1,0 +1,61 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
+import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const PATIENCE = { timeout: 180_000 };
+
+const readDocuments = (folder: string): string[] =>
+  readdirSync(folder, { recursive: true, encoding: "utf8" })
+    .filter((name) => name.endsWith(".md"))
+    .map((name) => readFileSync(join(folder, name), "utf8"));
+
+it("A person takes a source and a collection out of the vault as files", PATIENCE, async () => {
+  const folder = tempFolder();
+  const output = join(folder, "output");
+  const dialogs = join(folder, "dialogs.json");
+  mkdirSync(output);
+  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  const goTo = (place: string) =>
+    ada.page.evaluate((hash) => {
+      window.location.hash = hash;
+    }, place);
+  const exportIt = async () => {
+    await ada.click("menuitem", "Export");
+    await ada.click("button", "Choose folder");
+    await ada.read(output);
+    await ada.click("button", "Export");
+  };
+  writeChatGptExport(join(folder, "chatgpt"), 20);
+  await beginChatGptImport(ada);
+  await ada.drop(join(folder, "chatgpt"));
+  await ada.click("button", "Import");
+  await ada.read("Added");
+
+  await goTo("#/sources");
+  await ada.click("button", /^More/);
+  await exportIt();
+  await ada.read("Exported “ChatGPT”: 27 documents");
+  expect(readDocuments(output).filter((text) => text.includes("# Four days in Lisbon"))).toHaveLength(1);
+
+  await goTo("#/browse?filter=Lisbon");
+  await ada.click("treeitem", /Four days in Lisbon/, "right");
+  await ada.click("menuitem", "Add to a collection");
+  await ada.find("combobox", "Find or name a collection");
+  await ada.type("Reading");
+  await ada.press("Enter");
+  await ada.click("link", /^Reading/);
+  await ada.click("button", "More");
+  await exportIt();
+  await ada.read("Exported “Reading”: 1 document");
+  const snapshot = readdirSync(output).find((name) => name.startsWith("Reading"))!;
+  expect(readDocuments(join(output, snapshot))).toEqual([expect.stringContaining("# Four days in Lisbon")]);
+});
