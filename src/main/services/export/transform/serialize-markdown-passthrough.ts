@@ -119,7 +119,10 @@ function markerOf({ ordered, markerType, listOrder, start, layout }: MarkdownBlo
   return ordered || markerType === "number" ? `${listOrder ?? start}. ` : "- ";
 }
 
-function writeCallout(text: string, { rawType, calloutType = "note", fold = "", title }: MarkdownBlockInfo) {
+export function writeCallout(
+  text: string,
+  { rawType, calloutType = "note", fold = "", title }: MarkdownBlockInfo,
+) {
   const header = `> [!${rawType ?? calloutType}]${FOLD_SIGNS[fold] ?? ""}${title ? ` ${title}` : ""}`;
   const body = text.split("\n").map((line) => (line === "" ? ">" : `> ${line}`));
   return [header, ...body].join("\n");

@@ -75,3 +75,14 @@ it("puts text into the item or the quotation that it belongs to, once", () => {
     "paragraph t",
   ]);
 });
+
+it("writes what the import keeps beside a text", () => {
+  const done = '{"blockType":"listItem","markerType":"checkbox","isChecked":true}';
+  const callout = '{"blockType":"callout","calloutType":"tip","title":"Mind"}';
+  expect(
+    write([
+      [1, "- a", done],
+      [1, "b", callout],
+    ]),
+  ).toEqual(["list/listItem/paragraph [x] a", "blockquote/paragraph [!tip] Mind\nb"]);
+});

@@ -1,3 +1,5 @@
+import { readMarkdownBlockInfo } from "../../transform/markdown-block-info.ts";
+import { writeCallout } from "../../transform/serialize-markdown-passthrough.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -9,7 +11,8 @@ interface Enclosing {
 }
 
 const LIST_MARKER = /^(?:[-*+]|\d{1,9}[.)])\s+/;
-const QUOTE = /"blockType":\s*"blockquote"/;
+const QUOTE = /"blockType":"blockquote"/;
+const MARKED = /"blockType":"callout"|"markerType":"checkbox"/;
 const LOOSE_MARGIN = "  ";
 
 /** Writes blocks one below the other, such that Markdown sees the same list, quotation or text in them. */
@@ -61,7 +64,7 @@ export class OutlineWriter {
   }
 
   #write(row: DocumentRow): void {
-    const text = textOf(row).trimEnd();
+    const text = writeMarks(row, textOf(row).trimEnd());
     if (text === "") return;
     const margin = this.#marginAt(row.depth);
     const marker = this.#isOutline ? "- " : LIST_MARKER.exec(text)?.[0];
@@ -82,4 +85,12 @@ export class OutlineWriter {
     while (this.#enclosing.length > 0 && this.#enclosing.at(-1)!.depth >= depth) this.#enclosing.pop();
     return this.#enclosing.at(-1)?.margin ?? (depth > this.#baseDepth ? LOOSE_MARGIN : "");
   }
+}
+
+/** What the import keeps beside the text: whether an item is done, and the head of a callout. */
+function writeMarks({ metadata }: DocumentRow, text: string): string {
+  if (!metadata || !MARKED.test(metadata)) return text;
+  const info = readMarkdownBlockInfo({ metadata });
+  if (info.blockType === "callout") return writeCallout(text, info);
+  return text.replace(/^([-*+]\s+)(?!\[[ x]\])/, `$1[${info.isChecked ? "x" : " "}] `);
 }
