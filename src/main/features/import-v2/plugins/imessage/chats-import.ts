@@ -13,11 +13,12 @@ import { buildReactionIndex, isReactionRow, type ReactionIndex } from "./blocks/
 import { MESSAGES_AT_ONCE, PageEnricher } from "./enrichment/page-enricher.ts";
 import type { ChatMessage, ChatRow } from "./messages-rows.ts";
 import { digestChats } from "./source/digest-chats.ts";
-import type { ChatRecord, MessagesDatabase } from "./source/messages-database.ts";
+import type { ChatRecord, JoinedAttachment, MessagesDatabase } from "./source/messages-database.ts";
 import type { MessagesSource } from "./source/open-source.ts";
 
 const RECORDS_BETWEEN_PROGRESS = 100;
 const PAGES_AHEAD = 2;
+const MAX_ERRORS_TOLD = 5;
 
 /** Makes blocks of all chats, their messages and what was said to these. */
 export class ChatsImport {
@@ -42,15 +43,16 @@ export class ChatsImport {
     this.#writer = writer;
     this.#context = context;
     this.attachments = new AttachmentScan(source, context);
-    this.enricher = new PageEnricher(source.workFolder);
+    this.enricher = new PageEnricher(source.workFolder, context);
   }
 
   async run(contactLookup: ContactLookup | undefined): Promise<void> {
-    const { logger } = this.#context;
+    const { emitProgress, logger } = this.#context;
     const attachments = this.#database.listAttachments();
     this.counts.attachmentsProcessed = attachments.length;
+    const itemCount = this.#database.chats.length + this.#database.count("message") + attachments.length;
+    emitProgress(0, `Processing ${itemCount} items`);
     await this.attachments.prescanAttachments(attachments);
-    await this.enricher.enrich([], attachments);
     const { reactionIndex, chatMessageCounts } = this.#indexReactions();
     logger.info("Reaction index built", { targets: reactionIndex.size });
     const shownWith = {
@@ -65,7 +67,7 @@ export class ChatsImport {
       chatHasAttachments: this.#database.findChatsOf(this.attachments.listMessageGuids()),
       resourceRegistry: this.attachments.stored,
     };
-    await this.#writeChats(buildContext);
+    await this.#writeChats(buildContext, attachments);
     await this.#writeOrphanReactions(reactionIndex);
     await this.#writer.flush();
     this.#reportEnd();
@@ -85,16 +87,21 @@ export class ChatsImport {
     return { reactionIndex, chatMessageCounts };
   }
 
-  async #writeChats(buildContext: IMessageBuildContext): Promise<void> {
+  async #writeChats(
+    buildContext: IMessageBuildContext,
+    attachments: readonly JoinedAttachment[],
+  ): Promise<void> {
     const { cancellationToken } = this.#context;
-    const total = this.#database.chats.length + this.#database.count("message");
-    const enrich = async (page: readonly ChatRecord[]) => {
-      const messages = page.flatMap((record) => (record.kind === "message" ? record.message : []));
-      return { page, enrichedMessages: await this.enricher.enrich(messages) };
-    };
-    let done = 0;
     const unchanged = new Set(this.#database.chats.filter((chat) => this.#isUnchanged(chat, buildContext)));
     for (const { guid } of unchanged) this.#context.reportUnread({ uid: guid, isUnchanged: true });
+    // The attachments are decoded with the first page.
+    const waiting = [attachments];
+    const enrich = async (page: readonly ChatRecord[]) => {
+      const messages = page.flatMap((record) => (record.kind === "message" ? record.message : []));
+      return { page, enrichedMessages: await this.enricher.enrich(messages, waiting.shift()) };
+    };
+    const total = this.#countRecords(unchanged);
+    let done = 0;
     const pages = this.#database.iterateRecords(MESSAGES_AT_ONCE, (chat) => !unchanged.has(chat));
     for await (const { page, enrichedMessages } of mapAhead(pages, PAGES_AHEAD, enrich)) {
       const context = { ...buildContext, enrichedMessages };
@@ -111,6 +118,16 @@ export class ChatsImport {
         done += 1;
       }
     }
+  }
+
+  /** The chats, and the messages of those that will be read. */
+  #countRecords(unchanged: ReadonlySet<ChatRow>): number {
+    const { chats } = this.#database;
+    const rowCounts = this.#database.countRowsByChat();
+    return chats.reduce(
+      (sum, chat) => sum + 1 + (unchanged.has(chat) ? 0 : (rowCounts.get(chat.chat_ROWID) ?? 0)),
+      0,
+    );
   }
 
   /** Whether the vault has all messages of a chat as they are now. */
@@ -177,6 +194,11 @@ export class ChatsImport {
   #reportEnd(): void {
     const { emitProgress, logger } = this.#context;
     const { blocksWritten } = this.#writer;
+    const { errors, ...enriched } = this.enricher.stats;
+    logger.info("iMessage preTransform: enrichment complete", { ...enriched, errors: errors.length });
+    if (errors.length > 0) {
+      logger.warn("iMessage enrichment had errors", { errors: errors.slice(0, MAX_ERRORS_TOLD) });
+    }
     emitProgress(100, `Completed: ${blocksWritten} blocks`);
     logger.info("iMessage transformation complete", {
       ...{ blocksWritten, ...this.counts, handlesMatched: this.matched.handlesMatched },

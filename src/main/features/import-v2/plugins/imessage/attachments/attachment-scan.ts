@@ -21,6 +21,9 @@ import { recallAttachment } from "./recall-attachment.ts";
 /** Only in a pause can this thread learn that it is to stop. */
 const FILES_BETWEEN_PAUSES = 50;
 
+/** Of the whole import, in per cent. */
+const SHARE_OF_PROGRESS = 5;
+
 const TransferState = { TRANSFERRING: 3, FINISHED: 5, FAILED: 6 } as const;
 
 export function classifyAttachmentAvailability({
@@ -51,10 +54,16 @@ export class AttachmentScan {
   }
 
   async prescanAttachments(attachments: readonly JoinedAttachment[]): Promise<void> {
-    const { cancellationToken, logger } = this.#context;
+    const { cancellationToken, emitProgress, logger } = this.#context;
     logger.info("[iMessage] Pre-scanning attachments for SHA-256 computation");
     for (const [index, row] of attachments.entries()) {
-      if (index % FILES_BETWEEN_PAUSES === 0) await setImmediate();
+      if (index % FILES_BETWEEN_PAUSES === 0) {
+        emitProgress(
+          (index / attachments.length) * SHARE_OF_PROGRESS,
+          `Read ${index}/${attachments.length} files`,
+        );
+        await setImmediate();
+      }
       cancellationToken.throwIfCancelled();
       const found = await this.#examine(row);
       this.metadata.set(row.attachment_ROWID, found);

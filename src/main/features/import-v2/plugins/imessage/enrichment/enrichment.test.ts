@@ -58,10 +58,24 @@ it("has texts decoded by a program, a few at a time", async () => {
 });
 
 it("reads texts by itself when the program fails", async () => {
-  const enricher = new PageEnricher("/nowhere");
+  const enricher = new PageEnricher("/nowhere", { emitProgress() {} });
   const enriched = await enricher.enrich(messages);
   expect(enriched.get("m1")).toEqual({ attributedBody: { rowid: 1, plainText: "One" } });
   expect(enricher.stats.errors).toEqual(["AttributedBody parsing failed: 3 of 3 were not decoded"]);
+});
+
+it("tells how far the first page is, and nothing of those that are decoded during the writing", async () => {
+  const progress: string[] = [];
+  const emitProgress = (percent: number, message: string) => progress.push(`${message}: ${percent} %`);
+  const enricher = new PageEnricher(tempFolder(), { emitProgress });
+  await enricher.enrich(messages);
+  await enricher.enrich(messages);
+  expect(progress).toEqual([
+    ...["Enrichment: parsing-attributed-body: 0 %", "Enrichment: parsing-attributed-body: 30 %"],
+    ...["Enrichment: parsing-nskeyedarchiver: 30 %", "Enrichment: enriching-messages: 60 %"],
+    ...["Enrichment: enriching-attachments: 80 %", "Enrichment: parsing-summary-info: 100 %"],
+    ...["Enrichment: parsing-summary-info: 100 %", "Enrichment: enrichment-complete: 100 %"],
+  ]);
 });
 
 it("finds the page of a link, and what an app says", () => {
