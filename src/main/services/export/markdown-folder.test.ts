@@ -31,7 +31,7 @@ it("gives an untouched folder of notes back line for line", async () => {
   });
   const result = await service.export({
     caller: { type: "internal" },
-    ...{ datastoreId: datastoreGuid, datastoreName: "Notes", targetFormat: "markdown" },
+    ...{ datastoreId: datastoreGuid!, datastoreName: "Notes", targetFormat: "markdown" },
     ...{ outputPath: join(vault.folder, "output"), options: {} },
   });
   expect(result).toMatchObject({ success: true, errors: [], warnings: [] });

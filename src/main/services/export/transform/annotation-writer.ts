@@ -75,7 +75,7 @@ export class AnnotationWriter {
         continue;
       }
       endLine();
-      const text = this.#writeNode(child).replace(/^\n+|\n+$/g, "");
+      const text = trimLineEnds(this.#writeNode(child));
       if (text !== "") blocks.push({ text, type: child.type });
     }
     endLine();
@@ -157,7 +157,7 @@ export class AnnotationWriter {
     const notes = [...this.#notes.values()];
     const recoveryHint = notes.length > 0 ? RECOVERY_HINT : [...this.#recoveryHints].join("; ");
     return {
-      output: text.replaceAll(CODE_LINE_END, "\n").replace(/^\n+|\s+$/g, ""),
+      output: trimLineEnds(text.replaceAll(CODE_LINE_END, "\n")).trimEnd(),
       ruleId: ruleIds.length > 1 ? "composite" : (ruleIds[0] ?? "passthrough"),
       lossinessLevel: toLossinessLevel(score),
       lossinessScore: score,
@@ -166,4 +166,13 @@ export class AnnotationWriter {
       notes,
     };
   }
+}
+
+// A pattern for the end would begin anew at each line end of a long run.
+function trimLineEnds(text: string): string {
+  let start = 0;
+  let end = text.length;
+  while (text[start] === "\n") start++;
+  while (end > start && text[end - 1] === "\n") end--;
+  return text.slice(start, end);
 }

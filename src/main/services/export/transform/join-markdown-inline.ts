@@ -4,10 +4,14 @@ const WORD = /[^\s\p{P}\p{S}]/u;
 
 /** The pieces of a line, so that each sign of emphasis is one to every reader. */
 export function joinMarkdownInline(pieces: readonly string[]): string {
-  return pieces.reduce((line, piece, index) => {
-    if (line.endsWith("!") && piece.startsWith("[")) return `${line.slice(0, -1)}\\!${piece}`;
-    return line + fitEmphasis(line, piece, pieces[index + 1] ?? "");
-  }, "");
+  const written: string[] = [];
+  for (const [index, piece] of pieces.entries()) {
+    const before = written.at(-1) ?? "";
+    // Together they would be a picture.
+    if (before.endsWith("!") && piece.startsWith("[")) written.push(`${written.pop()!.slice(0, -1)}\\!`);
+    written.push(fitEmphasis(before, piece, pieces[index + 1] ?? ""));
+  }
+  return written.join("");
 }
 
 /** Between a word and punctuation a sign means nothing, and signs side by side run together. Tags always work. */

@@ -92,7 +92,7 @@ function prefixInside(info: MarkdownBlockInfo, parent: MarkdownBlockInfo | undef
 }
 
 function writeBlock(content: string, info: MarkdownBlockInfo): string {
-  const text = content.replace(/\n+$/, "");
+  const text = content.replace(/(?<!\n)\n+$/, "");
   switch (info.blockType) {
     case "listItem":
       return writeItem(text, info);

@@ -75,10 +75,7 @@ function writeTable(rows: string, { align, hasHeaders }: AnnotationAttributes): 
 }
 
 function writeCell(text: string, attributes: AnnotationAttributes): string {
-  const line = text
-    .trim()
-    .replaceAll("|", "\\|")
-    .replace(/\\?\s*\n\s*/g, "<br>");
+  const line = joinLines(text.replaceAll("|", "\\|"), "<br>");
   return `| ${line} ${"|  ".repeat((numberIn(attributes, "colSpan") ?? 1) - 1)}`;
 }
 
@@ -92,4 +89,13 @@ function writeCallout(text: string, attributes: AnnotationAttributes): string {
   return text === "" ? header : `${header}\n${quoteLines(text)}`;
 }
 
-const oneLine = (text: string): string => text.trim().replace(/\\?\s*\n\s*/g, " ");
+const oneLine = (text: string): string => joinLines(text, " ");
+
+/** A backslash at the end of a line is a line break. */
+function joinLines(text: string, separator: string): string {
+  const lines = text.split("\n").map((line) => line.trim());
+  return lines
+    .filter((line) => line !== "")
+    .map((line, index, { length }) => (index < length - 1 ? line.replace(/(?<!\\)\\$/, "") : line))
+    .join(separator);
+}

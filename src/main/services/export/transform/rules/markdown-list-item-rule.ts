@@ -16,7 +16,7 @@ export class MarkdownListItemRule extends MarkdownRule {
     children: readonly string[],
     context: TransformContext,
   ) {
-    const text = children.join("").replace(/\n+$/, "");
+    const text = children.join("").replace(/(?<!\n)\n+$/, "");
     const depth = numberIn(attributes, "depth") ?? context.currentBlock.depth;
     const indentation = "  ".repeat(depth);
     const marker = markerOf(attributes);

@@ -56,13 +56,17 @@ export const MARKDOWN_MARK_RULES: readonly TransformRule[] = [
 
 /** Blanks belong outside: a sign beside one means nothing. */
 function emphasize(text: string, sign: string): string {
-  const [, before = "", words = "", after = ""] = /^(\s*)(.*?)(\s*)$/s.exec(text) ?? [];
-  return words === "" ? text : `${before}${sign}${words}${sign}${after}`;
+  const words = text.trim();
+  if (words === "") return text;
+  const start = text.length - text.trimStart().length;
+  return text.slice(0, start) + sign + words + sign + text.slice(start + words.length);
 }
 
 function writeInlineCode(code: string): string {
   if (code === "") return "";
   const ticks = "`".repeat(1 + Math.max(0, ...Array.from(code.matchAll(/`+/g), ([run]) => run.length)));
-  const isPadded = /^`|`$|^ .*[^ ].* $/s.test(code);
-  return isPadded ? `${ticks} ${code} ${ticks}` : ticks + code + ticks;
+  const losesBlanks = code.startsWith(" ") && code.endsWith(" ") && code.trim() !== "";
+  return losesBlanks || code.startsWith("`") || code.endsWith("`")
+    ? `${ticks} ${code} ${ticks}`
+    : ticks + code + ticks;
 }
