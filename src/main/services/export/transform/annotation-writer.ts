@@ -10,6 +10,7 @@ import {
 import { CHILDREN_ONLY_TYPES, CODE_TYPES } from "./annotation-vocabulary.ts";
 import { escapeLineStarts } from "./escape-markdown.ts";
 import { escapeText } from "./escape-text.ts";
+import { breakXmlLines } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
 import { joinMarkdownInline } from "./join-markdown-inline.ts";
 import type { TransformContext } from "./transform-context.ts";
@@ -88,8 +89,11 @@ export class AnnotationWriter {
 
   #writeLine(children: readonly AnnotationChild[], parent: AnnotationNode | undefined): string {
     const text = this.#writeInline(children, false).trim();
-    const isOwnLine = this.#context.targetFormat === "markdown" && !MARKED_LINES.has(parent?.type ?? "");
-    return isOwnLine ? escapeLineStarts(text) : text;
+    const { targetFormat } = this.#context;
+    if (targetFormat === "enex") return breakXmlLines(text);
+    return targetFormat === "markdown" && !MARKED_LINES.has(parent?.type ?? "")
+      ? escapeLineStarts(text)
+      : text;
   }
 
   #writeInline(children: readonly AnnotationChild[], isCode: boolean): string {

@@ -12,6 +12,11 @@ export function escapeXmlText(text: string): string {
   return text.replace(FORBIDDEN, "").replace(/[&<>]/g, (sign) => ENTITIES[sign]!);
 }
 
+/** In running text, a line end by itself is only a blank. */
+export function breakXmlLines(markup: string): string {
+  return markup.replaceAll("\n", "<br/>");
+}
+
 export function escapeAttribute(value: string): string {
   return value.replace(FORBIDDEN, "").replace(/[&<>"]/g, (sign) => ENTITIES[sign]!);
 }

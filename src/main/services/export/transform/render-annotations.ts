@@ -5,7 +5,7 @@ import type { AnnotationNote, AnnotationRenderResult } from "./annotation-render
 import { AnnotationWriter } from "./annotation-writer.ts";
 import { buildAnnotationTree, isDocumentForm } from "./build-annotation-tree.ts";
 import { buildSpanTree } from "./build-span-tree.ts";
-import { escapeXmlText } from "./escape-xml.ts";
+import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
 import type { TransformContext } from "./transform-context.ts";
 
@@ -107,7 +107,7 @@ function buildTextFallbackResult(
 function finishPlainText({ content, annotationsText, context }: AnnotatedBlockText): string {
   const clean = withoutMarkers(annotationsText || content).trimEnd();
   const isMarkup = context.targetFormat !== "enex" || (context.isRoundTrip() && !annotationsText);
-  return isMarkup ? clean : escapeXmlText(clean);
+  return isMarkup ? clean : breakXmlLines(escapeXmlText(clean));
 }
 
 function withoutMarkers(text: string): string {

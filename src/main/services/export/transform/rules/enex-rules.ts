@@ -1,4 +1,4 @@
-import { escapeHref, escapeXmlText } from "../escape-xml.ts";
+import { escapeAttribute, escapeHref, escapeXmlText } from "../escape-xml.ts";
 import {
   createAttributeRule,
   createPassthroughRule,
@@ -103,8 +103,12 @@ function writeLink(text: string, url: string | undefined): string {
 /** Files of the vault have no place in the text of a note, pictures of the web do. */
 function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const source = textIn(attributes, "src") ?? "";
-  const name = escapeXmlText(textIn(attributes, "alt", "filename", "title") ?? "") || text || "media";
-  return /^https?:\/\//i.test(source) ? writeLink(name, source) : `[${name}]`;
+  const name = textIn(attributes, "alt", "filename", "title");
+  const label = name === undefined ? text || "media" : escapeXmlText(name);
+  if (!/^https?:\/\//i.test(source)) return `[${label}]`;
+  const isPicture = /^image\b/.test(textIn(attributes, "type", "mediaType") ?? "image");
+  if (!isPicture) return writeLink(label, source);
+  return `<img src="${escapeHref(source)}" alt="${escapeAttribute(name ?? "")}"/>`;
 }
 
 function writeTitled(text: string, attributes: AnnotationAttributes): string {

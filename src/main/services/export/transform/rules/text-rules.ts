@@ -1,9 +1,9 @@
 import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
-import { NO_LOSS, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { indentLines, NO_LOSS, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
-const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "table_row", "fence", "code_block"];
+const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
 const STRIPPED = [
   ...["strong", "emphasis", "delete", "highlight", "superscript", "subscript", "underline", "styled_span"],
@@ -19,7 +19,8 @@ export function createTextRules(targetFormat: string): TransformRule[] {
     ...[...KEPT, ...PLAIN].map((type) => createPassthroughRule(ruleFor(type, targetFormat))),
     ...STRIPPED.map((type) => createStripRule(ruleFor(type, targetFormat))),
     createAttributeRule({ ...ruleFor("hardbreak", targetFormat), ...NO_LOSS, render: () => "\n" }),
-    rule("list_item", (text, attributes) => markerOf(attributes) + text),
+    rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes), "  ")),
+    rule("table_row", (cells) => cells.replace(/\t$/, "")),
     rule("table_cell", (text) => `${text}\t`),
     rule("link", addAddress),
     rule("citation_marker", (text, attributes) =>
