@@ -13,7 +13,7 @@ import { attachFiles } from "./attach-files.ts";
 import type { AttachedEntry } from "./attachment.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
 import { compactConversation } from "./compact-conversation.ts";
-import { attach, changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
+import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
 import { FileButton } from "./file-button.tsx";
 import { findUntaken } from "./find-untaken.ts";
 import { MessageField } from "./message-field.tsx";
@@ -120,16 +120,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
           isOver ? "border-accent-primary border-dashed" : "border-border-default",
         )}
       >
-        {thread && (
-          <WaitingMessages
-            threadId={thread.id}
-            runningExecutionId={runningExecutionId}
-            onTakeBack={(taken, takenAttachments) => {
-              changeDraft(key, { text: [taken, draftOf(key).value.text].filter(Boolean).join("\n\n") });
-              attach(key, takenAttachments);
-            }}
-          />
-        )}
+        {thread && <WaitingMessages threadId={thread.id} runningExecutionId={runningExecutionId} />}
         {attachments.length > 0 && (
           <AttachmentChips
             attachments={attachments}

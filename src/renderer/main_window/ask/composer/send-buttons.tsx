@@ -1,7 +1,7 @@
 import { ArrowUp, LoaderCircle, Square } from "lucide-react";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { stopNow } from "../stop-now.ts";
+import { stopOrTakeBack } from "./take-back.ts";
 
 interface SendButtonsProps {
   readonly runningExecutionId: string | undefined;
@@ -22,7 +22,7 @@ export function SendButtons({ runningExecutionId, isEmpty, isReady, isSending, o
           label="Stop the answer"
           side="top"
           className="[&>svg]:size-3 [&>svg]:fill-current"
-          onClick={() => void stopNow(runningExecutionId)}
+          onClick={() => stopOrTakeBack(runningExecutionId)}
         />
       )}
       {!(runningExecutionId && isEmpty) && (

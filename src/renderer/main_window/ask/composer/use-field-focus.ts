@@ -1,12 +1,17 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { Store } from "../../bridge/store.ts";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 
 let begun: string | undefined;
+const returned = new Store<{ readonly threadId: string } | null>(null);
 
 /** Whoever has just begun this conversation writes on in it. */
 export function keepWritingIn(threadId: string): void {
   begun = threadId;
 }
+
+/** A message is back in the field of this conversation, for somebody to change it. */
+export const returnToWriting = (threadId: string): void => returned.set({ threadId });
 
 /** The field has the focus where one comes to write: not where one comes to read. */
 export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextAreaElement | null> {
@@ -24,5 +29,9 @@ export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextA
     // A dialog may have led here.
     onceFocusReturned(focus);
   }, [threadId]);
+  useEffect(
+    () => returned.subscribe(() => returned.value?.threadId === threadId && field.current?.focus()),
+    [threadId],
+  );
   return field;
 }

@@ -1,31 +1,19 @@
 import { Clock, Undo2 } from "lucide-react";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { liveAnswers } from "../live/follow-answers.ts";
-import type { LiveAnswer } from "../live/live-answers.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
-import { stopNow } from "../stop-now.ts";
-import type { Attachment } from "./attachment.ts";
-import { takeWaiting } from "./waiting-attachments.ts";
+import { takeBack } from "./take-back.ts";
 
 interface WaitingMessagesProps {
   readonly threadId: string;
   readonly runningExecutionId: string | undefined;
-  /** Gets the words of one that was taken back, and what went with it. */
-  readonly onTakeBack: (text: string, attachments: readonly Attachment[]) => void;
 }
 
 /** What was sent while an answer was being written: each has its turn after it. */
-export function WaitingMessages({ threadId, runningExecutionId, onTakeBack }: WaitingMessagesProps) {
+export function WaitingMessages({ threadId, runningExecutionId }: WaitingMessagesProps) {
   const waiting = useAnswerStates(threadId).filter(
     ({ state, executionId }) => state === "waiting" && executionId !== runningExecutionId,
   );
   if (waiting.length === 0 || !runningExecutionId) return null;
-  const takeBack = async ({ executionId, prompt }: LiveAnswer) => {
-    const attachments = takeWaiting(executionId);
-    if (!(await stopNow(executionId))) return;
-    liveAnswers.forget(executionId);
-    onTakeBack(prompt, attachments);
-  };
   return (
     <ul aria-label="Answered next" className="flex flex-col border-b border-border-subtle py-1">
       {waiting.map((answer) => (

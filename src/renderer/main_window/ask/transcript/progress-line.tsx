@@ -3,15 +3,15 @@ import { useEffect, useState } from "react";
 import { formatDuration } from "../../formats/times.ts";
 import { Button } from "../../primitives/button.tsx";
 import { hrefTo } from "../../routing/route.ts";
+import { takeBack } from "../composer/take-back.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
-import { stopNow } from "../stop-now.ts";
 
 /** Who waits shorter needs no clock. */
 const TOLD_FROM_MS = 4000;
 
 /** Says that an answer is on its way, or what it waits for. */
 export function ProgressLine({ answer }: { readonly answer: LiveAnswer }) {
-  const { executionId, state, waitsFor, error } = answer;
+  const { state, waitsFor, error } = answer;
   const waitedMs = useWaited(answer.askedAt);
   const isWaiting = state === "waiting" && waitsFor !== undefined;
   return (
@@ -45,7 +45,7 @@ export function ProgressLine({ answer }: { readonly answer: LiveAnswer }) {
         </span>
       )}
       {isWaiting && (
-        <Button size="small" kind="quiet" icon={X} onClick={() => void stopNow(executionId)}>
+        <Button size="small" kind="quiet" icon={X} onClick={() => void takeBack(answer)}>
           Cancel
         </Button>
       )}
