@@ -71,7 +71,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     this.#sources = new SourceNativeExports({ openVault: () => this.#openVault(), datastores, readers });
     this.#runs = new ExportRuns({
       ...{ logger, appVersion, emitters: this.#sources.emitters },
-      publish: (eventType, payload) => this.publish(eventType, payload),
+      publish: (eventType, payload, options) => this.publish(eventType, payload, options),
     });
     this.#schedules = new ExportSchedules({ findScheduler: () => parts.scheduler, logger });
   }

@@ -3,6 +3,7 @@ import { ListChecks } from "lucide-react";
 import { useMemo } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
+import { ExportEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type {
   DataGridQueryRequest,
@@ -14,6 +15,7 @@ import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { usePushed } from "../bridge/use-pushed.ts";
+import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
 import { toRun } from "../imports/earlier-imports.ts";
@@ -49,6 +51,7 @@ const STARTS = [
   ImportRunEventType.UPDATE_STARTED,
   ImportRunEventType.REPARSE_STARTED,
   DatastoreEventType.DELETE_STARTED,
+  ExportEventType.STARTED,
 ];
 
 const BADGES: Readonly<Record<string, readonly [label: string, tone: Tone]>> = {
@@ -112,6 +115,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   const { data: datastores } = useDatastores();
   const { data: vaults } = useVaults(useAccount().user.id);
   const runs = useStore(runStore);
+  const exports = useStore(exportRuns);
   const scheduledNames = useTaskNames();
   const place = JSON.stringify([vaultId, "tasks", filters]);
   const happenings = useMemo(() => {
@@ -119,7 +123,9 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     const operations = new Map(
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
-    const isAbove = ({ _id }: UiOperation) => listActive(runs).some(({ importId }) => importId === _id);
+    const isAbove = ({ _id }: UiOperation) =>
+      listActive(runs).some(({ importId }) => importId === _id) ||
+      exports.some(({ id, state }) => id === _id && state === "running");
     const done = [...operations.values()].filter((operation) => !isAbove(operation));
     const told = done.map((operation) => {
       const happening = toHappening(operation, runs, scheduledNames);
@@ -135,7 +141,18 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
       .map((job) => describeEndedJob(job, datastores))
       .filter(({ time }) => time >= since);
     return ended.length === 0 ? told : [...told, ...ended].sort((one, other) => other.time - one.time);
-  }, [tasks.data, tasks.hasNextPage, runs, scheduledNames, vaultId, vaults, jobs, datastores, filters.state]);
+  }, [
+    tasks.data,
+    tasks.hasNextPage,
+    runs,
+    exports,
+    scheduledNames,
+    vaultId,
+    vaults,
+    jobs,
+    datastores,
+    filters.state,
+  ]);
 
   if (tasks.isError) {
     return (

@@ -18,7 +18,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
 import { FolderField } from "../vaults/folder-field.tsx";
 import { explainNoSource } from "./explain-no-source.ts";
-import { FORMAT_DESCRIPTIONS, type FormatChoice } from "./export-formats.ts";
+import { FORMAT_DESCRIPTIONS, type FormatChoice, WRITTEN_LOOSE } from "./export-formats.ts";
 import { type ExportSubject, exportRequest } from "./export-request.ts";
 import { planExport } from "./plan-export.ts";
 import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
@@ -68,7 +68,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     async () => {
       if (!plan || !output) return;
       if ("datastore" in plan) await startExport(plan, format, output);
-      else exportSeveral(plan, toTitle(name), vaultId, output.path);
+      else exportSeveral(plan, vaultId, output.path);
       close();
     },
     { format, output },
@@ -78,7 +78,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     return (
       <ScheduleDialog
         title={`When should ${name} be exported?`}
-        description="Each time, a new folder is written beside the earlier ones, as long as Kestrune is open."
+        description="That happens while Kestrune is open. What was exported before stays."
         submitLabel="Export regularly"
         failure="The schedule could not be set up."
         onSave={async (cronExpression) => {
@@ -142,7 +142,11 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
         )}
         <FolderField
           label="Folder"
-          hint="The export gets a folder of its own in it."
+          hint={
+            WRITTEN_LOOSE.has(format)
+              ? "The files are put right into it."
+              : "The export gets a folder of its own in it."
+          }
           choose={async () => {
             const request = { title: "Where should the export go?", defaultPath: lastFolder.value };
             const chosen = await ask<ChosenFolder>(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, request);
@@ -167,7 +171,3 @@ function nameOf(subject: ExportSubject): string {
   if ("entries" in subject) return subject.entries.what;
   return `“${("datastore" in subject ? subject.datastore : subject.collection).name}”`;
 }
-
-/** What its folder is called: the name alone, or "This entry". */
-const toTitle = (name: string) =>
-  name.replace(/^“(.*)”$/, "$1").replace(/^./, (letter) => letter.toUpperCase());

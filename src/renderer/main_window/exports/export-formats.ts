@@ -66,3 +66,6 @@ Line **28** crosses the old town.`,
     sample: "",
   },
 };
+
+/** Their files get no folder of their own, unless there are others of the same names. */
+export const WRITTEN_LOOSE: ReadonlySet<FormatChoice> = new Set(["html", "enex", "roam-json"]);

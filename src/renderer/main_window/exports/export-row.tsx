@@ -7,6 +7,7 @@ import { Badge } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { Progress } from "../primitives/progress.tsx";
+import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { openFolder } from "../vaults/folders.ts";
 import { describeMissing, describeYield, type ExportRun } from "./export-run.ts";
@@ -60,7 +61,7 @@ export function ExportRow({ run, title = run.name, className }: ExportRowProps) 
         {problems.length > 0 && (
           <ul className="mt-1 list-inside list-disc break-words text-text-secondary">
             {problems.map((problem) => (
-              <li key={problem}>{problem}</li>
+              <li key={problem}>{inPlainWords(problem)}</li>
             ))}
           </ul>
         )}

@@ -47,8 +47,10 @@ export function followExports(): void {
   void forgetLostExports();
 }
 
-export function awaitExport(id: string): void {
+/** The main part knows of which source it is, but not what of it was chosen. */
+export function awaitExport(id: string, name: string): void {
   awaited.add(id);
+  changeExport(id, { name });
 }
 
 /** Shows work whose progress nobody tells. */

@@ -4,12 +4,17 @@ import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-g
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { ask } from "../bridge/ask.ts";
+import { titleOf } from "../search/hits.ts";
 import type { ExportSubject } from "./export-request.ts";
 
 /** Entries of one source can take every form. Others are put together as Markdown, with a folder for each source. */
-export type ExportPlan =
+export type ExportPlan = {
+  /** What it is called from then on. */
+  readonly name: string;
+} & (
   | { readonly datastore: UiDatastore; readonly selection?: ExportSelection }
-  | { readonly selectors: SourceSelector[] };
+  | { readonly selectors: SourceSelector[] }
+);
 
 /** So many are looked up to see whether they are of one source. */
 const MOST_LOOKED_UP = 100;
@@ -19,11 +24,13 @@ export async function planExport(
   database: string,
   datastores: readonly UiDatastore[],
 ): Promise<ExportPlan> {
-  if ("datastore" in subject) return subject;
+  if ("datastore" in subject) return { ...subject, name: subject.datastore.name };
   if ("collection" in subject) {
-    const { guid: collectionGuid } = subject.collection;
-    return { selectors: [{ type: "collection", collectionGuid, includeTombstones: true }] };
+    const { guid: collectionGuid, name } = subject.collection;
+    return { name, selectors: [{ type: "collection", collectionGuid, includeTombstones: true }] };
   }
+  const { what } = subject.entries;
+  const name = what.charAt(0).toUpperCase() + what.slice(1);
   const uids = [...(await subject.entries.readUids())];
   if (uids.length <= MOST_LOOKED_UP) {
     const request = { database, ids: uids };
@@ -33,8 +40,12 @@ export async function planExport(
     if (datastore && ids.size === 1 && data.length === uids.length) {
       const blockIds = data.map(({ _id }) => _id);
       const hierarchy = { mode: "entry-descendants" } as const;
-      return { datastore, selection: { type: "block-ids", blockIds, hierarchy } };
+      return {
+        name: data.length === 1 ? titleOf(data[0]!) : name,
+        datastore,
+        selection: { type: "block-ids", blockIds, hierarchy },
+      };
     }
   }
-  return { selectors: [{ type: "source-uid-roots", sourceUids: uids }] };
+  return { name, selectors: [{ type: "source-uid-roots", sourceUids: uids }] };
 }

@@ -26,7 +26,7 @@ export async function startExport(
 ): Promise<void> {
   const request = { ...toRequest(plan, format, path), ...(grantId && { outputPathGrantId: grantId }) };
   const { exportId } = await ask<ExportAcknowledgment>(ExportIpcChannel.START_EXPORT, request);
-  awaitExport(exportId);
+  awaitExport(exportId, plan.name);
 }
 
 export async function scheduleExport(
@@ -44,11 +44,11 @@ export async function scheduleExport(
 }
 
 /** Goes on by itself: its end is told as that of every export. */
-export function exportSeveral({ selectors }: OfSeveral, name: string, vaultId: string, path: string): void {
+export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, path: string): void {
   const id = crypto.randomUUID();
   const control = new AbortController();
   noteExport({ id, name, state: "running", startedAt: Date.now() }, () => control.abort());
-  awaitExport(id);
+  awaitExport(id, name);
   const input = { vaultId, selectors, outputPath: path, options: { label: name } };
   runAction<MaterializeOutput>("export.materialize", input, control.signal).then(
     (written) => endExport(id, describe(written)),

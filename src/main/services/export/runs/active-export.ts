@@ -6,6 +6,7 @@ import type { ExportOrder } from "./export-order.ts";
 /** An export that runs now. */
 export interface ActiveExport {
   readonly exportId: string;
+  readonly vaultId: string;
   readonly input: ExportOrder;
   currentStage: string;
   /** From 0 to 100. */
@@ -25,10 +26,19 @@ const STATUS_OF_STAGE: Readonly<Record<string, ExportStatus["status"]>> = {
   cancelled: "cancelled",
 };
 
-export function createActiveExport(exportId: string, input: ExportOrder): ActiveExport {
+export function createActiveExport(exportId: string, input: ExportOrder, vaultId: string): ActiveExport {
   const { triggeredBy = "user", scheduleTaskId } = input.metadata ?? {};
   const startedAt = Date.now();
-  return { exportId, input, currentStage: "queued", progress: 0, startedAt, triggeredBy, scheduleTaskId };
+  return {
+    exportId,
+    vaultId,
+    input,
+    currentStage: "queued",
+    progress: 0,
+    startedAt,
+    triggeredBy,
+    scheduleTaskId,
+  };
 }
 
 export const callerOf = ({ caller }: Pick<ExportOrder, "caller">): ExportCaller =>

@@ -4,6 +4,7 @@ import type { ExportStatistics } from "../../../../../shared/exports/export-stat
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { recordExportCompletion } from "../../../database/storage/export-events.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { PublishOptions } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../export-service.ts";
 import type { ExportInput } from "../pipeline/export-input.ts";
@@ -21,7 +22,7 @@ export type ExportVault = Pick<UserVault, "id" | "path" | "databasePath">;
 
 interface ExportRunsParts {
   readonly logger: NamedLogger;
-  readonly publish: (eventType: string, payload: object) => void;
+  readonly publish: (eventType: string, payload: object, options: PublishOptions) => void;
   readonly appVersion: string;
   readonly emitters: SourceNativeEmitterRegistry;
 }
@@ -46,10 +47,10 @@ export class ExportRuns {
 
   /** Goes on by itself. With a datasource, the datastore is given back as its source. */
   start(exportId: string, order: ExportOrder, vault: ExportVault, datasource?: string): void {
-    const active = createActiveExport(exportId, order);
+    const active = createActiveExport(exportId, order, vault.id);
     this.activeExports.set(exportId, active);
     const { datastoreName, targetFormat, outputPath } = order;
-    this.#publish(ExportEventType.STARTED, { exportId, datastoreName, targetFormat, outputPath });
+    this.#publish(active, ExportEventType.STARTED, { exportId, datastoreName, targetFormat, outputPath });
     if (datasource === undefined) void this.executeExportPipeline(active, vault);
     else void this.runSourceNativeExportInternal(active, vault, datasource);
   }
@@ -61,7 +62,7 @@ export class ExportRuns {
     active.service?.cancel(exportId);
     active.currentStage = "cancelled";
     const reason = "User requested cancellation";
-    this.#publish(ExportEventType.CANCELLED, { exportId, reason, stage: active.currentStage });
+    this.#publish(active, ExportEventType.CANCELLED, { exportId, reason, stage: active.currentStage });
     this.activeExports.delete(exportId);
     return true;
   }
@@ -114,7 +115,7 @@ export class ExportRuns {
     if (!this.activeExports.has(exportId)) return;
     active.currentStage = stage;
     active.progress = percent;
-    this.#publish(ExportEventType.PROGRESS, { exportId, stage, percent, message });
+    this.#publish(active, ExportEventType.PROGRESS, { exportId, stage, percent, message });
   }
 
   /** Does the work and tells how it ended. */
@@ -149,8 +150,8 @@ export class ExportRuns {
     const counts = { totalBlocks, filesCreated, totalBytes, qualityScore };
     const durationMs = durationOf(active);
     const completion = { exportId, statistics, outputPath, durationMs, datastoreName, problems };
-    this.#publish(ExportEventType.COMPLETED, completion);
-    this.#publish(ExportOperationEventType.OPERATION_COMPLETED, {
+    this.#publish(active, ExportEventType.COMPLETED, completion);
+    this.#publish(active, ExportOperationEventType.OPERATION_COMPLETED, {
       ...{ exportId, datastoreId, datastoreName, targetFormat, outputPath, durationMs, statistics: counts },
       correlation: correlationOf(active),
     });
@@ -168,15 +169,15 @@ export class ExportRuns {
     const { datastoreId, datastoreName } = input;
     const { stage = active.currentStage, ...problem } = error;
     const ending = { stage, durationMs: durationOf(active) };
-    this.#publish(ExportEventType.FAILED, { exportId, error, ...ending });
-    this.#publish(ExportOperationEventType.OPERATION_FAILED, {
+    this.#publish(active, ExportEventType.FAILED, { exportId, error, ...ending });
+    this.#publish(active, ExportOperationEventType.OPERATION_FAILED, {
       ...{ exportId, datastoreId, datastoreName, error: problem, ...ending },
       correlation: correlationOf(active),
     });
   }
 
-  #publish(eventType: string, payload: object): void {
-    this.#parts.publish(eventType, { ...payload, timestamp: Date.now() });
+  #publish({ vaultId }: ActiveExport, eventType: string, payload: object): void {
+    this.#parts.publish(eventType, { ...payload, timestamp: Date.now() }, { metadata: { vaultId } });
   }
 }
 
