@@ -1,5 +1,6 @@
 import { safeFileName } from "../packaging/safe-file-name.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
+import { firstCharacters } from "./first-characters.ts";
 
 const GENERATED_UID = /^[\da-f-]{20,}$/i;
 const LONGEST_TITLE_CHARS = 50;
@@ -30,5 +31,3 @@ function sanitize(name: string): string {
     .replace(/^-|-$/g, "");
   return firstCharacters(clean, LONGEST_STEM_CHARS);
 }
-
-const firstCharacters = (text: string, count: number): string => Array.from(text).slice(0, count).join("");

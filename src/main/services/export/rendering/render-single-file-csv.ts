@@ -40,7 +40,7 @@ export async function renderSingleFileCsv(
         recordCount += tree.blockCount;
         trees.addTree("Streamed", "trees to CSV");
       }
-      file.flush();
+      file.end();
     } finally {
       file.close();
     }

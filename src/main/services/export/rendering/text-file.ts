@@ -9,12 +9,13 @@ const WRITTEN_AT_ONCE_CHARS = 1 << 20;
 
 /** A new file that can become larger than any text in memory. */
 export class TextFile implements TextOutput {
-  readonly #file: number;
+  readonly #path: string;
+  #file: number | undefined;
   #pending = "";
   #size = 0;
 
   constructor(path: string) {
-    this.#file = openSync(path, "w");
+    this.#path = path;
   }
 
   /** In bytes, without what is still to be written. */
@@ -34,19 +35,39 @@ export class TextFile implements TextOutput {
   }
 
   writeBytes(bytes: Uint8Array): void {
-    writeFileSync(this.#file, bytes);
+    writeFileSync(this.#open(), bytes);
     this.#size += bytes.length;
+  }
+
+  /** Writes what is pending and closes the file. */
+  end(): void {
+    if (this.#file === undefined) {
+      // Most files are small, and this way takes half the time.
+      writeFileSync(this.#path, this.#pending);
+      this.#size = Buffer.byteLength(this.#pending);
+      return;
+    }
+    this.flush();
+    this.close();
   }
 
   /** Forgets what came after this size, written or not. */
   cutBackTo(size: number): void {
     this.#pending = "";
+    if (this.#file === undefined) return;
     ftruncateSync(this.#file, size);
     this.#size = size;
   }
 
-  /** Without `flush`, what is pending is given up. */
+  /** What is pending is given up. */
   close(): void {
-    closeSync(this.#file);
+    if (this.#file !== undefined) closeSync(this.#file);
+    this.#file = undefined;
+  }
+
+  #open(): number {
+    // Appending also holds after the file was cut back.
+    this.#file ??= openSync(this.#path, "a");
+    return this.#file;
   }
 }

@@ -53,12 +53,11 @@ function writeFile(trees: RenderedTrees, document: TreeDocument): number {
   const file = new TextFile(trees.pathOf(document.filename));
   try {
     document.write(file);
-    file.flush();
+    file.end();
     return file.size;
   } catch (error) {
+    file.close();
     trees.removeFile(document.filename);
     throw error;
-  } finally {
-    file.close();
   }
 }

@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
+import { firstCharacters } from "../first-characters.ts";
 
 const LONGEST_TITLE_CHARS = 120;
 const BLOCK_MARKER = "\uFFFC";
@@ -38,9 +39,7 @@ export function resolveProjectionTitle(
   const given = firstText(title, name, conversationTitle, conversation_title, rawTitle, rawName);
   if (given !== undefined) return given.trim().replace(/\s*[\r\n]+\s*/g, " ");
   const [line = ""] = plainTextOf(row).split(/[\r\n]/, 1);
-  return (
-    Array.from(line.trim()).slice(0, LONGEST_TITLE_CHARS).join("") || row.source_uid || `Block ${row._id}`
-  );
+  return firstCharacters(line.trim(), LONGEST_TITLE_CHARS) || row.source_uid || `Block ${row._id}`;
 }
 
 /** As people read it, without any marks. */

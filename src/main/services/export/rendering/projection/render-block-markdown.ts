@@ -16,7 +16,7 @@ export function createBlockRenderer(
 ): BlockRenderer {
   const registry = createDefaultTransformerRegistry([MARKDOWN]);
   const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId };
-  const context = new TransformContextFactory(parts).createMinimal();
+  const contextFactory = new TransformContextFactory(parts);
   return function renderBlockMarkdown(id) {
     const row = tempDb.getSourceBlock(id)!;
     return renderAnnotatedText({
@@ -24,7 +24,7 @@ export function createBlockRenderer(
       annotationsText: row.annotations_text,
       annotationsBlocks: row.annotations_blocks,
       annotationsMarks: row.annotations_marks,
-      ...{ registry, context },
+      ...{ registry, context: contextFactory.createForBlock(row) },
     });
   };
 }
