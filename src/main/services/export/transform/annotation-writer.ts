@@ -1,4 +1,5 @@
 import { vendorAnnotationType } from "../../../features/import-v2/parsing/annotation-types.ts";
+import { isTypedText } from "../../../features/import-v2/parsing/build-typed-text-tree.ts";
 import type { AnnotationChild, AnnotationNode } from "./annotation-node.ts";
 import { normalizeAnnotationAttributes } from "./annotation-records.ts";
 import {
@@ -43,11 +44,13 @@ export class AnnotationWriter {
   readonly #ruleIds = new Set<string>();
   readonly #recoveryHints = new Set<string>();
   readonly #notes = new Map<string, AnnotationNote>();
+  readonly #isTyped: boolean;
   #lossinessScore = 0;
 
   constructor(registry: ExportTransformerRegistry, context: TransformContext) {
     this.#registry = registry;
     this.#context = context;
+    this.#isTyped = isTypedText(context.currentBlock.metadata);
   }
 
   /** Text in blocks, each of which is set apart from its neighbours. */
@@ -91,9 +94,10 @@ export class AnnotationWriter {
     const text = this.#writeInline(children, false).trim();
     const { targetFormat } = this.#context;
     if (targetFormat === "enex") return breakXmlLines(text);
-    return targetFormat === "markdown" && !MARKED_LINES.has(parent?.type ?? "")
-      ? escapeLineStarts(text)
-      : text;
+    if (targetFormat !== "markdown" || MARKED_LINES.has(parent?.type ?? "")) return text;
+    const lines = escapeLineStarts(text);
+    // Readers join the lines of Markdown, but who typed a message meant them. Two blanks keep them apart.
+    return this.#isTyped ? lines.replaceAll("\n", "  \n") : lines;
   }
 
   #writeInline(children: readonly AnnotationChild[], isCode: boolean): string {

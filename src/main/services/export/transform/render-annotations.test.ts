@@ -84,6 +84,23 @@ it.each<[string, Case, string]>([
   }
 });
 
+it("keeps the lines of a message as they were typed", () => {
+  const parts = { targetFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
+  const metadata = JSON.stringify({ processed_data: { author_role: "user" } });
+  const context = createTransformContextFactory(parts).createForBlock({
+    ...{ _id: 1, source_uid: "uid", tree_depth: 1, metadata },
+  });
+  const { output } = renderAnnotatedText({
+    ...{
+      content: "",
+      annotationsText: "\uFFFCone\n2. *two*",
+      annotationsBlocks: JSON.stringify([paragraph]),
+    },
+    ...{ registry: createDefaultTransformerRegistry(["markdown"]), context },
+  });
+  expect(output).toBe("one  \n2\\. \\*two\\*");
+});
+
 const STORED = "ab".repeat(32);
 const noHtml = { markdownHtmlPassthrough: false };
 
