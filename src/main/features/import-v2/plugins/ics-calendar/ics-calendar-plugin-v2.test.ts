@@ -87,6 +87,22 @@ it("makes a block of each event, by its start", async () => {
   expect(result.metadata).toMatchObject({ totalEventsProcessed: 3, hasRecurringEvents: true });
 });
 
+it("reads every event that can be read, of all calendars in a file", async () => {
+  const twoStarts = event("UID:two", "DTSTART:20240101T080000Z", "DTSTART:20240101T100000Z");
+  const { blocks, find, warnings, unread } = await importFiles({
+    "All.ics": [
+      calendar(...event("UID:first", "DESCRIPTION:One\u2028Two"), ...event("UID:endless").slice(0, -1)),
+      // The parser takes this for the version of the calendar.
+      calendar(...twoStarts, ...event("UID:version"), ...event("UID:last")).replaceAll("\r", "\r\r"),
+    ].join(""),
+  });
+  expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual(["first", "last", "two"]);
+  expect(find("first")!.metadata.processed_data.description).toBe("One\nTwo");
+  expect(JSON.parse(find("two")!.additional_dates).startDate).toBe(Date.UTC(2024, 0, 1, 8));
+  expect(warnings.map(({ details }) => details)).toEqual([{ eventUid: "version" }, { eventUid: "endless" }]);
+  expect(unread).toEqual([{ uid: "version" }, { uid: "endless" }]);
+});
+
 it("keeps the calendars of several files apart, and what can't be read costs only itself", async () => {
   const { blocks, warnings, unread, result } = await importFiles(
     {
@@ -95,13 +111,13 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
     },
     ["a/My.ics", "b/my.ics", "page.ics", "cut.ics", "gone.ics"],
   );
-  expect(blocks.filter(({ source_uid }) => source_uid.endsWith("::w"))).toHaveLength(2);
-  expect(new Set(blocks.map(({ source_uid }) => source_uid)).size).toBe(4);
+  expect(blocks.filter(({ source_uid }) => source_uid.endsWith("::w"))).toHaveLength(3);
+  expect(new Set(blocks.map(({ source_uid }) => source_uid)).size).toBe(6);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...["ICS_FILE_READ_ERROR", "ICS_FILE_READ_ERROR", "ICS_FILE_NOT_FOUND"],
+    ...["ICS_FILE_READ_ERROR", "ICS_FILE_NOT_FOUND", "ICS_EVENT_ERROR", "ICS_FILE_CUT_OFF"],
   ]);
-  expect(unread).toHaveLength(3);
-  expect(result.metadata).toMatchObject({ filesSkipped: 3, totalFilesProcessed: 2 });
+  expect(unread).toHaveLength(4);
+  expect(result.metadata).toMatchObject({ filesSkipped: 2, eventsSkipped: 1, totalFilesProcessed: 3 });
 
   // Whoever reads the source again does so from its copy, where all files lie in one folder.
   const archived = result.sourceArchive?.type === "files" ? result.sourceArchive.files : [];

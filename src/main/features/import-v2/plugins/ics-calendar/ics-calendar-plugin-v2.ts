@@ -141,6 +141,10 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
     const uids = new EventUids(calendarUid, state.icsFiles.length === 1);
+    for (const { uid, error } of file.unreadEvents) {
+      this.#skipEvent(uid, uid ? uids.buildEventSourceUid({ uid }) : calendarUid, error, context);
+    }
+    if (file.isCutOff) this.#warnOfCutFile(file, context);
     let eventCount = 0;
     for (const [position, event] of events.entries()) {
       context.cancellationToken.throwIfCancelled();
@@ -162,23 +166,34 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   #attempt(
     event: CalendarEvent,
     sourceUid: string,
-    { pushWarning, reportUnread, logger }: PluginContext,
+    context: PluginContext,
     build: () => PluginBlockOutput,
   ): PluginBlockOutput | undefined {
     try {
       return build();
     } catch (error) {
-      this.#state.eventsSkipped += 1;
-      logger.error("Error processing event", error);
-      const details = { eventUid: normalizeIcsText(event.uid) };
-      pushWarning({
-        code: "ICS_EVENT_ERROR",
-        message: `Failed to process event: ${messageOf(error)}`,
-        details,
-      });
-      reportUnread({ uid: sourceUid });
+      context.logger.error("Error processing event", error);
+      this.#skipEvent(normalizeIcsText(event.uid), sourceUid, messageOf(error), context);
       return undefined;
     }
+  }
+
+  #skipEvent(
+    eventUid: string,
+    sourceUid: string,
+    error: string,
+    { pushWarning, reportUnread }: PluginContext,
+  ): void {
+    this.#state.eventsSkipped += 1;
+    const message = `Failed to process event: ${error}`;
+    pushWarning({ code: "ICS_EVENT_ERROR", message, details: { eventUid } });
+    reportUnread({ uid: sourceUid });
+  }
+
+  #warnOfCutFile({ calendarName, calendarUid }: CalendarFile, context: PluginContext): void {
+    const message = `The calendar “${calendarName}” breaks off. There may have been further events.`;
+    context.pushWarning({ code: "ICS_FILE_CUT_OFF", message, details: { calendarName } });
+    context.reportUnread({ uid: calendarUid });
   }
 
   #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {

@@ -1,3 +1,4 @@
+import { normalizeLineEndings } from "../../../shared/normalize-line-endings.ts";
 import { extractRecords } from "./extract-records.ts";
 import { parseRecord } from "./parse-record.ts";
 import { unfoldLines } from "./unfold-lines.ts";
@@ -15,11 +16,6 @@ export function parseVcfContent(text: string): VcfParseResult {
     ...contacts.flatMap((contact) => contact.diagnostics),
   ];
   return { contacts, diagnostics, warnings, newlineStyle: detectNewlineStyle(text) };
-}
-
-/** Some files have gone through programs that doubled each carriage return. */
-function normalizeLineEndings(text: string): string {
-  return text.replace(/(\r+)(\n?)/g, (_, returns: string, feed) => feed || "\n".repeat(returns.length));
 }
 
 function detectNewlineStyle(text: string): string {
