@@ -63,7 +63,10 @@ it("measures what an import made of its source", async () => {
   context.provide("duplicateResolution", { duplicatesFound: 2, duplicatesResolved: 1 });
   context.provide("parsing", { annotatedCount: 3, totalProcessed: 4 });
   context.provide("transformation", {
-    pluginMetadata: { sourceAnalysis: { mails: 5 }, sourceSchema: { version: 2 } },
+    pluginMetadata: {
+      sourceAnalysis: { mails: 5, bodies: { perMailSizes: [7, 8], kinds: ["text"] } },
+      sourceSchema: { version: 2 },
+    },
     resources: {
       count: 10,
       stream: async function* () {
@@ -94,7 +97,7 @@ it("measures what an import made of its source", async () => {
     sourceCoverage: { filesProcessed: 2, totalBytes: 16, resourceTypeBreakdown: { image: 1, other: 1 } },
     timing: { totalDurationMs: 7, stages: { diff: 7 } },
     resourceDiff: { ...RESOURCE_DIFF, indexRebuiltOnOpen: true, reconciliationReplayed: replayed },
-    pluginEvaluation: { mbox: { mails: 5, sourceSchema: { version: 2 } } },
+    pluginEvaluation: { mbox: { mails: 5, bodies: { kinds: ["text"] }, sourceSchema: { version: 2 } } },
     importerWarnings: [
       { code: "Y", message: "No resource is named", count: 1 },
       { code: "Y", message: "A mail is cut", count: 2 },
