@@ -4,6 +4,9 @@ import type { StageLogger } from "../../features/import-v2/framework/stage-logge
 import type { ExportResult } from "./pipeline/export-result.ts";
 import type { ExportLogLine, ExportMessage, ExportTask } from "./pipeline/export-task.ts";
 
+/** Rows live for a moment. With the usual room, the thread would take many of them for lasting ones and keep them. */
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 64 };
+
 export interface ExportListener {
   readonly logger: StageLogger;
   readonly onProgress: (percent: number, message: string) => void;
@@ -14,7 +17,10 @@ export async function runExportThread(
   task: ExportTask,
   { logger, onProgress }: ExportListener,
 ): Promise<ExportResult> {
-  const thread = new Worker(locateWorkerScript("export-worker.ts"), { workerData: task });
+  const thread = new Worker(locateWorkerScript("export-worker.ts"), {
+    workerData: task,
+    resourceLimits: RESOURCE_LIMITS,
+  });
   let result: ExportResult | undefined;
   let failure: unknown;
   thread.on("message", (message: ExportMessage) => {
