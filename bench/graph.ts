@@ -1,5 +1,6 @@
 // Two hundred thousand messages of five thousand people are projected into the entity graph, task by task as a job does it.
 // That may take at most four times as long as to insert the rows that come of it, without finding out what they are.
+// Then a graph of a million relations is asked.
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,6 +10,7 @@ import { QueryConnection } from "../src/main/database/connection/query-connectio
 import { CHUNK_SIZE } from "../src/main/services/graph/jobs/graph-queue.ts";
 import { runGraphTask } from "../src/main/services/graph/projection/run-graph-task.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
+import { askMillionRelations } from "./support/million-relations.ts";
 
 const MESSAGES = Number(process.argv[2] ?? 200_000);
 const PEOPLE = 5_000;
@@ -32,6 +34,7 @@ try {
 } finally {
   rmSync(folder, { recursive: true });
 }
+await askMillionRelations();
 
 function measure(work: () => void): number {
   const startedAt = performance.now();

@@ -1,4 +1,8 @@
 import { expect, it } from "vitest";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { userContext } from "../../database/testing/test-contexts.ts";
+import { ActionRegistry } from "../action-registry/action-registry.ts";
 import { openGraphApplication } from "./testing/open-graph-application.ts";
 
 const note = (author: string, ...tags: string[]) =>
@@ -48,4 +52,22 @@ it("catches up with what has changed while it was switched off", async () => {
   await vault.waitForJobs(2);
   expect(vault.relations().join("\n")).toMatch(/ABOUT Topic house .*WRITTEN_BY Author Bob/s);
   expect(vault.relations().join("\n")).not.toMatch(/Ann|garden/);
+});
+
+it("answers questions about the graph, also while it is switched off, until it ends", async () => {
+  const vault = await openGraphApplication();
+  const registry = new ActionRegistry();
+  DIContainer.getInstance().rebind(ServiceTokens.ActionRegistry, registry, { type: "singleton" });
+  const findAuthors = () =>
+    registry.invoke("graph.read.findNodes", { kind: "Author" }, userContext("vault-1a"), {
+      surface: "in-app",
+    });
+  const before = await vault.start();
+  await vault.importNotes({ plan: note("Ann", "garden") });
+  await vault.waitForJobs(1);
+  expect(await findAuthors()).toMatchObject({ data: { nodes: [{ kind: "Author", label: "Ann" }] } });
+  await before.stop();
+  expect(await findAuthors()).toMatchObject({ success: false });
+  await vault.start(false);
+  expect(await findAuthors()).toMatchObject({ data: { nodes: [{ label: "Ann" }] } });
 });

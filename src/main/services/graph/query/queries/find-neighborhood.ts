@@ -46,9 +46,7 @@ function* walk(
     }
     outermost = next;
   }
-  for (const entityId of outermost) {
-    for (const edge of graph.relationsInto(reached, entityId, edgeKinds)) if (isWanted(edge)) yield edge;
-  }
+  for (const edge of graph.relationsAmong(outermost, edgeKinds)) if (isWanted(edge)) yield edge;
 }
 
 function createKindFilter(
@@ -56,6 +54,11 @@ function createKindFilter(
   nodeKinds: readonly string[] | undefined,
 ): (edge: GraphEdge) => boolean {
   if (!nodeKinds?.length) return () => true;
-  const isOfKind = (id: string) => nodeKinds.includes(graph.findNode(id)?.kind ?? "");
+  const known = new Map<string, boolean>();
+  const isOfKind = (id: string) => {
+    const isWanted = known.get(id) ?? nodeKinds.includes(graph.findNode(id)?.kind ?? "");
+    known.set(id, isWanted);
+    return isWanted;
+  };
   return ({ subjectId, objectId }) => isOfKind(subjectId) && isOfKind(objectId);
 }

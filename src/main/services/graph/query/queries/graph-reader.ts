@@ -29,6 +29,15 @@ const OF_KINDS = "(@edgeKinds IS NULL OR relation_kind IN (SELECT value FROM jso
 const relationsAs = (end: "subject" | "object") => `
   SELECT ${EDGE} FROM relation_assertion WHERE ${end}_entity_id = @entityId AND ${OF_KINDS} AND ${HOLDS}`;
 
+// An index knows both ends, so that it takes little time to pass over the many relations that lead elsewhere.
+const RELATIONS_AMONG = `
+  SELECT ${EDGE} FROM relation_assertion
+  WHERE rowid IN (
+      SELECT link.rowid FROM json_each(@entityIds) AS entity
+        CROSS JOIN relation_assertion AS link ON subject_entity_id = entity.value
+      WHERE ${isInTime("link")} AND object_entity_id IN (SELECT value FROM json_each(@entityIds)))
+    AND ${OF_KINDS} AND ${HOLDS}`;
+
 const startsWith = (end: "subject" | "object") => `
   SELECT ${EDGE} FROM relation_assertion
   WHERE relation_kind = @edgeKind
@@ -87,28 +96,15 @@ export class GraphReader {
 
   /** In both directions. */
   *relationsOf(entityId: string, edgeKinds?: readonly string[]): Generator<GraphEdge> {
-    const values = { entityId, edgeKinds: edgeKinds?.length ? JSON.stringify(edgeKinds) : null };
+    const values = { entityId, edgeKinds: toList(edgeKinds) };
     yield* this.#iterate<GraphEdge>(relationsAs("subject"), this.#scoped(values));
     yield* this.#iterate<GraphEdge>(relationsAs("object"), this.#scoped(values));
   }
 
-  /** Those from the entity to one of the others. */
-  *relationsInto(
-    others: ReadonlySet<string>,
-    entityId: string,
-    edgeKinds?: readonly string[],
-  ): Generator<GraphEdge> {
-    // An index knows both ends, so that it takes little time to pass over all the rest.
-    const sql = `
-      SELECT rowid AS row, object_entity_id AS objectId FROM relation_assertion
-      WHERE subject_entity_id = @entityId AND ${isInTime("relation_assertion")}`;
-    const values = { edgeKinds: edgeKinds?.length ? JSON.stringify(edgeKinds) : null };
-    for (const { row, objectId } of this.#iterate<{ row: number; objectId: string }>(sql, { entityId })) {
-      if (!others.has(objectId)) continue;
-      const found = `SELECT ${EDGE} FROM relation_assertion WHERE rowid = @row AND ${OF_KINDS} AND ${HOLDS}`;
-      const edge = this.#vault.get<GraphEdge>(found, this.#scoped({ row, ...values }));
-      if (edge) yield edge;
-    }
+  /** Those that begin and end at one of the entities. */
+  relationsAmong(entityIds: readonly string[], edgeKinds?: readonly string[]): IterableIterator<GraphEdge> {
+    const values = { entityIds: JSON.stringify(entityIds), edgeKinds: toList(edgeKinds) };
+    return this.#iterate<GraphEdge>(RELATIONS_AMONG, this.#scoped(values));
   }
 
   relationsFrom(startKind: string, direction: "out" | "in", edgeKind: string, limit: number) {
@@ -153,3 +149,6 @@ export class GraphReader {
     return statement.iterate(values) as IterableIterator<Row>;
   }
 }
+
+const toList = (kinds: readonly string[] | undefined): string | null =>
+  kinds?.length ? JSON.stringify(kinds) : null;
