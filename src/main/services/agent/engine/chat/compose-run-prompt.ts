@@ -5,6 +5,7 @@ import { resolveProjectScopeManifestContribution } from "../../memory/context/pr
 import { compose } from "../../memory/context/prompt/compose-prompt.ts";
 import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
 import type { DescribedPrompt } from "../../memory/context/receipt/describe-prompt.ts";
+import { ANSWERING_RULES } from "./answering-rules.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { noteConditions, type QuestionConditions } from "./note-conditions.ts";
 import { type ProjectPromptRequest, resolveProjectPromptContributions } from "./project-prompt.ts";
@@ -30,7 +31,8 @@ export async function composeRunPrompt(
   ]);
   const framing = [identity, manifest].filter((contribution) => contribution !== null);
   const conditions = noteConditions({ hasAttachments, scopeParams });
-  const promptContributions = [toContribution(agent), ...framing, ...conditions, ...project.contributions];
+  const standing = [...ANSWERING_RULES, toContribution(agent), ...framing, ...conditions];
+  const promptContributions = [...standing, ...project.contributions];
   return {
     baseSystemPrompt: compose(promptContributions),
     ...{ promptContributions, promptLayer: project.promptLayer },
