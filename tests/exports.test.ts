@@ -46,6 +46,9 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.read("Exported “ChatGPT”: 27 documents");
   expect(readDocuments(output).filter((text) => text.includes("# Four days in Lisbon"))).toHaveLength(1);
 
+  await goTo("#/sources/1");
+  await ada.read("Last export");
+
   await goTo("#/browse?filter=Lisbon");
   await ada.click("treeitem", /Four days in Lisbon/, "right");
   await ada.click("menuitem", "Add to a collection");

@@ -6,6 +6,7 @@ interface OfExport {
 }
 
 export interface ExportStarted extends OfExport {
+  readonly vaultId: string;
   readonly datastoreName: string;
   readonly targetFormat: string;
   readonly outputPath: string;

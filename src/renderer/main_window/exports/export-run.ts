@@ -3,6 +3,7 @@ import { countOf, formatBytes } from "../formats/numbers.ts";
 /** An export of which the window has heard. */
 export interface ExportRun {
   readonly id: string;
+  readonly vaultId: string;
   /** Of what: a source, or some entries. */
   readonly name: string;
   readonly state: "running" | "done" | "failed" | "stopped";

@@ -26,8 +26,8 @@ const awaited = new Set<string>();
 const stops = new Map<string, () => void>();
 
 export function followExports(): void {
-  hear<ExportStarted>(ExportEventType.STARTED, ({ exportId, datastoreName, timestamp }) =>
-    noteExport({ id: exportId, name: datastoreName, state: "running", startedAt: timestamp }),
+  hear<ExportStarted>(ExportEventType.STARTED, ({ exportId, vaultId, datastoreName, timestamp }) =>
+    noteExport({ id: exportId, vaultId, name: datastoreName, state: "running", startedAt: timestamp }),
   );
   hear<ExportProgress>(ExportEventType.PROGRESS, ({ exportId, percent }) =>
     changeExport(exportId, { percent }),

@@ -3,6 +3,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { Section } from "../primitives/section.tsx";
+import { useVault } from "../queries/vault-context.ts";
 import { exportedGuidOf, isExport } from "../settings/schedules/scheduled-source.ts";
 import { TaskRow } from "../settings/schedules/task-row.tsx";
 import { useTasks } from "../settings/schedules/tasks.ts";
@@ -13,7 +14,8 @@ import { exportRuns } from "./export-runs.ts";
 /** How a source leaves the vault as files: now, regularly, and how that went last. */
 export function SourceExport({ datastore }: { readonly datastore: UiDatastore }) {
   const tasks = useTasks().data?.filter((task) => isExport(task) && exportedGuidOf(task) === datastore.guid);
-  const runs = useStore(exportRuns).filter(({ name }) => name === datastore.name);
+  const { id: vaultId } = useVault();
+  const runs = useStore(exportRuns).filter((run) => run.vaultId === vaultId && run.name === datastore.name);
   const shown = runs.filter(({ state }, index) => index === 0 || state === "running");
   return (
     <Section title="Export">

@@ -47,7 +47,7 @@ export async function scheduleExport(
 export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, path: string): void {
   const id = crypto.randomUUID();
   const control = new AbortController();
-  noteExport({ id, name, state: "running", startedAt: Date.now() }, () => control.abort());
+  noteExport({ id, vaultId, name, state: "running", startedAt: Date.now() }, () => control.abort());
   awaitExport(id, name);
   const input = { vaultId, selectors, outputPath: path, options: { label: name } };
   runAction<MaterializeOutput>("export.materialize", input, control.signal).then(

@@ -1,5 +1,6 @@
-import { BookOpen, Eye, FolderOpen, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
+import { BookOpen, Eye, FolderOpen, FolderOutput, Pencil, RefreshCw, RotateCcw, Trash2 } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { exportRequest } from "../exports/export-request.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
 import { sourceQuestion } from "./source-menu.ts";
@@ -30,6 +31,10 @@ export function useDetailsCommands(datastore: UiDatastore, actions: DetailsActio
     read && {
       ...{ id: "source-rename", title: "Rename this source", icon: Pencil },
       run: () => sourceQuestion.set({ kind: "rename", datastores: [datastore] }),
+    },
+    read && {
+      ...{ id: "source-export", title: "Export this source", icon: FolderOutput },
+      run: () => exportRequest.set({ datastore }),
     },
     closed &&
       !closed.kinds.has(datasourceId) && {

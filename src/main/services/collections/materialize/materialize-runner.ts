@@ -4,6 +4,7 @@ import { join, relative } from "node:path";
 import type { SourceAccounting } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
 import { ExportService } from "../../export/export-service.ts";
 import { packageFolderName } from "../../export/packaging/package-folder.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
@@ -125,6 +126,7 @@ export class MaterializeRunner {
     const service = new ExportService({
       ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
       ...{ tempDir: join(tmpdir(), "kestrune-exports"), appVersion: this.#parts.appVersion },
+      createLogger: () => createStageLogger(this.#parts.logger, "export"),
     });
     const exportId = randomUUID();
     const cancel = () => service.cancel(exportId);

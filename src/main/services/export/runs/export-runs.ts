@@ -4,6 +4,7 @@ import type { ExportStatistics } from "../../../../../shared/exports/export-stat
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { recordExportCompletion } from "../../../database/storage/export-events.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
 import type { PublishOptions } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../export-service.ts";
@@ -50,7 +51,8 @@ export class ExportRuns {
     const active = createActiveExport(exportId, order, vault.id);
     this.activeExports.set(exportId, active);
     const { datastoreName, targetFormat, outputPath } = order;
-    this.#publish(active, ExportEventType.STARTED, { exportId, datastoreName, targetFormat, outputPath });
+    const started = { exportId, vaultId: vault.id, datastoreName, targetFormat, outputPath };
+    this.#publish(active, ExportEventType.STARTED, started);
     if (datasource === undefined) void this.executeExportPipeline(active, vault);
     else void this.runSourceNativeExportInternal(active, vault, datasource);
   }
@@ -74,6 +76,7 @@ export class ExportRuns {
       const service = new ExportService({
         ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id },
         ...{ tempDir: this.tempDir, appVersion: this.#parts.appVersion, debug: input.options?.debug },
+        createLogger: () => createStageLogger(this.#parts.logger, "export"),
         onProgress: (id, percent, message) => this.handleServiceProgress(id, percent, message),
       });
       active.service = service;
