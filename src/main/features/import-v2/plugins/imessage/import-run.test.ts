@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
@@ -287,8 +287,13 @@ describe("the backup of a phone", () => {
   });
 });
 
-it("tells a file that is no database of Messages", async () => {
+it("tells a file that is no database of Messages from a damaged one", async () => {
   const folder = tempFolder();
-  writeFileSync(join(folder, "chat.db"), "Dear diary,".repeat(100));
+  const path = join(folder, "chat.db");
+  writeFileSync(path, "Dear diary,".repeat(100));
   await expect(importFolder(folder)).rejects.toThrow("“chat.db” is not a database of Messages");
+  rmSync(path);
+  writeMessages(path, MESSAGES).close();
+  truncateSync(path, 20_000);
+  await expect(importFolder(folder)).rejects.toThrow("only a part of it was copied");
 });

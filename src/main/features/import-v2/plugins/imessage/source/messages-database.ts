@@ -250,9 +250,9 @@ export class MessagesDatabase {
 export function holdsMessages(path: string): boolean {
   const database = new Database(path, { fileMustExist: true });
   try {
-    return (
-      database.prepare("SELECT 1 FROM sqlite_schema WHERE name IN ('chat', 'message')").all().length === 2
-    );
+    // Other messengers have tables for chats and messages, too.
+    const tables = "'chat', 'message', 'chat_message_join'";
+    return database.prepare(`SELECT 1 FROM sqlite_schema WHERE name IN (${tables})`).all().length === 3;
   } catch (error) {
     if (hasErrorCode(error, "SQLITE_NOTADB")) return false;
     throw error;
