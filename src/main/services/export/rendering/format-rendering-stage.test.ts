@@ -60,6 +60,16 @@ it("writes conversations turn by turn", async () => {
   ]);
 });
 
+it("shows the pictures that come with a message, once", async () => {
+  const pictures = ["![a](resources/a.png)", "![b](resources/b.png)"];
+  const { files } = await render([
+    { id: 1, content: "Trip", metadata: CHAT },
+    { id: 2, container: 1, content: `Look…\n\n${pictures.join("\n")}`, metadata: turn("user") },
+    { id: 3, container: 2, content: `Look: ${pictures[0]}` },
+  ]);
+  expect(bodyOf(files[0]!)).toBe(`# Trip\n\n## User\n\nLook: ${pictures[0]}\n\n${pictures[1]}\n`);
+});
+
 it("joins all documents in one file below one description", async () => {
   const blocks = [
     { id: 1, content: "One", metadata: TEXT },

@@ -7,20 +7,24 @@ import { renderHtml } from "./formats/render-html.ts";
 import { renderMarkdown } from "./formats/render-markdown.ts";
 import { renderRoamJson } from "./formats/render-roam-json.ts";
 import { generateFilename } from "./generate-filename.ts";
+import { generateNotePath } from "./generate-note-path.ts";
 import { RenderedTrees } from "./rendered-trees.ts";
 import type { TextOutput } from "./text-file.ts";
 import { writeDocumentPerRoot } from "./write-document-per-root.ts";
 
 interface TreeFormat {
-  readonly extension: string;
-  readonly render: (tree: ExportedTree, output: TextOutput) => void;
+  readonly name: (root: ExportedTree["root"], position: number) => string;
+  readonly render: (tree: ExportedTree, output: TextOutput, filename: string) => void;
 }
 
+const nameWith = (extension: string) => (root: ExportedTree["root"], position: number) =>
+  generateFilename(root, position, extension);
+
 const FORMATS: Readonly<Record<string, TreeFormat>> = {
-  markdown: { extension: ".md", render: renderMarkdown },
-  html: { extension: ".html", render: renderHtml },
-  enex: { extension: ".enex", render: renderEnex },
-  "roam-json": { extension: ".json", render: renderRoamJson },
+  markdown: { name: generateNotePath, render: renderMarkdown },
+  html: { name: nameWith(".html"), render: renderHtml },
+  enex: { name: nameWith(".enex"), render: renderEnex },
+  "roam-json": { name: nameWith(".json"), render: renderRoamJson },
 };
 
 /** One file for each root, without templates. */
@@ -34,10 +38,10 @@ export async function renderPerTree(
   const names = new UniqueFileNames();
   await writeDocumentPerRoot(context, rootIds, trees, {
     what: "files",
-    plan: (tree, position) => ({
-      filename: names.take(generateFilename(tree.root, position, format.extension)),
-      write: (output) => format.render(tree, output),
-    }),
+    plan: (tree, position) => {
+      const filename = names.take(format.name(tree.root, position));
+      return { filename, write: (output) => format.render(tree, output, filename) };
+    },
   });
   return trees.result;
 }

@@ -1,3 +1,5 @@
+import { mkdirSync } from "node:fs";
+import { dirname } from "node:path";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { type ExportedTree, readTree } from "./exported-tree.ts";
 import type { RenderedTrees } from "./rendered-trees.ts";
@@ -50,7 +52,9 @@ export async function writeDocumentPerRoot(
 
 /** Gives the size in bytes. */
 function writeFile(trees: RenderedTrees, document: TreeDocument): number {
-  const file = new TextFile(trees.pathOf(document.filename));
+  const path = trees.pathOf(document.filename);
+  if (document.filename.includes("/")) mkdirSync(dirname(path), { recursive: true });
+  const file = new TextFile(path);
   try {
     document.write(file);
     file.end();

@@ -5,11 +5,14 @@ import { toMediaTarget } from "../../transform/media-target.ts";
 const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;
 const NAMED_FILE = /(!?)\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
 
-/** Files lay beside a note in its source; now they lie where the export puts them. */
-export function linkStoredFiles(content: string, metadata: string | null): string {
+/** Files lay beside a note in its source; now they lie where the export puts them. `wayUp` leads there. */
+export function linkStoredFiles(content: string, metadata: string | null, wayUp = ""): string {
   if (!metadata?.includes('"resource_uri"')) return content;
   const targets = findTargets(metadata);
-  const find = (link: string) => targets.get(link) ?? targets.get(basename(decode(link)));
+  const find = (link: string) => {
+    const target = targets.get(link) ?? targets.get(basename(decode(link)));
+    return target && wayUp + target;
+  };
   return content
     .replace(LINK_TARGET, (written, start: string, bracketed?: string, plain?: string) => {
       const target = find(bracketed ?? plain ?? "");

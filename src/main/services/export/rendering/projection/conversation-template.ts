@@ -8,6 +8,7 @@ import { inferTurnRole, roleLabel } from "./turn-role.ts";
 
 /** What importers write where a turn has no text of its own. */
 const PLACEHOLDER = /^\s*<\w+>\s*$/;
+const STORED_FILE = /!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)/g;
 const TURN_DEPTH = 1;
 
 /** A transcript with a section for each turn. */
@@ -22,15 +23,20 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
     document.write(`# ${title}`);
     let isEmpty = true;
     let childless: DocumentRow | undefined;
+    /** What comes with a turn is shown by the turn itself and not by its text. */
+    let files = new Map<string, string>();
     let body = new OutlineWriter(document, TURN_DEPTH + 1);
     const endTurn = () => {
       body.end();
       if (childless) writeOwnText(childless, document);
+      else writeFiles(files, document);
     };
     for (const row of tree.rows) {
       if (row.depth > TURN_DEPTH) {
         // The turn itself only repeats how its text begins.
+        if (childless) files = findFiles(childless);
         childless = undefined;
+        for (const target of files.keys()) if (textOf(row).includes(target)) files.delete(target);
         body.add(row);
       } else if (row.depth === TURN_DEPTH) {
         endTurn();
@@ -54,6 +60,18 @@ function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): vo
   }
   document.gap();
   document.write(`## ${roleLabel(role)}`);
+}
+
+/** The links to them, by their targets. */
+function findFiles(turn: DocumentRow): Map<string, string> {
+  return new Map(Array.from(textOf(turn).matchAll(STORED_FILE), ([link, target = ""]) => [target, link]));
+}
+
+function writeFiles(files: ReadonlyMap<string, string>, document: MarkdownWriter): void {
+  for (const link of files.values()) {
+    document.gap();
+    document.write(link);
+  }
 }
 
 function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {

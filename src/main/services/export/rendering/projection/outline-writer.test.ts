@@ -86,3 +86,21 @@ it("writes what the import keeps beside a text", () => {
     ]),
   ).toEqual(["list/listItem/paragraph [x] a", "blockquote/paragraph [!tip] Mind\nb"]);
 });
+
+it("keeps lists nested whose items all lie directly in a message", () => {
+  const at = (length: number) => JSON.stringify({ idPath: Array(length).fill("x") });
+  const rows = [
+    [2, "- a", at(2)],
+    [2, "- b", at(3)],
+    [2, "c", at(4)],
+    [2, "- d", at(2)],
+    [2, "e", at(2)],
+  ] as const;
+  expect(write(rows)).toEqual([
+    "list/listItem/paragraph a",
+    "list/listItem/list/listItem/paragraph b",
+    "list/listItem/list/listItem/paragraph c",
+    "list/listItem/paragraph d",
+    "paragraph e",
+  ]);
+});
