@@ -21,15 +21,7 @@ import { ExportField } from "./export-field.tsx";
 import { ExportSteps } from "./export-steps.tsx";
 import { FolderCard } from "./folder-card.tsx";
 import { HomeChoice } from "./home-choice.tsx";
-import {
-  changeDraft,
-  claimDraft,
-  draftFor,
-  draftStore,
-  EMPTY_DRAFT,
-  openForm,
-  releaseDraft,
-} from "./import-draft.ts";
+import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraft } from "./import-draft.ts";
 import { ImportOptions, settingsOf } from "./import-options.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
@@ -39,6 +31,7 @@ import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-e
 import { findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
+import { useOpenForm } from "./use-open-form.ts";
 import { useSettled } from "./use-settled.ts";
 
 interface ImportFormProps {
@@ -112,10 +105,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
     if (typed.length === 0) pressFirst(form.current!);
     else if (isReady && !start.isPending) start.mutate();
   };
-  useEffect(() => {
-    openForm.set(importer.id);
-    return () => openForm.set(null);
-  }, [importer]);
+  useOpenForm(importer.id);
   const foundPath = found?.path;
   useEffect(() => {
     if (foundPath !== undefined) goOn(form.current!);

@@ -24,6 +24,7 @@ import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.
 import { datasetOf, findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
+import { useOpenForm } from "./use-open-form.ts";
 
 interface ServiceFormProps {
   readonly importer: Importer;
@@ -38,6 +39,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
   const vault = useVault();
   const ownName = `${importer.id} ${updated?.guid ?? ""}`;
   useLayoutEffect(() => claimDraft(ownName), [ownName]);
+  useOpenForm(onChooseFile ? importer.id : null);
   const draft = draftFor(ownName, useStore(draftStore));
   const { data: token } = useToken(service.id);
 
