@@ -79,6 +79,7 @@ const REASONS: Readonly<Record<string, string>> = {
   AUTH_ERROR: "The service doesn’t accept the token. Add a new one.",
   HTTP_ERROR: "The service refused to answer. Try again later.",
   NETWORK_ERROR: "The service could not be reached. Check your internet connection.",
+  UNREADABLE_ANSWER: "The service gave an answer that can’t be read. Try again later.",
   TIMEOUT: TOO_SLOW,
   // Its requests end so when the time for the whole import is up. What the user cancels hasn't failed.
   CANCELLED: TOO_SLOW,

@@ -109,7 +109,8 @@ export function readAnswer<Schema extends z.ZodType>(
   const { path, message } = error.issues[0]!;
   const place = path.length > 0 ? ` at ${path.join(".")}` : "";
   const what = `${label}${place}: ${message}`;
-  throw new Error(`${serviceName} gave an answer that can’t be read (${what})`, { cause: error });
+  const failure = new Error(`${serviceName} gave an answer that can’t be read (${what})`, { cause: error });
+  throw Object.assign(failure, { code: "UNREADABLE_ANSWER" });
 }
 
 export async function collectItems<Item>(pages: AsyncIterable<readonly Item[]>): Promise<Item[]> {
