@@ -39,6 +39,17 @@ it("reads a document page by page, and cuts long blocks", async () => {
   expect(await read(root, { maxDepth: 0 })).toMatchObject({ blocks: [{ id: root }], totalCount: 1 });
 });
 
+it("reads the text of an article, not its markup", async () => {
+  const { addBlock, read } = await start();
+  const metadata = JSON.stringify({ processed_data: { datasource: "readwise-reader" } });
+  const content = "<ul><li>Rye</li><li>Caraway</li></ul>";
+  const article = addBlock(content, { metadata, annotations_text: "\uFFFC\uFFFCRye\uFFFCCaraway" });
+  expect(await read(article)).toMatchObject({ blocks: [{ content: "Rye\nCaraway", truncated: false }] });
+  expect(await read(article, { maxCharsPerBlock: 3 })).toMatchObject({
+    blocks: [{ content: "Rye", truncated: true }],
+  });
+});
+
 it("tells only the user why there is no document", async () => {
   const { addBlock, addDatastore, notes, read } = await start();
   const open = addBlock("Open");

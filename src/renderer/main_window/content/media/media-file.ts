@@ -54,6 +54,7 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
     text("mime_type", "type")?.toLowerCase() ??
     MIME_TYPES[extensionOf(fileName)] ??
     MIME_TYPES[extensionOf(withoutQuery(address))] ??
+    /^data:(image\/[\w.+-]+)/i.exec(address)?.[1]?.toLowerCase() ??
     // "image" alone says enough to show it.
     text("mediaType") ??
     "";

@@ -30,6 +30,11 @@ describe("readMediaFile", () => {
       { storedUri: undefined, remoteUrl: undefined },
     ],
     ["a picture whose name has signs of addresses", { filename: "sea #1.jpg" }, { kind: "picture" }],
+    [
+      "a picture within a text",
+      { src: "data:image/GIF;base64,R0lG" },
+      { kind: "picture", mimeType: "image/gif" },
+    ],
     ["a page that pretends to be a picture", { src: "data:text/html,<script>" }, { data: undefined }],
   ])("reads %s", (_, attributes, expected) => {
     expect(readMediaFile(attributes)).toMatchObject(expected);
