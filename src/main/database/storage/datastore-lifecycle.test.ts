@@ -1,3 +1,4 @@
+import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import { DatabaseAPI } from "../database-api.ts";
@@ -140,6 +141,14 @@ describe("a finished export", () => {
       expect.objectContaining({ datastore: null, datastore_guid: "gone" }),
     ]);
     expect(vault.all("SELECT DISTINCT type FROM event")).toEqual([{ type: 6 }]);
+  });
+
+  it("is recorded once an import has written, which nothing else waits for", async () => {
+    const importer = new Database(vault.raw.name);
+    importer.exec("BEGIN IMMEDIATE");
+    setTimeout(() => importer.exec("COMMIT"), 100);
+    expect(await recordExportCompletion(completion("notes"))).toMatchObject({ success: true });
+    importer.close();
   });
 
   it("does not bring a missing vault's file into being", async () => {

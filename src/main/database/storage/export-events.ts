@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import Database from "better-sqlite3";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { withSqliteRetry } from "../../core/retry/sqlite-busy-retry.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { setUpConnection } from "../connection/set-up-connection.ts";
 import { findDatastoreIdByGuid } from "../datastore-lookups.ts";
@@ -27,15 +28,28 @@ export interface ExportCompletion {
   readonly durationMs: number;
 }
 
-/** Writes a finished export into the vault's event log. */
+const LONGEST_STALL_MS = 20;
+/** For some minutes: an import may write for long. */
+const PATIENCE = { maxAttempts: 100, baseDelayMs: 200, maxDelayMs: 2000 };
+
+/** Writes a finished export into the vault's event log. While somebody else writes there, the window goes on. */
 export async function recordExportCompletion(completion: ExportCompletion): Promise<RecordedEvent> {
+  try {
+    return await withSqliteRetry(() => write(completion), PATIENCE);
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+async function write(completion: ExportCompletion): Promise<RecordedEvent> {
   const { dbPath, datastoreName, datasourceName = null, ...columns } = completion;
   const { datastoreGuid, targetFormat } = columns;
-  let vault: Database.Database | undefined;
+  // Otherwise an empty database would take the place of a missing vault.
+  const vault = new Database(dbPath, { fileMustExist: true });
   try {
-    // Otherwise an empty database would take the place of a missing vault.
-    vault = new Database(dbPath, { fileMustExist: true });
     setUpConnection(vault);
+    vault.pragma(`busy_timeout = ${LONGEST_STALL_MS}`);
+    vault.exec("BEGIN IMMEDIATE");
     ensureExportEventTable(vault);
     const datastoreId = columns.datastoreId ?? findDatastoreIdByGuid(vault, datastoreGuid) ?? null;
     const executor = createRawSqlExecutor(vault);
@@ -43,9 +57,8 @@ export async function recordExportCompletion(completion: ExportCompletion): Prom
     const eventId = await createEventRecord(executor, "export", eventGuid);
     const metadata = JSON.stringify({ datastoreName, datasourceName, targetFormat });
     await insertExportEvent(executor, { ...columns, eventId, datastoreId, metadata });
+    vault.exec("COMMIT");
     return { success: true, eventId, eventGuid };
-  } catch (error) {
-    return { success: false, error: messageOf(error) };
   } finally {
     close(vault);
   }
@@ -59,9 +72,9 @@ export function ensureExportEventTable(vault: Database.Database): void {
   vault.exec(`${buildCreateTableSql(eventExport)} STRICT`);
 }
 
-function close(vault?: Database.Database): void {
+function close(vault: Database.Database): void {
   try {
-    vault?.close();
+    vault.close();
   } catch (error) {
     OTelLoggerFactory.getLogger("kestrune.database.exports").warn("Vault database was not closed", { error });
   }
