@@ -1,7 +1,7 @@
 import { stat, utimes } from "node:fs/promises";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import { copyLiveDatabase, hasWriteAheadLog } from "./copy-live-database.ts";
+import { copyLiveDatabase, hasWriteAheadLog, mergeLog } from "./copy-live-database.ts";
 
 interface CopyOptions {
   /** Whether the copy of a database gets what still stands in the log beside it. That log is not copied then. */
@@ -24,7 +24,9 @@ export async function copyArchiveFile(
     const { atime, mtime } = await stat(source);
     if (mergesLog && (await hasWriteAheadLog(source))) {
       fsApi.validateWritable(targetPath);
-      await copyLiveDatabase(source, fsApi.toPhysicalPath(targetPath));
+      const target = fsApi.toPhysicalPath(targetPath);
+      await copyLiveDatabase(source, target);
+      mergeLog(target);
     } else await fsApi.copyFile(sourcePath, targetPath);
     await utimes(fsApi.toPhysicalPath(targetPath), atime, mtime);
     tempDb.recordEffectSync({

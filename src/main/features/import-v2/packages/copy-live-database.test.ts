@@ -1,8 +1,9 @@
+import { copyFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
-import { copyLiveDatabase } from "./copy-live-database.ts";
+import { copyLiveDatabase, mergeLog } from "./copy-live-database.ts";
 
 it("copies a database that never comes to rest", async () => {
   const folder = tempFolder();
@@ -26,4 +27,22 @@ it("copies a database that never comes to rest", async () => {
   onTestFinished(() => void copy.close());
   expect(copy.prepare("SELECT COUNT(*) FROM note").pluck().get()).toBeGreaterThanOrEqual(500);
   expect(copy.pragma("integrity_check", { simple: true })).toBe("ok");
+});
+
+it("makes one file of a database that was never closed, and leaves nothing beside that", async () => {
+  const folder = tempFolder();
+  const path = join(folder, "live.db");
+  const database = new Database(path);
+  onTestFinished(() => void database.close());
+  database.pragma("journal_mode = WAL");
+  database.exec("CREATE TABLE note (text); INSERT INTO note VALUES ('newest')");
+  const [stick, vault] = [tempFolder(), tempFolder()];
+  for (const name of ["live.db", "live.db-wal"]) copyFileSync(join(folder, name), join(stick, name));
+
+  await copyLiveDatabase(join(stick, "live.db"), join(vault, "copy.db"));
+  mergeLog(join(vault, "copy.db"));
+  expect([readdirSync(stick), readdirSync(vault)]).toEqual([["live.db", "live.db-wal"], ["copy.db"]]);
+  const copy = new Database(join(vault, "copy.db"));
+  onTestFinished(() => void copy.close());
+  expect(copy.prepare("SELECT text FROM note").pluck().get()).toBe("newest");
 });
