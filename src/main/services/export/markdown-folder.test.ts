@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
@@ -15,10 +16,16 @@ const NOTES = {
   "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",
 };
 
+const PICTURE = `resources/${createHash("sha256").update("a map").digest("hex")}.png`;
+
 it("gives an untouched folder of notes back line for line", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "notes");
-  writeFiles(folder, NOTES);
+  writeFiles(folder, {
+    ...NOTES,
+    "places/Map.md": "![map](<../my maps/map.png>)\n",
+    "my maps/map.png": "a map",
+  });
   const { datastoreGuid } = await importInThread(vault, "markdown", folder);
   const service = new ExportService({
     ...{
@@ -35,8 +42,8 @@ it("gives an untouched folder of notes back line for line", async () => {
     ...{ outputPath: join(vault.folder, "output"), options: {} },
   });
   expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
-  const names = readdirSync(result.outputPath).filter((name) => name.endsWith(".md"));
   const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
-  expect(names).toEqual(["Home.md", "places-Kyoto.md", "plans-Plan_A.md"]);
-  expect(names.map(read)).toEqual(Object.values(NOTES));
+  expect(Object.keys(NOTES).map(read)).toEqual(Object.values(NOTES));
+  expect(read("places/Map.md")).toBe(`![map](../${PICTURE})\n`);
+  expect(read(PICTURE)).toBe("a map");
 });

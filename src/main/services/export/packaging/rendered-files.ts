@@ -1,5 +1,5 @@
-import { constants, copyFileSync, renameSync, statSync, unlinkSync } from "node:fs";
-import { basename, join } from "node:path";
+import { constants, copyFileSync, mkdirSync, renameSync, statSync, unlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -43,9 +43,10 @@ export class RenderedFiles {
   }
 
   #bring(name: string, bring: (from: string, to: string) => void): number {
-    if (basename(name) !== name) throw new Error(`${name} would leave the folder`);
+    if (name.split(/[\\/]/).includes("..")) throw new Error(`${name} would leave the folder`);
     const destination = join(this.#destination, name);
     try {
+      if (name.includes("/")) mkdirSync(dirname(destination), { recursive: true });
       bring(join(this.#source, name), destination);
       return statSync(destination).size;
     } catch (error) {
