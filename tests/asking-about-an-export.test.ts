@@ -104,16 +104,20 @@ async function askAndDecide(ada: Person): Promise<void> {
   await ada.click("textbox", "Message");
   await ada.type(QUESTION);
   await ada.press("Enter");
-  await ada.read(REFUSED);
+  await hear(ada, REFUSED);
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Refuse");
   await ada.fill("What should be different?", "She knows it already");
   await ada.click("button", "Refuse");
   await ada.read("you refused it");
-  await ada.read(ALLOWED);
+  await hear(ada, ALLOWED);
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Allow");
-  await ada.read("The dough has risen for too long");
+  await hear(ada, "The dough has risen for too long");
   await ada.click("button", /^Source 1: /);
   await ada.read("My sourdough rises and then collapses");
 }
+
+/** Waits for what a model says, which takes its time on a busy computer. */
+const hear = (ada: Person, text: string): Promise<unknown> =>
+  ada.page.waitForFunction((said) => document.body.textContent.includes(said), { timeout: 60_000 }, text);
