@@ -200,6 +200,8 @@ export interface ExportDocumentResponse {
   readonly success: boolean;
   readonly blockCount: number;
   readonly filePath?: string;
+  /** Files that a saved document shows and that the vault has lost. */
+  readonly missingFiles?: number;
   readonly cancelled?: true;
 }
 

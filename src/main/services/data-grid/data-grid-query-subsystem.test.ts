@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
@@ -25,6 +25,7 @@ import { initializeVaultDatabase } from "../../database/vault/initialize-vault-d
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import type { DatastoreSubsystem } from "../datastore/datastore-subsystem.ts";
 import { DataGridQuerySubsystem } from "./data-grid-query-subsystem.ts";
 
 const VAULT = "vault-1a";
@@ -221,4 +222,32 @@ it("copies and saves all blocks of a document", async () => {
     blockCount: 0,
   });
   expect(dialogs.save).toHaveBeenCalledTimes(2);
+});
+
+it("saves the pictures of a document beside it", async () => {
+  const { ask, connect, dialogs, vault } = await startDataGrid();
+  connect();
+  const datasource = addRow(vault, "datasource", { name: "markdown" });
+  const datastore = addRow(vault, "datastore", { guid: "guid-of-notes", datasource });
+  const [found, lost] = ["ab", "cd"].map((byte) => `${byte.repeat(32)}.png`);
+  const entities = [found, lost].map((name, index) => ({
+    entity_properties: { asset_uri: `${index}.png`, resource_uri: `res://${name}` },
+  }));
+  const metadata = JSON.stringify({ component_entities: entities });
+  const content = "![](0.png) ![](1.png)";
+  const rootId = String(addRow(vault, "block", { content, metadata, container: null, datastore }));
+  const folder = tempFolder();
+  writeFileSync(join(folder, "stored"), "pixels");
+  const resolveResource = async ({ filename }: { filename: string }) =>
+    filename === found ? { found: true, absolutePath: join(folder, "stored") } : { found: false };
+  const datastores = { resolveResource } as unknown as DatastoreSubsystem;
+  DIContainer.getInstance().rebind(ServiceTokens.DatastoreSubsystem, datastores, { type: "singleton" });
+  const filePath = join(folder, "note.md");
+  writeFileSync(filePath, "an earlier one");
+  dialogs.save.mockResolvedValue({ canceled: false, filePath });
+  const request = { rootId, datastoreId: datastore, action: "save" };
+  expect(await ask(DocumentIpcChannel.EXPORT, request)).toMatchObject({ success: true, missingFiles: 1 });
+  expect(readFileSync(filePath, "utf8")).toBe(`![](resources/${found}) ![](resources/${lost})\n`);
+  expect(readFileSync(join(folder, "resources", found!), "utf8")).toBe("pixels");
+  expect(readdirSync(folder).sort()).toEqual(["note.md", "resources", "stored"]);
 });

@@ -325,8 +325,13 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
 
   #exportDocument(request: ExportDocumentRequest): Promise<ExportDocumentResponse> {
     return this.#report("Document Export", request, async () => {
-      const { databasePath } = await this.#access.findVault(request.database);
-      return exportDocument(this.#readers, databasePath, request, getPlatformShell());
+      const { databasePath, vaultId } = await this.#access.findVault(request.database);
+      const findStoredFile = async (datastoreGuid: string, filename: string) => {
+        const datastores = findService(ServiceTokens.DatastoreSubsystem);
+        const file = await datastores?.resolveResource({ vaultId, datastoreGuid, filename });
+        return file?.found ? file.absolutePath : undefined;
+      };
+      return exportDocument(this.#readers, databasePath, request, getPlatformShell(), findStoredFile);
     });
   }
 

@@ -3,6 +3,7 @@ import type {
   ExportDocumentResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
+import { copyStoredFiles, type FindStoredFile } from "./copy-stored-files.ts";
 import type { VaultReaders } from "./reader/vault-readers.ts";
 
 const FORMATS = {
@@ -13,12 +14,13 @@ const FORMATS = {
 /** With four bytes each, these and the extension are as many as a name may have. */
 const MAX_NAME_CHARS = 60;
 
-/** Copies a document, or saves it where the user says. */
+/** Copies a document, or saves it where the user says, together with the files that it shows. */
 export async function exportDocument(
   readers: Pick<VaultReaders, "read">,
   databasePath: string,
   { rootId, datastoreId, format = "markdown", action, documentTitle }: ExportDocumentRequest,
   { clipboard, dialogs }: Pick<Shell, "clipboard" | "dialogs">,
+  findStoredFile: FindStoredFile,
 ): Promise<ExportDocumentResponse> {
   const { blocks, totalCount: blockCount } = await readers.read(databasePath, "documentStart", { rootId });
   const [root] = blocks;
@@ -35,8 +37,9 @@ export async function exportDocument(
     filters: [{ name, extensions: [extension] }],
   });
   if (canceled || !filePath) return { success: true, cancelled: true, blockCount };
-  await readers.read(databasePath, "documentFile", { ...document, filePath });
-  return { success: true, filePath, blockCount };
+  const written = await readers.read(databasePath, "documentFile", { ...document, filePath });
+  const missingFiles = await copyStoredFiles(filePath, written, findStoredFile);
+  return { success: true, filePath, blockCount, ...(missingFiles > 0 && { missingFiles }) };
 }
 
 /** Leaves out what some system refuses in the name of a file. */

@@ -37,6 +37,7 @@ import type {
 import type { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import type { ResolveResourceRequest, ResolveResourceResponse } from "./inspection/event-package-records.ts";
 import type { HistoryHandlers } from "./inspection/history-inspection.ts";
 import type { RewindAnswer, RewindRequest } from "./inspection/rewind-records.ts";
 import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
@@ -119,6 +120,10 @@ export class DatastoreSubsystem
   /** Nothing before the subsystem is initialized. */
   getResourceResolver(): ResourceResolver | null {
     return this.#parts?.resources.resolver ?? null;
+  }
+
+  resolveResource(request: ResolveResourceRequest): Promise<ResolveResourceResponse> {
+    return this.parts.resources.resolveResource(request);
   }
 
   consumeReconciliationOutcome(datastoreGuid: string): CommitReconcileOutcome | null {
@@ -289,9 +294,7 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.BULK_DELETE, (request) =>
       this.parts.deletions.handleBulkDelete(request),
     );
-    this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, (request) =>
-      this.parts.resources.resolveResource(request),
-    );
+    this.onIpcEvent(DatastoreIpcChannel.RESOLVE_RESOURCE, (request) => this.resolveResource(request));
     this.onIpcEvent(DatastoreIpcChannel.GET_EVENT_PACKAGE_MANIFEST, (request) =>
       this.parts.inspection.inspectEventPackage(request),
     );

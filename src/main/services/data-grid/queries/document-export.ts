@@ -1,10 +1,13 @@
-import { closeSync, openSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import { closeSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
 import type { ExportDocumentRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { DocumentPage, TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { stringifyCsvSync } from "../../../features/import-v2/shared/csv.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
+import { findStoredFileLinks } from "../../export/transform/media-target.ts";
 import { queryDocumentDescendants } from "./document-queries.ts";
 import { loadTreeRows } from "./document-rows.ts";
 import { selectDocumentIds } from "./document-walk.ts";
@@ -13,6 +16,12 @@ export type DocumentTextRequest = Required<Pick<ExportDocumentRequest, "rootId" 
 
 export interface DocumentFileRequest extends DocumentTextRequest {
   readonly filePath: string;
+}
+
+export interface WrittenDocument {
+  readonly datastoreGuid: string;
+  /** Files of the datastore to which the document links, as if they lay beside it. */
+  readonly storedFiles: readonly string[];
 }
 
 const load = createRequire(import.meta.url);
@@ -51,12 +60,38 @@ export function renderDocument(db: QueryConnection, request: DocumentTextRequest
 }
 
 /** Documents can be larger than what fits into memory. */
-export function writeDocument(db: QueryConnection, { filePath, ...request }: DocumentFileRequest): void {
-  const file = openSync(filePath, "w");
+export function writeDocument(
+  db: QueryConnection,
+  { filePath, ...request }: DocumentFileRequest,
+): WrittenDocument {
+  const storedFiles = new Set<string>();
+  const parts = renderParts(db, request);
+  replaceFile(filePath, request.format === "markdown" ? noteStoredFiles(parts, storedFiles) : parts);
+  const datastore = db.get<{ guid: string }>("SELECT guid FROM datastore WHERE _id = ?", request.datastoreId);
+  return { datastoreGuid: datastore?.guid ?? "", storedFiles: [...storedFiles] };
+}
+
+function* noteStoredFiles(parts: Iterable<string>, names: Set<string>): Iterable<string> {
+  for (const part of parts) {
+    for (const [, name] of findStoredFileLinks(part)) names.add(name!);
+    yield part;
+  }
+}
+
+/** What is there already stays until the new file is whole. */
+function replaceFile(path: string, parts: Iterable<string>): void {
+  const unfinishedPath = join(dirname(path), `.${randomUUID()}.part`);
+  const file = openSync(unfinishedPath, "wx");
   try {
-    for (const part of renderParts(db, request)) writeFileSync(file, part);
-  } finally {
-    closeSync(file);
+    try {
+      for (const part of parts) writeFileSync(file, part);
+    } finally {
+      closeSync(file);
+    }
+    renameSync(unfinishedPath, path);
+  } catch (error) {
+    rmSync(unfinishedPath, { force: true });
+    throw error;
   }
 }
 

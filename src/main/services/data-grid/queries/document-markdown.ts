@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { linkStoredFiles } from "../../export/rendering/formats/link-stored-files.ts";
 import { renderBlockToMarkdown } from "../../export/rendering/planning/render-blocks-to-markdown.ts";
 import { toSourceFormat } from "../../export/selection/to-source-format.ts";
 import { createDefaultTransformerRegistry } from "../../export/transform/create-default-transformer-registry.ts";
@@ -24,8 +25,12 @@ export function renderMarkdown(
   const sourceFormat = toSourceFormat(datasource ?? { name: null, metadata: null });
   const rows = eachOf(blocks);
   return isSameFormat(sourceFormat, MARKDOWN)
-    ? writeMarkdownPassthrough(rows)
+    ? writeMarkdownPassthrough(withStoredFiles(rows))
     : renderOutline(rows, sourceFormat, String(datastoreId));
+}
+
+function* withStoredFiles(blocks: Iterable<DocumentBlock>): Iterable<DocumentBlock> {
+  for (const block of blocks) yield { ...block, content: linkStoredFiles(block.content, block.metadata) };
 }
 
 function* eachOf(blocks: Iterable<readonly DocumentBlock[]>): Iterable<DocumentBlock> {

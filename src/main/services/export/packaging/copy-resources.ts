@@ -4,10 +4,10 @@ import { ResourceResolver } from "../../../features/import-v2/packages/resource-
 import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { findStoredFileLinks } from "../transform/media-target.ts";
 import { giveUpWithoutDestination } from "./rendered-files.ts";
 
 const RESOURCES_FOLDER = "resources";
-const REFERENCE = /resources\/([0-9a-f]{64}(?:\.[\w-]+)?)/g;
 const LONGEST_REFERENCE = 128;
 const CHUNK_BYTES = 1 << 20;
 const MOST_NAMED = 20;
@@ -72,7 +72,7 @@ function findResourceNames(paths: readonly string[]): Set<string> {
       let rest = "";
       for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
         const text = rest + buffer.toString("latin1", 0, length);
-        for (const { 0: reference, 1: name, index } of text.matchAll(REFERENCE)) {
+        for (const { 0: reference, 1: name, index } of findStoredFileLinks(text)) {
           // What reaches the end may go on in the next chunk.
           if (length < CHUNK_BYTES || index + reference.length < text.length) names.add(name!);
         }

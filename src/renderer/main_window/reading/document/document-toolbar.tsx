@@ -108,7 +108,11 @@ async function exportDocument(request: ExportDocumentRequest): Promise<void> {
   try {
     const answer = await ask<ExportDocumentResponse>(DocumentIpcChannel.EXPORT, request);
     if (answer.cancelled) return;
-    if (answer.success) notify("success", `Exported ${countOf(answer.blockCount, "block")}`);
+    const { success, blockCount, missingFiles = 0 } = answer;
+    const done = `Exported ${countOf(blockCount, "block")}`;
+    if (missingFiles > 0)
+      notify("warning", `${done}, but ${countOf(missingFiles, "file")} could not be found`);
+    else if (success) notify("success", done);
     else notify("error", "There is nothing left to export: the document has been deleted.");
   } catch (error) {
     notify("error", `The document could not be exported. ${explainBriefly(error)}`);
