@@ -56,7 +56,7 @@ const HopsSchema = z.int().min(1).describe(`How many relations to follow; no mor
 const ScopeSchema = z
   .object({ datastoreIds: z.array(z.string().max(20)).max(MAX_RESULTS) })
   .optional()
-  .describe("The ids of the datastores to go by, as decimal strings");
+  .describe("The ids of the datastores to go by, as decimal strings. Agents have to name them");
 
 const NO_SUBGRAPH: GraphSubgraph = { nodes: [], edges: [], truncated: false };
 

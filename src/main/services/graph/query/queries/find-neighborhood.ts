@@ -46,7 +46,7 @@ function* walk(
     }
     outermost = next;
   }
-  for (const edge of graph.relationsAmong(outermost, edgeKinds)) if (isWanted(edge)) yield edge;
+  yield* graph.relationsAmong(outermost, { edgeKinds, nodeKinds });
 }
 
 function createKindFilter(

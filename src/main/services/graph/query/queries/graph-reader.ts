@@ -1,6 +1,6 @@
 import type Database from "better-sqlite3";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import type { GraphQuestion } from "../graph-questions.ts";
+import type { GraphQuestion, NeighborhoodQuestion } from "../graph-questions.ts";
 import type { EdgeExplanation, GraphEdge, GraphNode } from "../graph-records.ts";
 import { isInTime, limitTime } from "../time-limit.ts";
 import { findEvidenceDatastores } from "./find-evidence-datastores.ts";
@@ -31,11 +31,14 @@ const relationsAs = (end: "subject" | "object") => `
 
 // An index knows both ends, so that it takes little time to pass over the many relations that lead elsewhere.
 const RELATIONS_AMONG = `
+  WITH entity AS MATERIALIZED (
+    SELECT value AS id FROM json_each(@entityIds) AS listed
+    WHERE @nodeKinds IS NULL OR (SELECT entity_kind FROM canonical_entity WHERE id = listed.value)
+      IN (SELECT value FROM json_each(@nodeKinds)))
   SELECT ${EDGE} FROM relation_assertion
   WHERE rowid IN (
-      SELECT link.rowid FROM json_each(@entityIds) AS entity
-        CROSS JOIN relation_assertion AS link ON subject_entity_id = entity.value
-      WHERE ${isInTime("link")} AND object_entity_id IN (SELECT value FROM json_each(@entityIds)))
+      SELECT link.rowid FROM entity CROSS JOIN relation_assertion AS link ON subject_entity_id = entity.id
+      WHERE ${isInTime("link")} AND object_entity_id IN (SELECT id FROM entity))
     AND ${OF_KINDS} AND ${HOLDS}`;
 
 const startsWith = (end: "subject" | "object") => `
@@ -101,10 +104,16 @@ export class GraphReader {
     yield* this.#iterate<GraphEdge>(relationsAs("object"), this.#scoped(values));
   }
 
-  /** Those that begin and end at one of the entities. */
-  relationsAmong(entityIds: readonly string[], edgeKinds?: readonly string[]): IterableIterator<GraphEdge> {
-    const values = { entityIds: JSON.stringify(entityIds), edgeKinds: toList(edgeKinds) };
-    return this.#iterate<GraphEdge>(RELATIONS_AMONG, this.#scoped(values));
+  /** Those that begin and end at one of the entities, as far as these are of the right kind. */
+  relationsAmong(
+    entityIds: readonly string[],
+    { edgeKinds, nodeKinds }: Pick<NeighborhoodQuestion, "edgeKinds" | "nodeKinds"> = {},
+  ): IterableIterator<GraphEdge> {
+    const kinds = { edgeKinds: toList(edgeKinds), nodeKinds: toList(nodeKinds) };
+    return this.#iterate<GraphEdge>(
+      RELATIONS_AMONG,
+      this.#scoped({ entityIds: JSON.stringify(entityIds), ...kinds }),
+    );
   }
 
   relationsFrom(startKind: string, direction: "out" | "in", edgeKind: string, limit: number) {
