@@ -107,10 +107,9 @@ export class ExportBlocks {
   buildMessageBlock(
     message: TelegramMessage,
     record: PlainRecord,
-    sequence: number,
+    { sourceUid, sequence }: { readonly sourceUid: string; readonly sequence: number },
     place: Omit<MessagePlace, "time">,
   ): PluginBlockOutput {
-    const sourceUid = uidOfMessage(place.chatUid, message.id);
     // The one that is answered may also be in another chat.
     const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
     const time = readTime(message) ?? new Date(0);

@@ -118,6 +118,19 @@ it("makes folders of people, chats, groups and channels", async () => {
   });
 });
 
+it("loses no message for a number that is missing or was given twice", async () => {
+  const texts = ["one", "two", "three", "four", "four"];
+  const ids = [undefined, undefined, 3, 3, 3];
+  const messages = texts.map((text, index) => message(ids[index]!, { text }));
+  const { blocks } = await importExport({ id: 5, messages });
+  const uids = blocks
+    .filter(({ container }) => container === "telegram_chat_5")
+    .map((block) => block.source_uid);
+  expect(uids[2]).toBe("telegram_msg_telegram_chat_5_3");
+  // Whatever is there twice is one message.
+  expect(new Set(uids).size).toBe(4);
+});
+
 it("counts what an export holds", async () => {
   const analyze = async (result: unknown) =>
     (await importExport(result)).result.metadata.sourceAnalysis as TelegramSourceAnalysis;

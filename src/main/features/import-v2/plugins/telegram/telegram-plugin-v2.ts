@@ -16,6 +16,7 @@ import { ExportBlocks } from "./export-blocks.ts";
 import { readMessage, timeOfContact } from "./export-records.ts";
 import { EarlierFiles } from "./media/earlier-files.ts";
 import { ExportMedia } from "./media/export-media.ts";
+import { MessageUids } from "./message-uids.ts";
 import { type ExportedChat, readExport, type TelegramExport } from "./read-export.ts";
 import { isSenderMe, senderIdOf } from "./sender.ts";
 import { uidOfChat, uidOfContact } from "./uids.ts";
@@ -152,6 +153,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
     { emitProgress }: PluginContext,
   ): AsyncGenerator<PluginBlockOutput> {
     const positions = new Map<string, number>();
+    const uids = new MessageUids();
     let count = 0;
     for await (const { chatIndex, message: record } of file.readMessages()) {
       const chat = chats[chatIndex]!;
@@ -164,10 +166,11 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       const tellsNothing = message.type === "service" && !message.action;
       if (chat.id == null || tellsNothing) continue;
       const chatUid = uidOfChat(chat);
-      const position = positions.get(chatUid) ?? 0;
-      positions.set(chatUid, position + 1);
+      const sequence = positions.get(chatUid) ?? 0;
+      positions.set(chatUid, sequence + 1);
+      const named = { sourceUid: uids.next(chatUid, message), sequence };
       const isFromMe = isSenderMe(senderIdOf(message), owner?.user_id);
-      yield blocks.buildMessageBlock(message, record, position, { chatUid, chatType: chat.type, isFromMe });
+      yield blocks.buildMessageBlock(message, record, named, { chatUid, chatType: chat.type, isFromMe });
       this.#state.messagesProcessed += 1;
     }
   }

@@ -8,7 +8,11 @@ export function buildContactFingerprint(lines: readonly VcfContentLine[]): strin
 
 function formOf({ group, nameCanonical, params, valueRaw }: VcfContentLine): string {
   const owner = group === null ? "" : `${group.toLowerCase()}.`;
-  const value = valueRaw.trim().replace(/\s+/g, " ").toLowerCase();
+  // Single blanks stay: to replace millions of them takes long.
+  const value = valueRaw
+    .trim()
+    .replace(/[^\S ]\s*| \s+/g, " ")
+    .toLowerCase();
   return `${owner}${nameCanonical};${params.map(formOfParam).sort().join(";")}:${value}`;
 }
 
