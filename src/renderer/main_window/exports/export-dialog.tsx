@@ -144,7 +144,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
           label="Folder"
           hint={
             WRITTEN_LOOSE.has(format)
-              ? "The files are put right into it."
+              ? "The files are put right into it, so an empty one is best."
               : "The export gets a folder of its own in it."
           }
           choose={async () => {

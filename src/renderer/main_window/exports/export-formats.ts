@@ -45,6 +45,7 @@ Line **28** crosses the old town.`,
     label: "Evernote notes (ENEX)",
     hint: "A file for each entry, for note apps that read Evernote’s exports.",
     sample: `<note>
+<title>Trip to Lisbon</title>
 <content><![CDATA[
 <en-note>
 <div>Trip to Lisbon</div>

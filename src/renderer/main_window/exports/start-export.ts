@@ -7,6 +7,7 @@ import { runAction } from "../bridge/run-action.ts";
 import { countOf } from "../formats/numbers.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import type { FormatChoice } from "./export-formats.ts";
+import type { ExportRun } from "./export-run.ts";
 import { awaitExport, endExport, noteExport } from "./export-runs.ts";
 import type { ExportPlan } from "./plan-export.ts";
 
@@ -50,20 +51,17 @@ export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, p
   noteExport({ id, vaultId, name, state: "running", startedAt: Date.now() }, () => control.abort());
   awaitExport(id, name);
   const input = { vaultId, selectors, outputPath: path, options: { label: name } };
-  runAction<MaterializeOutput>("export.materialize", input, control.signal).then(
-    (written) => endExport(id, describe(written)),
-    (error: unknown) =>
-      endExport(
-        id,
-        control.signal.aborted
-          ? { state: "stopped" }
-          : { state: "failed", problems: [explainBriefly(error)] },
-      ),
-  );
+  runAction<MaterializeOutput>("export.materialize", input, control.signal)
+    .then(describe, (error: unknown) => fail(explainBriefly(error)))
+    .then((end) =>
+      endExport(id, control.signal.aborted && end.state === "failed" ? { state: "stopped" } : end),
+    );
 }
 
-function describe(written: MaterializeOutput): Parameters<typeof endExport>[1] {
-  if (!written.success) return { state: "failed", problems: [written.message ?? "It is closed to you."] };
+const fail = (problem: string): Partial<ExportRun> => ({ state: "failed", problems: [problem] });
+
+function describe(written: MaterializeOutput): Partial<ExportRun> {
+  if (!written.success) return fail(written.message ?? "It is closed to you.");
   const { accounting, warnings, missingDocuments, rootPath: folder } = written;
   const vanished = accounting.missing + accounting.tombstoned;
   return {
