@@ -44,7 +44,7 @@ export class ExportFolder {
   /** Lets others clear the folder away. */
   async release(): Promise<void> {
     clearInterval(this.#renewal);
-    await rm(join(this.path, MARK_FILENAME), { force: true });
+    await rm(join(this.path, MARK_FILENAME), { force: true }).catch(() => {});
   }
 
   async remove(): Promise<void> {

@@ -138,10 +138,10 @@ export class ExportService {
     const { exportTempRetentionMaxDirs: maxDirs, exportTempRetentionMaxAgeMs: maxAgeMs } = this.#config;
     try {
       if (cleanupTempOnComplete) await folder.remove();
-      await pruneExportTempDirs(folder.root, { maxDirs, maxAgeMs, preserveDir: folder.path });
-      await folder.release();
     } catch (error) {
       logger.warn("Temporary files of the export could not be deleted", { error: messageOf(error) });
     }
+    await pruneExportTempDirs(folder.root, { maxDirs, maxAgeMs, preserveDir: folder.path });
+    await folder.release();
   }
 }

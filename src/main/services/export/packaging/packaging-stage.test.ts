@@ -88,10 +88,14 @@ it("lays the files of other formats into the output folder, but never over other
 });
 
 it.each(["markdown", "html"])("fails when no %s file arrives", async (targetFormat) => {
-  const { context } = await renderFiles({ "lost.md": null }, { targetFormat });
+  const options = { includeMetadata: true };
+  const { context } = await renderFiles({ "lost.md": null }, { targetFormat, options });
+  mkdirSync(context.outputDir);
+  writeFileSync(join(context.outputDir, "_export_manifest.json"), "{}");
   await expect(stage.execute(context)).rejects.toMatchObject({
     ...{ code: "PACKAGING_FAILED", details: { fatal: true } },
   });
+  expect(readdirSync(context.outputDir)).not.toContain("_export_manifest.json");
 });
 
 it("fails when the output folder can't be created", async () => {

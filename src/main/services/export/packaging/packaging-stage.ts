@@ -10,6 +10,7 @@ import { createPackageFolder } from "./package-folder.ts";
 import { PACKAGE_SIDECAR_FILENAME, type PackageSidecar, serializeSidecar } from "./package-sidecar.ts";
 import { RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
+import { withdrawManifest } from "./write-manifest.ts";
 
 /** Brings the rendered files into the user's folder. An export whose files don't arrive has failed. */
 export class PackagingStage implements ExportPipelineStage {
@@ -33,6 +34,7 @@ export class PackagingStage implements ExportPipelineStage {
       failIfNothingArrived(context, packaging);
       context.provide("packaging", packaging);
     } catch (error) {
+      await withdrawManifest(context);
       const message = `Package assembly failed: ${messageOf(error)}`;
       const details = { fatal: true, format: context.targetFormat };
       throw new ExportError(message, "PACKAGING_FAILED", details, error);

@@ -36,3 +36,9 @@ export async function writeManifest(context: ExportStageContext, qualityScore: n
   await fsApi.writeFile(path, JSON.stringify(manifest, null, 2));
   logger.debug("Wrote export manifest", { path });
 }
+
+/** It tells of files that never arrived. */
+export async function withdrawManifest({ fsApi, input, outputDir }: ExportStageContext): Promise<void> {
+  if (!input.options.includeMetadata) return;
+  await fsApi.unlink(fsApi.join(outputDir, MANIFEST_FILENAME)).catch(() => {});
+}

@@ -44,9 +44,9 @@ it("nests annotations that know their places, and leaves out what crosses anothe
   expect(render({ text, marks })).toMatchObject({
     ...{ output: "a ***big* blue** sky", ruleId: "composite", lossinessLevel: "LOSSLESS", notes: [] },
   });
-  expect(render({ text: "1 *", marks: [{ type: "strong", range: "(a..b)" }] })).toMatchObject({
-    ...{ output: "1 *", ruleId: "passthrough" },
-  });
+  const placeless = [{ type: "strong", range: "(a..b)" }];
+  expect(render({ text: "1 *", marks: placeless })).toMatchObject({ output: "1 *", ruleId: "passthrough" });
+  expect(render({ format: "enex", text: "a & b", marks: placeless }).output).toBe("a &amp; b");
 });
 
 it("keeps the text of what it has no rule for", () => {

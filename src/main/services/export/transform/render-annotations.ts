@@ -68,9 +68,9 @@ function renderAnnotations(
   text: string,
   blocks: PlainRecords,
   marks: PlainRecords,
-  { registry, context }: AnnotatedBlockText,
+  input: AnnotatedBlockText,
 ): AnnotationRenderResult {
-  const writer = new AnnotationWriter(registry, context);
+  const writer = new AnnotationWriter(input.registry, input.context);
   if (isDocumentForm(text, blocks, marks)) return writer.writeTree(buildAnnotationTree(text, blocks, marks));
   const cleanText = withoutMarkers(text);
   const annotations = [
@@ -78,7 +78,7 @@ function renderAnnotations(
     ...marks.map((record) => normalizeAnnotationRecord(record, "mark")),
   ].filter((annotation) => annotation !== undefined);
   if (annotations.length > 0) return writer.writeSpan(buildSpanTree(cleanText, annotations));
-  return { ...writer.writeSpan([]), output: cleanText.trimEnd() };
+  return { ...writer.writeSpan([]), output: finishPlainText(input) };
 }
 
 function createParseNote(kind: "blocks" | "marks"): AnnotationNote {
