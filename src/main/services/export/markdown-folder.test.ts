@@ -1,5 +1,4 @@
-import { createHash } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
@@ -13,19 +12,17 @@ const NOTES = {
   "Home.md":
     "---\ntags: [travel]\n---\n\n# Home\n\nSee [[kyoto|the city]] and [the plan](plans/Plan%20A.md#costs).\n\n* one\n\t* two\n",
   "places/Kyoto.md": "Temples\n=======\n\n1. one\n1. two\n\n> quoted\n",
+  "places/Map.md":
+    "![map](<../my maps/map.png>) ![[sea.png|300]]\n\n> [!note]\n> ![same](../my%20maps/map.png)\n",
+  "my maps/map.png": "a map",
+  "resources/sea.png": "the sea",
   "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",
 };
-
-const PICTURE = `resources/${createHash("sha256").update("a map").digest("hex")}.png`;
 
 it("gives an untouched folder of notes back line for line", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "notes");
-  writeFiles(folder, {
-    ...NOTES,
-    "places/Map.md": "![map](<../my maps/map.png>)\n",
-    "my maps/map.png": "a map",
-  });
+  writeFiles(folder, NOTES);
   const { datastoreGuid } = await importInThread(vault, "markdown", folder);
   const service = new ExportService({
     ...{
@@ -43,7 +40,7 @@ it("gives an untouched folder of notes back line for line", async () => {
   });
   expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
   const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
-  expect(Object.keys(NOTES).map(read)).toEqual(Object.values(NOTES));
-  expect(read("places/Map.md")).toBe(`![map](../${PICTURE})\n`);
-  expect(read(PICTURE)).toBe("a map");
+  const names = readdirSync(result.outputPath, { recursive: true, encoding: "utf8" });
+  const files = names.filter((name) => name.includes(".") && name !== "_package.json");
+  expect(Object.fromEntries(files.map((name) => [name, read(name)]))).toEqual(NOTES);
 });

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { ResourceResolver } from "../../../features/import-v2/packages/resource-resolver.ts";
 import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -27,26 +27,26 @@ export async function copyResources(
 ): Promise<void> {
   const { fsApi, tempDb } = context;
   if (tempDb.execute(MENTIONS_FILES).length === 0) return;
-  const names = findResourceNames(
-    documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name))),
-  );
-  if (names.size === 0) return;
+  const places = new Map(context.require("formatRendering").restoredFiles);
+  const documentPaths = documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name)));
+  for (const name of findResourceNames(documentPaths)) places.set(`${RESOURCES_FOLDER}/${name}`, name);
+  if (places.size === 0) return;
   const find = createFinder(context);
   const missing: string[] = [];
-  for (const name of names) {
+  for (const [place, name] of places) {
     try {
-      await fsApi.copyFile(await find(name), fsApi.join(packageDir, RESOURCES_FOLDER, name));
+      await fsApi.copyFile(await find(name), fsApi.join(packageDir, place));
     } catch (error) {
       giveUpWithoutDestination(error);
-      context.logger.warn("Failed to copy an attachment", { name, error: messageOf(error) });
-      missing.push(name);
+      context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });
+      missing.push(basename(place));
     }
   }
   if (missing.length === 0) return;
   context.pushWarning({
     stage: "packaging",
     code: "RESOURCES_MISSING",
-    message: `${missing.length} of ${names.size} attachment(s) could not be copied`,
+    message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });
 }

@@ -48,6 +48,8 @@ export interface FormatRenderingResult {
   readonly treesProcessed: number;
   /** Names in the render folder. */
   readonly renderedFiles: readonly string[];
+  /** Names of files that the vault has stored, by the places where the documents look for them. */
+  readonly restoredFiles?: ReadonlyMap<string, string>;
   readonly markdownProjection?: MarkdownProjectionSummary;
 }
 

@@ -2,6 +2,7 @@ import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
 import type { ExportedTree } from "./exported-tree.ts";
+import type { ExportedNote } from "./formats/link-stored-files.ts";
 import { renderEnex } from "./formats/render-enex.ts";
 import { renderHtml } from "./formats/render-html.ts";
 import { renderMarkdown } from "./formats/render-markdown.ts";
@@ -9,12 +10,13 @@ import { renderRoamJson } from "./formats/render-roam-json.ts";
 import { generateFilename } from "./generate-filename.ts";
 import { generateNotePath } from "./generate-note-path.ts";
 import { RenderedTrees } from "./rendered-trees.ts";
+import { RestoredFiles } from "./restored-files.ts";
 import type { TextOutput } from "./text-file.ts";
 import { writeDocumentPerRoot } from "./write-document-per-root.ts";
 
 interface TreeFormat {
   readonly name: (root: ExportedTree["root"], position: number) => string;
-  readonly render: (tree: ExportedTree, output: TextOutput, filename: string) => void;
+  readonly render: (tree: ExportedTree, output: TextOutput, note: ExportedNote) => void;
 }
 
 const nameWith = (extension: string) => (root: ExportedTree["root"], position: number) =>
@@ -36,12 +38,13 @@ export async function renderPerTree(
   if (!format) throw new Error(`No document can be written as ${context.targetFormat}`);
   const trees = new RenderedTrees(context, rootIds.length);
   const names = new UniqueFileNames();
+  const restoredFiles = new RestoredFiles();
   await writeDocumentPerRoot(context, rootIds, trees, {
     what: "files",
     plan: (tree, position) => {
       const filename = names.take(format.name(tree.root, position));
-      return { filename, write: (output) => format.render(tree, output, filename) };
+      return { filename, write: (output) => format.render(tree, output, { path: filename, restoredFiles }) };
     },
   });
-  return trees.result;
+  return { ...trees.result, restoredFiles: restoredFiles.places };
 }

@@ -1,25 +1,35 @@
 import { basename } from "node:path";
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { toMediaTarget } from "../../transform/media-target.ts";
+import type { RestoredFiles } from "../restored-files.ts";
+
+/** A note in an exported folder. */
+export interface ExportedNote {
+  readonly path: string;
+  readonly restoredFiles: RestoredFiles;
+}
 
 const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;
 const NAMED_FILE = /(!?)\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
 
-/** Files lay beside a note in its source; now they lie where the export puts them. `wayUp` leads there. */
-export function linkStoredFiles(content: string, metadata: string | null, wayUp = ""): string {
+/** Has a text find its files where the export puts them. In a folder of notes, most can lie where they always did. */
+export function linkStoredFiles(content: string, metadata: string | null, note?: ExportedNote): string {
   if (!metadata?.includes('"resource_uri"')) return content;
   const targets = findTargets(metadata);
-  const find = (link: string) => {
+  const wayUp = "../".repeat((note?.path.split("/").length ?? 1) - 1);
+  const find = (link: string, isByName: boolean) => {
     const target = targets.get(link) ?? targets.get(basename(decode(link)));
-    return target && wayUp + target;
+    if (target === undefined) return undefined;
+    const isRestored = note?.restoredFiles.restore({ link, isByName, notePath: note.path }, basename(target));
+    return isRestored ? undefined : wayUp + target;
   };
   return content
     .replace(LINK_TARGET, (written, start: string, bracketed?: string, plain?: string) => {
-      const target = find(bracketed ?? plain ?? "");
+      const target = find(bracketed ?? plain ?? "", false);
       return target === undefined ? written : `${start}${target}`;
     })
     .replace(NAMED_FILE, (written, sign: string, name: string, alias?: string) => {
-      const target = find(name.trim());
+      const target = find(name.trim(), true);
       return target === undefined ? written : `${sign}[${alias ?? name}](${target})`;
     });
 }
