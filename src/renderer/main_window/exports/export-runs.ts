@@ -80,7 +80,9 @@ function tellEnd(run: ExportRun): void {
   if (state === "failed") notify("error", `“${name}” could not be exported. ${problems[0] ?? ""}`);
   if (state !== "done" || !isAwaited) return;
   const missing = describeMissing(run);
-  const told = [`Exported “${name}”: ${describeYield(run)}.`, missing].filter(Boolean).join(" ");
+  const told = [`Exported “${name}”: ${describeYield(run)}.`, missing, missing && problems[0]]
+    .filter(Boolean)
+    .join(" ");
   notify(missing ? "warning" : "success", told, {
     duration: READING_TIME_MS,
     ...(folder && { action: { label: "Show folder", run: () => void openFolder(folder) } }),
