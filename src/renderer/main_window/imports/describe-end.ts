@@ -1,4 +1,5 @@
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
+import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
@@ -34,10 +35,11 @@ function describeChanges(
   return told.charAt(0).toUpperCase() + told.slice(1);
 }
 
-/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing. */
+/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing, and of a calendar some events. */
 export function describeLeftOut(count: number | undefined, datasourceName: string): string | undefined {
   if (!count) return undefined;
   const files = countOf(count, "file");
+  if (datasourceName === ICS_CALENDAR.id) return `Not read in full: ${files}`;
   return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
 }
 

@@ -99,7 +99,10 @@ it("reads every event that can be read, of all calendars in a file", async () =>
   expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual(["first", "last", "two"]);
   expect(find("first")!.metadata.processed_data.description).toBe("One\nTwo");
   expect(JSON.parse(find("two")!.additional_dates).startDate).toBe(Date.UTC(2024, 0, 1, 8));
-  expect(warnings.map(({ details }) => details)).toEqual([{ eventUid: "version" }, { eventUid: "endless" }]);
+  expect(warnings).toMatchObject([
+    ...["version", "endless"].map((eventUid) => ({ code: "ICS_EVENT_ERROR", details: { eventUid } })),
+    { message: "The calendar “All” could not be read in full.", leftOutFiles: 1 },
+  ]);
   expect(unread).toEqual([{ uid: "version" }, { uid: "endless" }]);
 });
 
@@ -114,7 +117,7 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
   expect(blocks.filter(({ source_uid }) => source_uid.endsWith("::w"))).toHaveLength(3);
   expect(new Set(blocks.map(({ source_uid }) => source_uid)).size).toBe(6);
   expect(warnings.map(({ code }) => code)).toEqual([
-    ...["ICS_FILE_READ_ERROR", "ICS_FILE_NOT_FOUND", "ICS_EVENT_ERROR", "ICS_FILE_CUT_OFF"],
+    ...["ICS_FILE_READ_ERROR", "ICS_FILE_NOT_FOUND", "ICS_EVENT_ERROR", "ICS_FILE_INCOMPLETE"],
   ]);
   expect(unread).toHaveLength(4);
   expect(result.metadata).toMatchObject({ filesSkipped: 2, eventsSkipped: 1, totalFilesProcessed: 3 });

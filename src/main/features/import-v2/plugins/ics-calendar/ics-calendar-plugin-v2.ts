@@ -136,15 +136,15 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   }
 
   *#buildBlocks(file: CalendarFile, context: PluginContext): Generator<PluginBlockOutput> {
-    const { calendarName, calendarUid, events } = file;
+    const { calendarName, calendarUid, events, unreadUids, isCutOff } = file;
     const state = this.#state;
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
     const uids = new EventUids(calendarUid, state.icsFiles.length === 1);
-    for (const { uid, error } of file.unreadEvents) {
-      this.#skipEvent(uid, uid ? uids.buildEventSourceUid({ uid }) : calendarUid, error, context);
+    for (const uid of unreadUids) {
+      const sourceUid = uid ? uids.buildEventSourceUid({ uid }) : calendarUid;
+      this.#skipEvent(uid, sourceUid, "It is damaged", context);
     }
-    if (file.isCutOff) this.#warnOfCutFile(file, context);
     let eventCount = 0;
     for (const [position, event] of events.entries()) {
       context.cancellationToken.throwIfCancelled();
@@ -157,6 +157,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       eventCount += 1;
       state.totalEventsProcessed += 1;
     }
+    const isComplete = !isCutOff && eventCount === events.length + unreadUids.length;
+    if (!isComplete) this.#warnOfIncompleteFile(file, context);
     state.calendarStats.push({ name: calendarName, eventCount });
     state.dateRanges.push(dateRange);
     state.hasRecurringEvents ||= events.some(({ rrule }) => rrule !== undefined);
@@ -190,10 +192,14 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     reportUnread({ uid: sourceUid });
   }
 
-  #warnOfCutFile({ calendarName, calendarUid }: CalendarFile, context: PluginContext): void {
-    const message = `The calendar “${calendarName}” breaks off. There may have been further events.`;
-    context.pushWarning({ code: "ICS_FILE_CUT_OFF", message, details: { calendarName } });
-    context.reportUnread({ uid: calendarUid });
+  #warnOfIncompleteFile({ calendarName, calendarUid, isCutOff }: CalendarFile, context: PluginContext): void {
+    const end = isCutOff ? "breaks off. There may have been further events." : "could not be read in full.";
+    context.pushWarning({
+      code: "ICS_FILE_INCOMPLETE",
+      message: `The calendar “${calendarName}” ${end}`,
+      leftOutFiles: 1,
+    });
+    if (isCutOff) context.reportUnread({ uid: calendarUid });
   }
 
   #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {

@@ -1,5 +1,4 @@
 import ical from "node-ical";
-import { messageOf } from "../../../../libs/message-of.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { normalizeLineEndings } from "../../shared/normalize-line-endings.ts";
 import { type CalendarEvent, isComponent, readDate } from "./calendar-records.ts";
@@ -12,20 +11,10 @@ export interface ParsedCalendar {
   readonly calendarComponent: PlainRecord | undefined;
   /** Tasks, time zones and the like. */
   readonly otherComponents: readonly PlainRecord[];
-  readonly unreadEvents: readonly UnreadEvent[];
+  /** Of damaged events, each empty when the event has none. */
+  readonly unreadUids: readonly string[];
   /** There may have been further events. */
   readonly isCutOff: boolean;
-}
-
-export interface UnreadEvent {
-  /** Empty when it has none. */
-  readonly uid: string;
-  readonly error: string;
-}
-
-interface UnreadComponent {
-  readonly text: string;
-  readonly error: string;
 }
 
 /** The parser alone would give up a file for one event, and keep only the last of several calendars. */
@@ -36,16 +25,16 @@ export function parseCalendar(text: string): ParsedCalendar {
   );
   const components = Object.values(records).filter(isComponent);
   const events = components.filter(({ type }) => type === "VEVENT") as CalendarEvent[];
-  const unfinished = divided.unfinished.map((text) => ({ text, error: "It breaks off" }));
-  const unreadEvents = [...refused, ...unfinished].filter(isEvent).map(describeUnread);
-  if (events.length === 0 && (divided.isCutOff || unreadEvents.length > 0)) {
-    throw new Error(unreadEvents[0]?.error ?? "It holds no calendar");
-  }
+  const unreadUids = [...refused, ...divided.unfinished]
+    .filter((component) => component.startsWith("BEGIN:VEVENT"))
+    .map((event) => /^UID(?:;[^:\n]*)?:(.*)$/m.exec(event)?.[1]?.trim() ?? "");
+  if (events.length === 0 && unreadUids.length > 0) throw new Error("None of its events can be read");
+  if (events.length === 0 && divided.isCutOff) throw new Error("It holds no calendar");
   return {
     events: events.toSorted((one, other) => startOf(one) - startOf(other)),
     calendarComponent: components.findLast(({ type }) => type === "VCALENDAR"),
     otherComponents: components.filter(({ type }) => type !== "VEVENT" && type !== "VCALENDAR"),
-    ...{ unreadEvents, isCutOff: divided.isCutOff },
+    ...{ unreadUids, isCutOff: divided.isCutOff },
   };
 }
 
@@ -53,25 +42,22 @@ export function parseCalendar(text: string): ParsedCalendar {
 const escapeSeparators = (text: string): string => text.replace(/[\u2028\u2029]/g, "\\n");
 
 function parseReadable(components: readonly string[], parse: (components: readonly string[]) => PlainRecord) {
-  const refused: UnreadComponent[] = [];
+  const refused: string[] = [];
   try {
     return { records: parse(components), refused };
   } catch {
-    const findError = (text: string): string | undefined => {
+    const isReadable = (component: string): boolean => {
       try {
-        parse([text]);
-        return undefined;
-      } catch (error) {
-        return messageOf(error);
+        parse([component]);
+        return true;
+      } catch {
+        return false;
       }
     };
-    const readable = components.flatMap((text) => {
-      const error = findError(text);
-      if (error === undefined) return text;
-      const mended = keepFirstDates(text);
-      if (findError(mended) === undefined) return mended;
-      refused.push({ text, error });
-      return [];
+    const readable = components.flatMap((component) => {
+      const found = isReadable(component) ? component : [keepFirstDates(component)].find(isReadable);
+      if (found === undefined) refused.push(component);
+      return found ?? [];
     });
     return { records: parse(readable), refused };
   }
@@ -87,12 +73,5 @@ function keepFirstDates(component: string): string {
     return line;
   });
 }
-
-const isEvent = ({ text }: UnreadComponent): boolean => text.startsWith("BEGIN:VEVENT");
-
-const describeUnread = ({ text, error }: UnreadComponent): UnreadEvent => ({
-  uid: /^UID(?:;[^:\n]*)?:(.*)$/m.exec(text)?.[1]?.trim() ?? "",
-  error,
-});
 
 const startOf = ({ start }: CalendarEvent): number => readDate(start)?.getTime() ?? 0;
