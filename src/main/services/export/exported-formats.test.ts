@@ -138,11 +138,11 @@ it("writes pages for outliners", async () => {
   expect(page.children[0].children).toHaveLength(2);
 });
 
-it("gives a Markdown note back as it was, but for the place of its pictures", async () => {
+it("gives a Markdown note back as it was, but takes in pictures from outside of its folder", async () => {
   const { add, run } = await openVault("obsidian");
   add(1, null, "Cats", { blockType: "file" });
   add(2, 1, "# About *cats*", { blockType: "heading", gapBefore: false });
-  add(3, 2, "See ![](cat.png)", { blockType: "paragraph", ...picture });
+  add(3, 2, "See ![](../cat.png)", { blockType: "paragraph", ...picture });
   const { outputPath } = await run("markdown");
   expect(readFileSync(join(outputPath, "uid-1.md"), "utf8")).toBe(
     `# About *cats*\n\nSee ![](resources/${PICTURE})\n`,
