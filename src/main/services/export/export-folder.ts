@@ -1,5 +1,6 @@
-import { rm, stat, writeFile } from "node:fs/promises";
+import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
+import { isStillRunning } from "../../features/import-v2/framework/is-still-running.ts";
 import { createBackupFolder } from "../../filesystem/transactions/backup-folder.ts";
 import { pathExists } from "../../libs/path-exists.ts";
 
@@ -52,14 +53,18 @@ export class ExportFolder {
   }
 
   async #mark(): Promise<void> {
-    await writeFile(join(this.path, MARK_FILENAME), "").catch(() => {});
+    await writeFile(join(this.path, MARK_FILENAME), String(process.pid)).catch(() => {});
   }
 }
 
 /** Whether an export works in the folder, here or in another process. */
 export async function isInUse(folder: string, now: number): Promise<boolean> {
-  return stat(join(folder, MARK_FILENAME)).then(
-    ({ mtimeMs }) => now - mtimeMs < MARK_LIFETIME_MS,
-    () => false,
-  );
+  const mark = join(folder, MARK_FILENAME);
+  try {
+    // An application that was killed leaves a fresh mark.
+    const { mtimeMs } = await stat(mark);
+    return now - mtimeMs < MARK_LIFETIME_MS && isStillRunning(Number(await readFile(mark, "utf8")), mtimeMs);
+  } catch {
+    return false;
+  }
 }

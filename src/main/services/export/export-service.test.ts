@@ -60,6 +60,8 @@ it("clears away what exports have left, but neither running ones nor what belong
   };
   addFolder("kept", 90, WORKING_DATABASE_FILENAME);
   addFolder("running", 80, WORKING_DATABASE_FILENAME, "in-use");
+  addFolder("killed", 2.5, WORKING_DATABASE_FILENAME, "in-use");
+  writeFileSync(join(root, "killed", "in-use"), "999999999");
   addFolder("photos", 70);
   addFolder("old", 60, WORKING_DATABASE_FILENAME);
   addFolder("older", 3, WORKING_DATABASE_FILENAME);

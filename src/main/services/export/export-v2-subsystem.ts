@@ -36,7 +36,7 @@ import { exportChannelConfig } from "./export-channel-config.ts";
 import { LISTED_FORMATS } from "./export-formats.ts";
 import { EXPORT_PERSISTABLE_EVENTS } from "./export-persistable-events.ts";
 import { MERGE_UNAVAILABLE } from "./merge-unavailable.ts";
-import { pruneExportTempDirs } from "./prune-export-temp-dirs.ts";
+import { clearExportTempDirs } from "./prune-export-temp-dirs.ts";
 import { explainGrantRefusal } from "./requests/explain-grant-refusal.ts";
 import { OutputPathGrantStore } from "./requests/output-path-grant-store.ts";
 import { callerOf, toExportStatus } from "./runs/active-export.ts";
@@ -83,8 +83,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
   } = {}): Promise<void> {
     await super.initialize();
     this.#runs.tempDir = tempDir;
-    // Private texts that an export has left because the application was ended.
-    void pruneExportTempDirs(tempDir, { maxDirs: 0 });
+    void clearExportTempDirs(tempDir);
     this.#registerIpcHandlers();
     this.#registerActions();
     // Last, since a schedule may be due at once.

@@ -34,6 +34,16 @@ export async function pruneExportTempDirs(root: string, retention: ExportRetenti
   for (const { path } of doomed) await rm(path, { recursive: true, force: true }).catch(() => {});
 }
 
+/**
+ * Deletes the private texts that exports have left because the application was ended. Where the folder belongs to
+ * another user, ours had one of their own beside it.
+ */
+export async function clearExportTempDirs(tempDir: string): Promise<void> {
+  for (const root of [tempDir, `${tempDir}-${process.getuid?.()}`]) {
+    await pruneExportTempDirs(root, { maxDirs: 0 });
+  }
+}
+
 /** Only folders with a working database are ours. */
 async function listExportTempDirCandidates(
   root: string,
