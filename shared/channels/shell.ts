@@ -13,3 +13,6 @@ export const ShellEventType = {
   FOLDER_OPENED: "shell:folder-opened",
   OPEN_FAILED: "shell:open-failed",
 } as const;
+
+/** How a file was opened that an agent wrote and that could run as a program. */
+export const SHOWN_IN_FOLDER = "shown-in-folder";

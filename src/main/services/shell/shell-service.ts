@@ -1,4 +1,5 @@
 import { isAbsolute } from "node:path";
+import { SHOWN_IN_FOLDER } from "../../../../shared/channels/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
@@ -10,6 +11,7 @@ import { getFileSystemInfrastructure } from "../../filesystem/infrastructure/ini
 import { buildDatastoreUri } from "../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../filesystem/paths/path-parser.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { couldRunForAgent } from "./could-run-for-agent.ts";
 import {
   openFileWithDefaultApp,
   openFolderInFileManager,
@@ -44,6 +46,7 @@ export class ShellService {
   }
 
   async openPhysical(physicalPath: string): Promise<ShellOpenResult> {
+    if (await couldRunForAgent(physicalPath)) return this.#showInstead(physicalPath);
     return this.#report("file", physicalPath, await openFileWithDefaultApp(physicalPath));
   }
 
@@ -171,6 +174,12 @@ export class ShellService {
     const physicalPath = await files.resolveToPhysicalPath(virtualPath);
     this.#logger.debug("Resolved virtual path", { virtualPath, physicalPath });
     return physicalPath;
+  }
+
+  async #showInstead(physicalPath: string): Promise<ShellOpenResult> {
+    this.#logger.info("Showing a file of an agent in its folder: it could run", { physicalPath });
+    const outcome = await this.revealInExplorer({ type: "physical", path: physicalPath });
+    return { ...outcome, method: SHOWN_IN_FOLDER, attemptsLog: [] };
   }
 
   #report(kind: "file" | "folder", physicalPath: string, result: ShellOpenResult): ShellOpenResult {

@@ -1,5 +1,5 @@
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ShellEventType, ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
@@ -20,6 +20,10 @@ import type { ShellTarget } from "./shell-target.ts";
 
 vi.mock("./open-with-os-command.ts", () => ({
   openWithOsCommand: () => Promise.reject(new Error("no such command")),
+}));
+
+vi.mock("../agent/workspace/locate-agent-workspaces.ts", () => ({
+  locateAgentWorkspaces: () => join(vaultPath, "agents"),
 }));
 
 OTelLoggerFactory.setLogLevel("error");
@@ -150,6 +154,23 @@ describe("requests of the window", () => {
       ShellEventType.OPEN_FAILED,
       { error: "no such command", timestamp: expect.any(Number) },
     ]);
+  });
+
+  it.each([
+    ["plan.md", true],
+    ["Report.PDF", true],
+    ["water.sh", false],
+    ["Plan.desktop", false],
+    ["report.html", false],
+    ["plan.pdf.exe", false],
+    ["run", false],
+  ])("open of what an agent wrote only documents: %s", async (name, isOpened) => {
+    const path = join(vaultPath, "agents", name);
+    mkdirSync(dirname(path));
+    writeFileSync(path, "");
+    expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true } });
+    expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);
+    expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
   });
 
   it("show only what exists", async () => {

@@ -12,6 +12,7 @@ import { createWorkspaceHistoryAction } from "./actions/workspace-history-action
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
 import { submitReconcile } from "./fold/submit-reconcile.ts";
+import { locateAgentWorkspaces } from "./locate-agent-workspaces.ts";
 import { toProjectWorkspaceScope } from "./project-workspace-scope.ts";
 
 export interface AgentWorkspacesParts {
@@ -123,7 +124,6 @@ export class AgentWorkspaces {
 
 /** Who never had any has no database opened to look for them. */
 async function hasFiles(): Promise<boolean> {
-  const { locateAgentWorkspaces } = await import("./open-agent-workspaces.ts");
   return pathExists(locateAgentWorkspaces());
 }
 

@@ -1,12 +1,10 @@
-import { join } from "node:path";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { ReplaceableDatabase } from "../../../database/replaceable-database.ts";
 import { AgentWorkspaceService } from "./agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "./agent-workspace-store.ts";
-
-export const locateAgentWorkspaces = () => join(getCommonUserPath("config"), "agent-workspaces");
+import { locateAgentWorkspaces } from "./locate-agent-workspaces.ts";
 
 /** The folders of agents, with the record of them in its newest form. */
 export async function openAgentWorkspaces(

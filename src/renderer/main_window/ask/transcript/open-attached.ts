@@ -1,9 +1,9 @@
 import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
-import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
-import { ask, askToDo } from "../../bridge/ask.ts";
+import { ask } from "../../bridge/ask.ts";
 import { attempt } from "../../content/media/file-actions.ts";
+import { openFile } from "../../content/media/open-file.ts";
 import { notify } from "../../notifications/notify.ts";
 import { openResource } from "../../routing/open-resource.ts";
 
@@ -14,7 +14,7 @@ export async function openAttached({ name, blockId, grantId }: MessageAttachment
     const file =
       grantId && (await ask<ConversationFile | null>(AgentIpcChannel.FIND_ATTACHED_FILE, { grantId }));
     if (!file) return notify("warning", `There is no copy of “${name}” in this conversation.`);
-    await askToDo(ShellIpcChannel.OPEN_FILE, { target: { type: "physical", path: file.path } });
+    await openFile({ type: "physical", path: file.path });
   };
   attempt("opened", open());
 }

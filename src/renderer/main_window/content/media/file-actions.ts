@@ -6,6 +6,7 @@ import { ask, askToDo } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
 import { explainProblem } from "../../problems/explain-problem.ts";
+import { openFile } from "./open-file.ts";
 import type { StoredFile } from "./stored-file.ts";
 
 /** What can be done with a file outside of the window. */
@@ -14,7 +15,7 @@ export function fileActions({ path, target }: Pick<StoredFile, "path" | "target"
     {
       label: "Open in its program",
       icon: ExternalLink,
-      onSelect: () => attempt("opened", askToDo(ShellIpcChannel.OPEN_FILE, { target })),
+      onSelect: () => attempt("opened", openFile(target)),
     },
     {
       label: "Show in folder",

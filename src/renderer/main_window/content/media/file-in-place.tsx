@@ -3,6 +3,7 @@ import { ExternalLink, FolderOpen } from "lucide-react";
 import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
+import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { runAction } from "../../bridge/run-action.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
@@ -16,6 +17,7 @@ import { Lightbox } from "./lightbox.tsx";
 import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
 import type { ShownMediaProps } from "./media-frame.ts";
 import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
+import { openFile } from "./open-file.ts";
 import { Picture } from "./picture.tsx";
 import { Sound, Video } from "./players.tsx";
 import "../content.css";
@@ -148,23 +150,27 @@ function useAddress(bytes: Uint8Array<ArrayBuffer> | undefined, type: string): s
 }
 
 function fileActionsInPlace(vaultId: string, blockId: number): MenuItem[] {
-  const hand = async (channel: string) => {
+  const hand = async (take: (target: ShellTarget) => Promise<unknown>) => {
     const { absolutePath: path } = await runAction<{ absolutePath: string }>("block.resolveFilePath", {
       vaultId,
       blockId: `${blockId}`,
     });
-    await askToDo(channel, { target: { type: "physical", path } });
+    await take({ type: "physical", path });
   };
   return [
     {
       label: "Open in its program",
       icon: ExternalLink,
-      onSelect: () => attempt("opened", hand(ShellIpcChannel.OPEN_FILE)),
+      onSelect: () => attempt("opened", hand(openFile)),
     },
     {
       label: "Show in folder",
       icon: FolderOpen,
-      onSelect: () => attempt("shown", hand(ShellIpcChannel.REVEAL)),
+      onSelect: () =>
+        attempt(
+          "shown",
+          hand((target) => askToDo(ShellIpcChannel.REVEAL, { target })),
+        ),
     },
   ];
 }
