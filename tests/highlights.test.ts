@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { it, onTestFinished } from "vitest";
 import { TEST_TOKEN } from "../src/main/features/import-v2/pipeline/testing/import-worker-run.ts";
 import { ReadwiseService } from "../src/main/features/import-v2/plugins/readwise/testing/readwise-service.ts";
@@ -42,13 +44,23 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await settleIn(ada);
   await openSecureStorage(ada.page);
 
+  const table = join(application.userDataFolder, "highlights.csv");
+  writeFileSync(table, "Highlight,Book Title,Book Author\nIt keeps for days.,Rye at home,Cy");
+  await beginImport(ada, "readwise");
+  await ada.find("button", "Add token for Readwise");
+  await ada.drop(table);
+  await ada.click("button", "Import");
+  await ada.click("link", /^Readwise/);
+  await ada.click("treeitem", /^Rye at home/);
+  await ada.read("It keeps for days.");
+
   await beginImport(ada, "readwise");
   await ada.click("button", "Add token for Readwise");
   await ada.fill("Your token for Readwise", TEST_TOKEN);
   await ada.press("Enter");
   await ada.find("radio", "Highlights");
   await ada.click("button", "Import");
-  await ada.click("button", /^Read(?!wise)/);
+  await ada.click("link", /^Readwise highlights/);
   await ada.click("treeitem", /^The Rye Book/);
   await ada.read("From Bo");
   await ada.read("Or longer");

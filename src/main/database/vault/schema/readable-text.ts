@@ -2,7 +2,8 @@ import type Database from "better-sqlite3";
 
 /**
  * Whether the content of a row of `block` is markup, as some notes and saved articles have it. Its text stands beside it
- * then. How a content begins spares most of them a closer look.
+ * then. How a content begins spares most of them a closer look. The text index is made with this condition: whoever
+ * changes it has to add a migration that sets the index up anew.
  */
 const isMarkup = (row: string): string => `CASE
   WHEN ${row}.content GLOB '{"text":*' THEN coalesce(${row}.annotations_text, '') <> ''
