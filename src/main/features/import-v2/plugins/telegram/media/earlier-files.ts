@@ -40,8 +40,10 @@ export class EarlierFiles {
     const message = this.#knownBlocks?.metadataOf(uidOfMessage(uidOfChat(chat), owner.messageId));
     const known = message?.component_entities?.[owner.position]?.entity_properties;
     const { sha256, resource_uri: uri, mime_type: mimeType, size_bytes: knownSize } = known ?? {};
-    if (!sha256 || !uri || !mimeType || knownSize !== sizeBytes) return undefined;
     const name = path.slice(path.lastIndexOf("/") + 1);
+    // The message may share its number with another one.
+    const isSame = known?.filename === name && knownSize === sizeBytes;
+    if (!isSame || !sha256 || !uri || !mimeType) return undefined;
     const stem = name.slice(0, name.length - getExtension(name).length);
     return { sha256, originalName: stem + getExtension(uri), mimeType };
   }
