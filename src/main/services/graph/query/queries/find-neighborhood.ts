@@ -1,26 +1,26 @@
 import { DEFAULT_PAGE_SIZE, MAX_HOPS, type NeighborhoodQuestion } from "../graph-questions.ts";
 import type { GraphEdge, GraphSubgraph } from "../graph-records.ts";
-import { OutOfTimeError } from "../time-limit.ts";
 import type { GraphReader } from "./graph-reader.ts";
 import { otherEnd } from "./other-end.ts";
+import { takeInTime } from "./take-in-time.ts";
 import { toSubgraph } from "./to-subgraph.ts";
 
 /** What is within so many steps of an entity, and how it is related to each other. */
 export function findNeighborhood(graph: GraphReader, question: NeighborhoodQuestion): GraphSubgraph {
   const { seed, limit = DEFAULT_PAGE_SIZE } = question;
   if (!graph.isVisible(seed)) return { nodes: [], edges: [], truncated: false };
-  const maxEdges = Math.min(limit, graph.maxRows);
-  const edges = new Map<string, GraphEdge>();
-  try {
-    for (const edge of walk(graph, question)) {
-      edges.set(edge.id, edge);
-      if (edges.size >= maxEdges) break;
-    }
-  } catch (error) {
-    if (!(error instanceof OutOfTimeError)) throw error;
-    return toSubgraph(graph, edges.values(), { seed, truncated: true });
+  const edges = withoutRepetition(walk(graph, question));
+  const { found, truncated } = takeInTime(edges, Math.min(limit, graph.maxRows));
+  return toSubgraph(graph, found, { seed, truncated });
+}
+
+function* withoutRepetition(edges: Iterable<GraphEdge>): Generator<GraphEdge> {
+  const known = new Set<string>();
+  for (const edge of edges) {
+    if (known.has(edge.id)) continue;
+    known.add(edge.id);
+    yield edge;
   }
-  return toSubgraph(graph, edges.values(), { seed, truncated: edges.size >= maxEdges });
 }
 
 /** Comes upon some edges twice. */
@@ -56,7 +56,7 @@ function createKindFilter(
   if (!nodeKinds?.length) return () => true;
   const known = new Map<string, boolean>();
   const isOfKind = (id: string) => {
-    const isWanted = known.get(id) ?? nodeKinds.includes(graph.findNode(id)?.kind ?? "");
+    const isWanted = known.get(id) ?? nodeKinds.includes(graph.findKind(id) ?? "");
     known.set(id, isWanted);
     return isWanted;
   };

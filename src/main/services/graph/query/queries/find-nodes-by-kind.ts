@@ -1,6 +1,7 @@
 import { DEFAULT_PAGE_SIZE, type NodesQuestion } from "../graph-questions.ts";
 import type { GraphNode } from "../graph-records.ts";
 import type { GraphReader } from "./graph-reader.ts";
+import { takeInTime } from "./take-in-time.ts";
 
 /** Those that were seen last come first. */
 export function findNodesByKind(graph: GraphReader, { kind, filter = {} }: NodesQuestion): GraphNode[] {
@@ -9,16 +10,11 @@ export function findNodesByKind(graph: GraphReader, { kind, filter = {} }: Nodes
   if (canonicalKey) conditions.push("canonical_key = @canonicalKey");
   if (label) conditions.push("canonical_label LIKE @label || '%'");
   const end = offset + Math.min(limit, graph.maxRows);
-  const found: GraphNode[] = [];
   const nodes = graph.nodesWhere({
     where: conditions.join(" AND "),
     values: { kind, ...(canonicalKey && { canonicalKey }), ...(label && { label }) },
     order: "ORDER BY last_seen_at DESC",
     enough: end,
   });
-  for (const node of nodes) {
-    found.push(node);
-    if (found.length >= end) break;
-  }
-  return found.slice(offset);
+  return takeInTime(nodes, end).found.slice(offset);
 }

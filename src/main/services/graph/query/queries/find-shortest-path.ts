@@ -78,7 +78,7 @@ function trace({ cameFrom }: Search, meeting: string): string[] {
   return path;
 }
 
-function toPath(graph: GraphReader, ids: readonly string[]): GraphPath | null {
-  const nodes = graph.loadNodes(ids);
-  return nodes.length === 0 ? null : { nodes, edges: [] };
-}
+const toPath = (graph: GraphReader, ids: readonly string[]): GraphPath => ({
+  nodes: graph.loadNodes(ids),
+  edges: [],
+});

@@ -20,19 +20,13 @@ const CUT_OFF: GraphSubgraph = { nodes: [], edges: [], truncated: true };
 
 /** What the entity graph of a vault can be asked. Who runs out of time gets what the last column says. */
 export const GRAPH_QUERIES = {
-  graphNode: inTime<IdQuestion, GraphNode | null>(findNode, null),
+  graphNode: inTime<IdQuestion, GraphNode | null>((graph, { id }) => graph.findNode(id), null),
   graphNodesByKind: inTime<NodesQuestion, GraphNode[]>(findNodesByKind, []),
   graphNeighborhood: inTime<NeighborhoodQuestion, GraphSubgraph>(findNeighborhood, CUT_OFF),
   graphPattern: inTime<PatternQuestion, GraphSubgraph>(followPattern, CUT_OFF),
   graphPath: inTime<PathQuestion, GraphPath | null>(findShortestPath, null),
   graphEdge: inTime<IdQuestion, EdgeExplanation | null>((graph, { id }) => graph.explainEdge(id), null),
 };
-
-function findNode(graph: GraphReader, { id }: IdQuestion): GraphNode | null {
-  const condition = { where: "id = @id AND status <> 'deprecated'", values: { id }, enough: 1 };
-  for (const node of graph.nodesWhere(condition)) return node;
-  return null;
-}
 
 function inTime<Question, Answer>(
   ask: (graph: GraphReader, question: Question) => Answer,

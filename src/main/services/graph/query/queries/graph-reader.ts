@@ -23,11 +23,27 @@ const HOLDS = `
   ${isInTime("relation_assertion")} AND +status = 'active'
   AND EXISTS (SELECT 1 FROM assertion_evidence WHERE assertion_id = relation_assertion.id AND ${COUNTS})`;
 
+const relatesAs = (end: "subject" | "object") => `
+  EXISTS (SELECT 1 FROM relation_assertion WHERE ${end}_entity_id = canonical_entity.id AND ${HOLDS})`;
+
+// Whoever is limited to some datastores only knows the entities about which these say something.
+const IS_VISIBLE = `(@datastoreIds IS NULL OR ${relatesAs("subject")} OR ${relatesAs("object")})`;
+
+const namedAs = (end: "subject" | "object") => `
+  SELECT ${end}_entity_id FROM block INDEXED BY idx_block_datastore
+    CROSS JOIN assertion_evidence ON block_id = block._id
+    CROSS JOIN relation_assertion ON relation_assertion.id = assertion_id
+  WHERE datastore IN (SELECT value FROM json_each(@datastoreIds)) AND ${isInTime("block")}`;
+
+const IS_NAMED = `id IN (${namedAs("subject")} UNION ${namedAs("object")})`;
+/** Of so few blocks it takes less time to list the entities that they name than to try all entities. */
+const MOST_BLOCKS_TO_LIST = 20_000;
+
 const OF_KINDS = "(@edgeKinds IS NULL OR relation_kind IN (SELECT value FROM json_each(@edgeKinds)))";
 
 // Asked for both at once, SQLite would read the relations of all entities.
 const relationsAs = (end: "subject" | "object") => `
-  SELECT ${EDGE} FROM relation_assertion WHERE ${end}_entity_id = @entityId AND ${OF_KINDS} AND ${HOLDS}`;
+  SELECT ${EDGE} FROM relation_assertion WHERE ${end}_entity_id = @entityId AND ${HOLDS} AND ${OF_KINDS}`;
 
 // An index knows both ends, so that it takes little time to pass over the many relations that lead elsewhere.
 const RELATIONS_AMONG = `
@@ -39,13 +55,13 @@ const RELATIONS_AMONG = `
   WHERE rowid IN (
       SELECT link.rowid FROM entity CROSS JOIN relation_assertion AS link ON subject_entity_id = entity.id
       WHERE ${isInTime("link")} AND object_entity_id IN (SELECT id FROM entity))
-    AND ${OF_KINDS} AND ${HOLDS}`;
+    AND ${HOLDS} AND ${OF_KINDS}`;
 
 const startsWith = (end: "subject" | "object") => `
   SELECT ${EDGE} FROM relation_assertion
-  WHERE relation_kind = @edgeKind
+  WHERE ${HOLDS} AND relation_kind = @edgeKind
     AND (SELECT entity_kind FROM canonical_entity WHERE id = ${end}_entity_id) = @startKind
-    AND ${HOLDS} LIMIT @limit`;
+  LIMIT @limit`;
 
 interface NodeCondition {
   readonly where: string;
@@ -71,29 +87,51 @@ export class GraphReader {
     this.#datastoreIds = datastoreIds ? JSON.stringify(datastoreIds) : null;
   }
 
-  /** Whoever is limited to some datastores only knows the entities about which these say something. */
   isVisible(entityId: string): boolean {
-    if (this.#datastoreIds === null) return true;
-    for (const _relation of this.relationsOf(entityId)) return true;
-    return false;
+    const sql = `SELECT 1 FROM canonical_entity WHERE id = @entityId AND ${IS_VISIBLE}`;
+    return this.#vault.get(sql, this.#scoped({ entityId })) !== undefined;
   }
 
-  findNode(id: string): GraphNode | undefined {
-    return this.#vault.get<GraphNode>(`${NODE} WHERE id = ?`, id);
+  findNode(id: string): GraphNode | null {
+    this.checkTime();
+    const sql = `${NODE} WHERE id = @id AND status <> 'deprecated' AND ${IS_VISIBLE}`;
+    return this.#vault.get<GraphNode>(sql, this.#scoped({ id })) ?? null;
   }
 
   /** In the order of the ids. Those that are gone are left out. */
   loadNodes(ids: Iterable<string>): GraphNode[] {
-    return [...ids].map((id) => this.findNode(id)).filter((node) => node !== undefined);
+    return [...ids]
+      .map((id) => this.#vault.get<GraphNode>(`${NODE} WHERE id = ?`, id))
+      .filter((node) => node !== undefined);
+  }
+
+  findKind(id: string): string | undefined {
+    return this.#vault.get<{ kind: string }>(
+      "SELECT entity_kind AS kind FROM canonical_entity WHERE id = ?",
+      id,
+    )?.kind;
   }
 
   /** Those that the caller may know. */
   *nodesWhere({ where, values, order = "", enough }: NodeCondition): Generator<GraphNode> {
-    const sql = `${NODE} WHERE ${isInTime("canonical_entity")} AND ${where} ${order} LIMIT @rows`;
-    // Of those that others may not know, nobody can tell how many come first.
-    const rows = this.#datastoreIds === null ? enough : -1;
-    for (const node of this.#iterate<GraphNode>(sql, { ...values, rows })) {
-      if (this.isVisible(node.id)) yield node;
+    const isLimited = this.#datastoreIds !== null;
+    const isNamed = isLimited && this.#hasFewBlocks() ? `AND ${IS_NAMED}` : "";
+    const sql = `
+      SELECT rowid AS row FROM canonical_entity
+      WHERE ${isInTime("canonical_entity")} AND ${where} ${isNamed} ${order} LIMIT @rows`;
+    // Nobody can tell how many come first of which the caller may not know.
+    const rows = this.#iterate<{ row: number }>(sql, {
+      ...values,
+      ...(isNamed && { datastoreIds: this.#datastoreIds }),
+      rows: isLimited ? -1 : enough,
+    });
+    for (const { row } of rows) {
+      this.checkTime();
+      const node = this.#vault.get<GraphNode>(
+        `${NODE} WHERE rowid = @row AND ${IS_VISIBLE}`,
+        this.#scoped({ row }),
+      );
+      if (node) yield node;
     }
   }
 
@@ -145,6 +183,15 @@ export class GraphReader {
     );
     const evidenceBlockIds = evidence.map(({ blockId }) => blockId);
     return { edge, evidenceBlockIds, extractors: [{ extractorId, extractorVersion }] };
+  }
+
+  #hasFewBlocks(): boolean {
+    const blocks = this.#vault.all(
+      `SELECT 1 FROM block INDEXED BY idx_block_datastore
+        WHERE datastore IN (SELECT value FROM json_each(@datastoreIds)) LIMIT 1 OFFSET @most`,
+      this.#scoped({ most: MOST_BLOCKS_TO_LIST }),
+    );
+    return blocks.length === 0;
   }
 
   #scoped(values: Readonly<Record<string, unknown>>): Readonly<Record<string, unknown>> {
