@@ -34,7 +34,7 @@ const LIST_FILES = {
   label: "manifest files",
   query: `
     SELECT fileID, relativePath FROM Files
-    WHERE relativePath LIKE 'Library/SMS/Attachments/%' OR relativePath LIKE 'Library/AddressBook/%'`,
+    WHERE relativePath LIKE 'Library/SMS/%' OR relativePath LIKE 'Library/AddressBook/%'`,
 };
 const ADDRESS_BOOK = "library/addressbook/addressbook.sqlitedb";
 
