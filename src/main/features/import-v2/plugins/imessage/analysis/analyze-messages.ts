@@ -68,18 +68,16 @@ function collectTemporal(
 }
 
 function collectConversationStructure(database: MessagesDatabase): Family<"conversationStructure"> {
-  const { chats, participants } = database;
-  const rowCounts = database.countJoinsByChat();
+  const { chats } = database;
+  const rowCounts = database.countJoinsByChat("chat_message_join");
+  const peopleCounts = database.countJoinsByChat("chat_handle_join");
   const perChatMessageCounts = chats.map(({ chat_ROWID }) => rowCounts.get(chat_ROWID) ?? 0);
   return {
     perChatMessageCounts,
     messageCountStats: computeDistributionStats(perChatMessageCounts),
     sizeDistribution: countBy(perChatMessageCounts, getSizeBucket),
     chatStyleDistribution: countBy(chats, ({ style }) => style ?? 0),
-    participantCountDistribution: countBy(
-      chats,
-      ({ chat_ROWID }) => participants.get(chat_ROWID)?.length ?? 0,
-    ),
+    participantCountDistribution: countBy(chats, ({ chat_ROWID }) => peopleCounts.get(chat_ROWID) ?? 0),
     groupChatCount: chats.filter(({ style }) => style === GROUP_STYLE).length,
     directChatCount: chats.filter(({ style }) => style === DIRECT_STYLE).length,
     namedChatCount: chats.filter(({ display_name }) => display_name).length,

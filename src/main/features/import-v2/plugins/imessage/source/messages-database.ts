@@ -73,10 +73,10 @@ export class MessagesDatabase {
     return new Map(rows.map(({ chat_id, count }) => [chat_id, count]));
   }
 
-  /** With messages that are gone. */
-  countJoinsByChat(): Map<number, number> {
+  /** With messages or people that are gone. */
+  countJoinsByChat(table: "chat_message_join" | "chat_handle_join"): Map<number, number> {
     const rows = this.all<{ chat_id: number; count: number }>(
-      "SELECT chat_id, COUNT(*) AS count FROM chat_message_join GROUP BY chat_id",
+      `SELECT chat_id, COUNT(*) AS count FROM ${table} GROUP BY chat_id`,
     );
     return new Map(rows.map(({ chat_id, count }) => [chat_id, count]));
   }
