@@ -16,6 +16,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
+import { nameSource } from "../sources/name-source.ts";
 import { type ActivityFilters, toFeedFilters } from "./activity-filters.ts";
 import { activityKindOf } from "./describe-activity.ts";
 import { pushedActivity } from "./pushed-activity.ts";
@@ -90,7 +91,7 @@ function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Ha
     key: String(id),
     time: ctime,
     icon,
-    subject: datastoreName ?? "This vault",
+    subject: datastoreName ? nameSource(datastoreName) : "This vault",
     text: describe(event),
     ...(datastoreId !== null && sources.has(datastoreId) && { href: hrefTo(`/sources/${datastoreId}`) }),
   };

@@ -33,6 +33,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
+import { nameSource } from "../sources/name-source.ts";
 import { describeTask } from "./describe-task.ts";
 import { ActiveJobs } from "./jobs/active-jobs.tsx";
 import { JOB_KINDS } from "./jobs/describe-job.ts";
@@ -202,7 +203,7 @@ function toHappening(
     key: _id,
     time: Number(startedAt ?? completedAt ?? 0),
     icon,
-    subject: datastoreName ?? name,
+    subject: datastoreName ? nameSource(datastoreName) : name,
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
     ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
     note: [

@@ -11,6 +11,7 @@ import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { nameSource } from "../sources/name-source.ts";
 import type { ImportRun, RunState } from "./import-run.ts";
 
 const OPERATIONS_DATABASE: typeof EVENT_STORE = "eventstore";
@@ -83,7 +84,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     vaultId: operation.vaultId ?? "",
     operation: operationType === "update" || operationType === "reparse" ? operationType : "import",
     state: stateOf(operation),
-    datastoreName: operation.datastoreName ?? activity?.datastoreName ?? "",
+    datastoreName: nameSource(operation.datastoreName ?? activity?.datastoreName ?? ""),
     datasourceName: operation.datasourceName ?? activity?.datasourceName ?? "",
     startedAt: Number(startedAt ?? endedAt),
     heardAt: endedAt,

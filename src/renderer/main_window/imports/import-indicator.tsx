@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { formatShare } from "../formats/numbers.ts";
 import { Popover } from "../primitives/popover.tsx";
@@ -9,14 +9,19 @@ import { ActiveImport } from "./active-import.tsx";
 import type { ImportRun } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
 import { listActive } from "./list-runs.ts";
+import type { ImportRuns } from "./reduce-runs.ts";
 import { useImportCommands } from "./use-import-commands.ts";
+
+const END_SHOWN_MS = 4_000;
 
 /** What is being imported, in a few words. Nothing while nothing is. */
 export function ImportIndicator() {
-  const active = listActive(useStore(runStore));
+  const runs = useStore(runStore);
+  const active = listActive(runs);
+  const ended = useLatestEnd(runs);
   useImportCommands(active);
   const [isOpen, setOpen] = useState(false);
-  if (active.length === 0 && !isOpen) return null;
+  if (active.length === 0 && !ended && !isOpen) return null;
   return (
     <Popover
       label="Imports"
@@ -30,7 +35,7 @@ export function ImportIndicator() {
           className="flex h-6 min-w-0 items-center gap-1.5 rounded px-1.5 tabular-nums hover:bg-surface-3 hover:text-text-primary"
         >
           {active.length > 0 && <Spinner className="size-3!" />}
-          <Summary active={active} />
+          <Summary active={active} ended={ended} />
         </button>
       }
     >
@@ -50,9 +55,26 @@ export function ImportIndicator() {
   );
 }
 
+/** For a moment, so that a share of the work isn't the last that one reads of it. */
+function useLatestEnd(runs: ImportRuns): ImportRun | undefined {
+  const [now, setNow] = useState(Date.now);
+  const latest = runs.find(({ state, endedAt = 0 }) => state === "completed" && endedAt > now);
+  useEffect(() => {
+    if (!latest) return;
+    const timer = setTimeout(() => setNow(Date.now()), END_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [latest]);
+  return latest;
+}
+
+interface SummaryProps {
+  readonly active: readonly ImportRun[];
+  readonly ended: ImportRun | undefined;
+}
+
 /** "Letters 43% and 2 more". */
-function Summary({ active: [first, ...others] }: { active: readonly ImportRun[] }) {
-  if (!first) return "Imports are done";
+function Summary({ active: [first, ...others], ended }: SummaryProps) {
+  if (!first) return ended?.datastoreName ? `${ended.datastoreName} is up to date` : "Imports are done";
   const { datastoreName, datasourceName, state, progress = 0 } = first;
   return (
     <>

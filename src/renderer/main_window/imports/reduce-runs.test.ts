@@ -36,6 +36,11 @@ it("follows an import from its start to its end", () => {
   ]);
 });
 
+it("calls what a project holds by the project's name", () => {
+  const started: News = [IMPORT_STARTED, 1, { datastoreName: "Balcony [Internal]" }];
+  expect(hear([started, HALFWAY])[0]).toMatchObject({ datastoreName: "Balcony" });
+});
+
 it("comes to the same whatever order the events arrive in, and however often", () => {
   const expected = hear([STARTED, HALFWAY, COMPLETED])[0];
   const { progress: _, stage: __, message: ___, ...lasting } = expected!;

@@ -8,6 +8,7 @@ import type {
   ImportProgress,
   ImportStarted,
 } from "../../../../shared/imports/import-events.ts";
+import { nameSource } from "../sources/name-source.ts";
 import { type ImportRun, isActive } from "./import-run.ts";
 import { overallProgress } from "./run-progress.ts";
 
@@ -174,7 +175,7 @@ function end(
 /** An event can know less than those before it. */
 function namesOf(run: ImportRun, event: Partial<ImportFailed>) {
   return {
-    datastoreName: event.datastoreName || run.datastoreName,
+    datastoreName: nameSource(event.datastoreName || run.datastoreName),
     datasourceName: event.datasourceName || run.datasourceName,
     ...(event.datastoreGuid && { datastoreGuid: event.datastoreGuid }),
   };

@@ -6,7 +6,14 @@ import { textOf, toHits } from "./hits.ts";
 function findInTurn(search: string) {
   const content = "Ann Lee  0:03\nHello, Bob.";
   const row = {
-    ...{ _id: 2, sourceUid: "turn", idPath: [], content, offsetContent: { text: `\uFFFC${content}` } },
+    ...{
+      _id: 2,
+      sourceUid: "turn",
+      datastoreName: "",
+      idPath: [],
+      content,
+      offsetContent: { text: `\uFFFC${content}` },
+    },
     metadata: {
       entity: { subtype: "speaker", properties: { speaker: "Ann Lee" } },
       processed_data: { speaker: "Ann Lee", timestamp: "0:03" },
@@ -21,7 +28,15 @@ it("reads links between notes as their names", () => {
   const text = "See [[Kyoto#Inns|the inns]], [[Osaka]] and ![[sea.png|300]]";
   const find = (component_entities: readonly object[]) => {
     const metadata = { processed_data: {}, component_entities };
-    const row = { _id: 1, sourceUid: "a", idPath: [], content: text, offsetContent: { text }, metadata };
+    const row = {
+      _id: 1,
+      sourceUid: "a",
+      datastoreName: "",
+      idPath: [],
+      content: text,
+      offsetContent: { text },
+      metadata,
+    };
     const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
     return textOf(toHits(found as unknown as FtsSearchResponse["data"], [], "see")[0]!.excerpt);
   };

@@ -3,6 +3,7 @@ import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { findMatches } from "../content/find-matches.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { toLocalDay } from "../reading/to-local-day.ts";
+import { nameSource } from "../sources/name-source.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
 /** What a search found, without the texts that aren't shown. */
@@ -55,7 +56,7 @@ export function toHits(
       container: row.container,
       datastoreId: row.datastoreId,
       datasourceName: row.datasourceName,
-      sourceName: row.datastoreName,
+      sourceName: nameSource(row.datastoreName),
       document: {
         ...{ _id: document._id, sourceUid: document.sourceUid },
         title: markMatches(titleOf(document), search),

@@ -11,6 +11,7 @@ import { countOf } from "../../formats/numbers.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { openResource } from "../../routing/open-resource.ts";
+import { nameSource } from "../../sources/name-source.ts";
 import type { CitedEntry } from "./list-cited.ts";
 import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";
@@ -62,6 +63,6 @@ function useSourceNames(entries: readonly CitedEntry[]): ((blockId: string) => s
     placeholderData: keepPreviousData,
   });
   if (!blocks) return undefined;
-  const names = new Map(blocks.map(({ _id, datastoreName }) => [String(_id), datastoreName]));
+  const names = new Map(blocks.map(({ _id, datastoreName }) => [String(_id), nameSource(datastoreName)]));
   return (blockId) => names.get(blockId) ?? ELSEWHERE;
 }

@@ -4,6 +4,7 @@ import { formatDay, formatDayOfYear, formatMoment } from "../../formats/times.ts
 import { cx } from "../../primitives/cx.ts";
 import { titleOf } from "../../search/hits.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
+import { nameSource } from "../../sources/name-source.ts";
 import type { Entry } from "./block-rows.ts";
 
 const INDENT = 16;
@@ -107,7 +108,7 @@ interface EntryTextProps
 function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryTextProps) {
   const title = titleOf(row);
   const sender = senderOf(row);
-  const note = [sender, hasSource && row.datastoreName].filter(Boolean).join(" · ");
+  const note = [sender, hasSource && nameSource(row.datastoreName)].filter(Boolean).join(" · ");
   return (
     <>
       {hasSource && (

@@ -1,5 +1,6 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
+import { nameSource } from "../../../sources/name-source.ts";
 import { nameLinkedNotes } from "../../document/link-notes.ts";
 import { toLocalDay } from "../../to-local-day.ts";
 import { nameType } from "./name-type.ts";
@@ -58,7 +59,7 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
       isSortable: true,
       isFilterable: true,
     },
-    textOf: ({ datastoreName }) => datastoreName,
+    textOf: ({ datastoreName }) => nameSource(datastoreName),
   },
   time("editedTime", "Edited"),
   time("createdTime", "Created"),
