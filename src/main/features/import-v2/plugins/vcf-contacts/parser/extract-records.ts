@@ -1,6 +1,9 @@
 import { malformedLine } from "./malformed-line.ts";
 import type { VcfDiagnostic, VcfLogicalLine, VcfRecordFrame } from "./vcf-records.ts";
 
+/** In version 2.1, the card of somebody's agent stands within their own. */
+const IS_AGENT = /^(?:[^:;]*\.)?AGENT(?:;[^:]*)?:\s*$/i;
+
 /** Cuts a file into its cards. What lies between them is left out. */
 export function extractRecords(lines: readonly VcfLogicalLine[]): {
   records: VcfRecordFrame[];
@@ -8,19 +11,21 @@ export function extractRecords(lines: readonly VcfLogicalLine[]): {
 } {
   const records: VcfRecordFrame[] = [];
   const diagnostics: VcfDiagnostic[] = [];
+  const holders: VcfLogicalLine[][] = [];
   let open: VcfLogicalLine[] | undefined;
   const close = () => {
     if (open) records.push({ recordIndex: records.length, contentLines: open });
-    open = undefined;
+    open = holders.pop();
   };
   for (const line of lines) {
     const text = line.value.trim();
     const frame = text.length <= "BEGIN:VCARD".length ? text.toUpperCase() : "";
     if (frame === "BEGIN:VCARD") {
-      if (open) {
+      if (open && IS_AGENT.test(open.at(-1)?.value ?? "")) holders.push(open);
+      else if (open) {
         diagnostics.push(malformedLine("BEGIN:VCARD encountered before previous record closed", line));
+        while (open) close();
       }
-      close();
       open = [];
     } else if (frame === "END:VCARD") {
       if (!open) diagnostics.push(malformedLine("END:VCARD encountered outside of a record", line));
@@ -31,6 +36,6 @@ export function extractRecords(lines: readonly VcfLogicalLine[]): {
     }
   }
   if (open) diagnostics.push(malformedLine("Record ended before END:VCARD; salvaging partial record"));
-  close();
+  while (open) close();
   return { records, diagnostics };
 }

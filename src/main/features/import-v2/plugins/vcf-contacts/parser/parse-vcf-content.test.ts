@@ -78,6 +78,15 @@ it("saves what it can of a broken file", () => {
   expect(parseVcfContent("")).toMatchObject({ contacts: [], diagnostics: [], warnings: [] });
 });
 
+it("reads on behind the card of an agent", () => {
+  const { contacts, diagnostics } = parseVcfContent(card("FN:Ada", "AGENT:", card("FN:Bo").trim(), "TEL:1"));
+  expect(contacts.map(({ displayName, phones }) => [displayName, phones.length])).toEqual([
+    ["Bo", 0],
+    ["Ada", 1],
+  ]);
+  expect(diagnostics).toEqual([]);
+});
+
 it("reads a file whose line endings were doubled", () => {
   const { contacts, newlineStyle } = parseVcfContent(card("NOTE:One", "  two").replaceAll("\r", "\r\r"));
   expect(contacts[0]?.notes).toEqual(["One two"]);
