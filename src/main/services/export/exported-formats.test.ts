@@ -109,11 +109,18 @@ it("writes a table of all blocks", async () => {
   expect(rows[6]).toMatchObject({ content: CODE, datasource: "chatgpt", datastore_id: DATASTORE });
 });
 
-it("writes pages", async () => {
-  const { text } = await exportConversation("html");
-  const page = toText(fromHtml(text));
-  expect(page).toContain("About cats");
-  expect(page).toContain("Tom & Jerry ]]> <b>");
+it("writes pages that show pictures, and each text once", async () => {
+  const { text, outputPath } = await exportConversation("html");
+  const page = fromHtml(text);
+  const pictures: unknown[] = [];
+  visit(page, "element", ({ tagName, properties }) => {
+    if (tagName === "img") pictures.push(properties);
+  });
+  expect(pictures).toEqual([{ src: `resources/${PICTURE}`, alt: "a cat" }]);
+  expect(readFileSync(join(outputPath, "resources", PICTURE), "utf8")).toBe("pixels");
+  const lines = toText(page).split("\n").filter(Boolean);
+  expect(lines.slice(0, 3).map((line) => line.trim())).toEqual(["About cats", "User", "Look:"]);
+  expect(lines.find((line) => line.startsWith("Tom"))).toContain("Tom & Jerry ]]> <b>");
 });
 
 it("writes notes in ENML", async () => {
@@ -132,10 +139,14 @@ it("writes notes in ENML", async () => {
 });
 
 it("writes pages for outliners", async () => {
-  const { text } = await exportConversation("roam-json");
+  const { outputPath, text } = await exportConversation("roam-json");
   const [page] = JSON.parse(text);
   expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, { uid: "uid-5" }, {}] });
-  expect(page.children[0].children).toHaveLength(2);
+  expect(page.children[0]).toMatchObject({
+    string: "User",
+    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}],
+  });
+  expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);
 });
 
 it("gives a Markdown note back as it was, but takes in pictures from outside of its folder", async () => {

@@ -12,6 +12,9 @@ import { RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
 import { withdrawManifest } from "./write-manifest.ts";
 
+/** Their documents show the files of the vault by links. */
+const FORMATS_WITH_FILES = new Set(["markdown", "html", "roam-json"]);
+
 /** Brings the rendered files into the user's folder. An export whose files don't arrive has failed. */
 export class PackagingStage implements ExportPipelineStage {
   readonly name = "packaging";
@@ -49,7 +52,7 @@ export class PackagingStage implements ExportPipelineStage {
     const packageDir = await createPackageFolder(fsApi, outputDir, input.datastoreName);
     const request = { sourceDir: renderDir, packageDir, fsApi, renderedFiles, logger };
     const delivered = await builder.build(request);
-    if (builder.format === "markdown") await copyResources(context, packageDir, delivered.files);
+    if (FORMATS_WITH_FILES.has(builder.format)) await copyResources(context, packageDir, delivered.files);
     const sidecarPath = fsApi.join(packageDir, PACKAGE_SIDECAR_FILENAME);
     await fsApi.writeFile(sidecarPath, serializeSidecar(this.#describe(context, delivered)));
     const { files, totalSizeBytes } = delivered;
@@ -105,6 +108,7 @@ async function copyToOutput(context: ExportStageContext): Promise<PackagingMetad
       });
     }
   }
+  if (FORMATS_WITH_FILES.has(targetFormat)) await copyResources(context, packageDir, files);
   return { skipped: true, packageDir, files, totalSizeBytes };
 }
 

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
 import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
+import { escapeAroundTags } from "./marked-tags.ts";
 import { renderAnnotatedText } from "./render-annotations.ts";
 import { createTransformContextFactory } from "./transform-context-factory.ts";
 
@@ -173,6 +174,6 @@ it.each<[string, string, string, object, string, string?]>([
 ])("writes as %s: %s %s", (format, type, text, attributes, output, note = "[]") => {
   const blocks = [{ type, parents: [], selfClosing: false, attributes }];
   const result = render({ format, text: `\uFFFC${text}`, blocks, options: noHtml });
-  expect(result.output).toBe(output);
+  expect(escapeAroundTags(result.output, (shown) => shown)).toBe(output);
   expect(JSON.stringify(result.notes)).toContain(note);
 });

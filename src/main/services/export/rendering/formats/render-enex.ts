@@ -1,5 +1,6 @@
 import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
+import { nameTurns } from "../name-turns.ts";
 import type { TextOutput } from "../text-file.ts";
 import { escapeHtml } from "./escape-html.ts";
 
@@ -13,7 +14,8 @@ const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
 const REFUSED_CHARACTERS = /[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g;
 
 /** One note. What rules have written is markup already. */
-export function renderEnex({ root, rows, footnotes }: ExportedTree, output: TextOutput): void {
+export function renderEnex(tree: ExportedTree, output: TextOutput): void {
+  const { root, footnotes } = tree;
   const write = (line: string) =>
     output.write(
       `${line.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>")}\n`,
@@ -21,7 +23,7 @@ export function renderEnex({ root, rows, footnotes }: ExportedTree, output: Text
   output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
   write(`<title>${escapeHtml(root.source_uid)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
-  for (const row of rows) write(toElement(row));
+  for (const row of nameTurns(tree)) write(toElement(row));
   if (footnotes.length > 0) write("<hr/>");
   for (const { id, content } of footnotes) {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);

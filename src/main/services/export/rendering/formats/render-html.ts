@@ -1,17 +1,20 @@
+import { escapeAroundTags } from "../../transform/marked-tags.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import { nameTurns } from "../name-turns.ts";
 import type { TextOutput } from "../text-file.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 /** A page with the root as its heading and everything else in nested lists. */
-export function renderHtml({ root, rows }: ExportedTree, output: TextOutput): void {
+export function renderHtml(tree: ExportedTree, output: TextOutput): void {
   output.write(`<!DOCTYPE html>
 <html lang="en">
 <head>
   <meta charset="UTF-8">
-  <title>${escapeHtml(root.source_uid)}</title>
+  <title>${escapeHtml(tree.root.source_uid)}</title>
   <style>
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }
+    li { white-space: pre-wrap; }
     .depth-0 { font-size: 1.5em; font-weight: bold; }
   </style>
 </head>
@@ -22,9 +25,9 @@ export function renderHtml({ root, rows }: ExportedTree, output: TextOutput): vo
     for (; level > depth; level--) output.write("</ul>\n");
     for (; level < depth; level++) output.write("<ul>\n");
   };
-  for (const row of rows) {
+  for (const row of nameTurns(tree)) {
     moveTo(row.depth);
-    const text = escapeHtml(textOf(row));
+    const text = escapeAroundTags(textOf(row), escapeHtml);
     output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);
   }
   moveTo(0);

@@ -1,42 +1,46 @@
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { TurnFiles } from "../turn-files.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
-import { parseProjectionMetadata } from "./projection-metadata.ts";
+import { type ProjectionRootMetadata, parseProjectionMetadata } from "./projection-metadata.ts";
 import { inferTurnRole, roleLabel } from "./turn-role.ts";
 
 /** What importers write where a turn has no text of its own. */
 const PLACEHOLDER = /^\s*<\w+>\s*$/;
-const STORED_FILE = /!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)/g;
-const TURN_DEPTH = 1;
+export const TURN_DEPTH = 1;
+
+export function isConversation({ shape, entityType, blockType }: ProjectionRootMetadata): boolean {
+  if (shape.length > 0) return shape[0] === "chat" && shape[1] === "container";
+  return [entityType, blockType].includes("conversation");
+}
+
+export const isPlaceholder = ({ content }: DocumentRow): boolean => PLACEHOLDER.test(content);
 
 /** A transcript with a section for each turn. */
 export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
   id: "conversation",
   label: "Conversations",
   priority: 100,
-  matches: ({ rootMetadata: { shape, entityType, blockType } }) =>
-    (shape[0] === "chat" && shape[1] === "container") ||
-    (shape.length === 0 && [entityType, blockType].includes("conversation")),
+  matches: ({ rootMetadata }) => isConversation(rootMetadata),
   render({ tree, title, root }, document) {
     document.write(`# ${title}`);
     let isEmpty = true;
     let childless: DocumentRow | undefined;
-    /** What comes with a turn is shown by the turn itself and not by its text. */
-    let files = new Map<string, string>();
+    let files: TurnFiles | undefined;
     let body = new OutlineWriter(document, TURN_DEPTH + 1);
     const endTurn = () => {
       body.end();
       if (childless) writeOwnText(childless, document);
-      else writeFiles(files, document);
+      else for (const link of files?.links ?? []) writeText(link, document);
     };
     for (const row of tree.rows) {
       if (row.depth > TURN_DEPTH) {
         // The turn itself only repeats how its text begins.
-        if (childless) files = findFiles(childless);
+        if (childless) files = new TurnFiles(childless);
         childless = undefined;
-        for (const target of files.keys()) if (textOf(row).includes(target)) files.delete(target);
+        files?.leaveOutThoseIn(row);
         body.add(row);
       } else if (row.depth === TURN_DEPTH) {
         endTurn();
@@ -62,21 +66,12 @@ function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): vo
   document.write(`## ${roleLabel(role)}`);
 }
 
-/** The links to them, by their targets. */
-function findFiles(turn: DocumentRow): Map<string, string> {
-  return new Map(Array.from(textOf(turn).matchAll(STORED_FILE), ([link, target = ""]) => [target, link]));
-}
-
-function writeFiles(files: ReadonlyMap<string, string>, document: MarkdownWriter): void {
-  for (const link of files.values()) {
-    document.gap();
-    document.write(link);
-  }
-}
-
 function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {
   const text = textOf(turn).trim();
-  if (text === "" || PLACEHOLDER.test(turn.content)) return;
+  if (text !== "" && !isPlaceholder(turn)) writeText(text, document);
+}
+
+function writeText(text: string, document: MarkdownWriter): void {
   document.gap();
   document.write(text);
 }

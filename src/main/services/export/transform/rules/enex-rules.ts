@@ -15,7 +15,7 @@ const BLOCK_TAGS = {
   ...{ table_row: "tr", tool_result: "div" },
 };
 const MARK_TAGS = {
-  ...{ strong: "strong", emphasis: "em", delete: "del", underline: "u", code_inline: "code" },
+  ...{ strong: "strong", emphasis: "em", delete: "strike", underline: "u", code_inline: "code" },
   ...{ superscript: "sup", subscript: "sub" },
 };
 const HIGHLIGHT = "background-color:#ffef9e";

@@ -1,4 +1,5 @@
 import { escapeAttribute, escapeHref } from "../escape-xml.ts";
+import { markTag, withoutTags } from "../marked-tags.ts";
 import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
@@ -26,15 +27,15 @@ export const HTML_RULES: readonly TransformRule[] = [
 ];
 
 function writeLink(text: string, target: string): string {
-  return `<a href="${escapeHref(target)}">${text}</a>`;
+  return `${markTag(`<a href="${escapeHref(target)}">`)}${text}${markTag("</a>")}`;
 }
 
 function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const source = escapeAttribute(toMediaTarget((textIn(attributes, "src") ?? "").trim()));
   const { alt } = attributes;
-  const label = escapeAttribute(typeof alt === "string" ? alt : text || "media");
+  const label = escapeAttribute(typeof alt === "string" ? alt : withoutTags(text) || "media");
   const [kind] = /^(?:video|audio)\b/.exec(textIn(attributes, "type", "mediaType") ?? "") ?? [];
-  return kind
-    ? `<${kind} src="${source}" controls>${label}</${kind}>`
-    : `<img src="${source}" alt="${label}">`;
+  return markTag(
+    kind ? `<${kind} src="${source}" controls>${label}</${kind}>` : `<img src="${source}" alt="${label}">`,
+  );
 }

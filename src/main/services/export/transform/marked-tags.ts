@@ -1,0 +1,24 @@
+import { randomUUID } from "node:crypto";
+
+// No text can hold it, so a tag that somebody writes about is never taken for one of ours.
+const ID = randomUUID();
+const TAG = new RegExp(`\uFDD0${ID}(.*?)${ID}\uFDD0`, "s");
+
+/** Tells a page that this is no text. Whatever is in the tag has to be escaped. */
+export function markTag(tag: string): string {
+  return `\uFDD0${ID}${tag}${ID}\uFDD0`;
+}
+
+export function withoutTags(text: string): string {
+  return text.split(TAG).filter(isText).join("");
+}
+
+/** Escapes a text, but not its marked tags. */
+export function escapeAroundTags(text: string, escapeText: (text: string) => string): string {
+  return text
+    .split(TAG)
+    .map((part, index) => (isText(part, index) ? escapeText(part) : part))
+    .join("");
+}
+
+const isText = (_part: string, index: number): boolean => index % 2 === 0;
