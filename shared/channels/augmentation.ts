@@ -1,9 +1,12 @@
-/** What the window asks of the jobs that derive vectors and relations from a vault's blocks. */
+/** What the window asks of all that is derived from a vault's blocks. */
 export const AugmentationIpcChannel = {
   GET_JOBS: "augmentation:get-jobs",
   CANCEL_JOB: "augmentation:cancel-job",
   PAUSE_JOB: "augmentation:pause-job",
   RESUME_JOB: "augmentation:resume-job",
+  GRANT_EGRESS_CONSENT: "augmentation:grant-egress-consent",
+  REVOKE_EGRESS_CONSENT: "augmentation:revoke-egress-consent",
+  GET_EGRESS_CONSENT: "augmentation:get-egress-consent",
 } as const;
 
 /** What becomes of them, as the bus tells it. The window hears of jobs under the same names. */

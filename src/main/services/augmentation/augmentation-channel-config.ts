@@ -3,6 +3,11 @@ import { AugmentationEventType, AugmentationIpcChannel } from "../../../../share
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ChannelPriority } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
 import { JobListRequestSchema, JobListResponseSchema } from "./jobs/job-listing.ts";
+import {
+  EgressConsentRequestSchema,
+  EgressConsentResultSchema,
+  EgressConsentStateSchema,
+} from "./texts/egress/consent-requests.ts";
 
 const JobRequestSchema = z.object({ jobId: z.string(), vaultId: z.string() });
 export type JobRequest = z.infer<typeof JobRequestSchema>;
@@ -112,5 +117,23 @@ export const augmentationChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(...jobRequest(AugmentationIpcChannel.PAUSE_JOB, "Pause an augmentation job"))
     .withDirectResponseChannel(
       ...jobRequest(AugmentationIpcChannel.RESUME_JOB, "Resume a paused augmentation job"),
-    ),
+    )
+    .withDirectResponseChannel(AugmentationIpcChannel.GRANT_EGRESS_CONSENT, {
+      eventMap: { request: AugmentationIpcChannel.GRANT_EGRESS_CONSENT },
+      requestSchema: EgressConsentRequestSchema,
+      responseSchema: EgressConsentResultSchema,
+      description: "Grant durable egress consent for a remote augmentation destination",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, {
+      eventMap: { request: AugmentationIpcChannel.REVOKE_EGRESS_CONSENT },
+      requestSchema: EgressConsentRequestSchema,
+      responseSchema: EgressConsentResultSchema,
+      description: "Revoke egress consent for a remote augmentation destination",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.GET_EGRESS_CONSENT, {
+      eventMap: { request: AugmentationIpcChannel.GET_EGRESS_CONSENT },
+      requestSchema: EgressConsentRequestSchema,
+      responseSchema: EgressConsentStateSchema,
+      description: "Read egress-consent state for a remote augmentation destination",
+    }),
 );

@@ -8,7 +8,8 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { type BusEvent, createBusEvent } from "../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
-import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { vaultDatabaseName, vaultDatabaseNames } from "../../database/vault-names.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
@@ -30,6 +31,8 @@ import {
   ImportOperationCompletedSchema,
 } from "./operations/import-operation-completed.ts";
 import type { OwedRewindsOutcome } from "./owed/owed-rewinds.ts";
+import type { DerivedTexts } from "./texts/derived-texts.ts";
+import { createTextActions, registerTextWork } from "./texts/text-actions.ts";
 
 export interface AugmentationParts {
   readonly connectionManager: Pick<ConnectionManager, "getConnection">;
@@ -68,6 +71,7 @@ export class AugmentationSubsystem
   readonly #stopping = Promise.withResolvers<void>();
   #loading: Promise<AugmentationService> | undefined;
   #service: AugmentationService | undefined;
+  #texts: Promise<DerivedTexts> | undefined;
   #runtimeShutdownInProgress = false;
 
   constructor(eventBus: CentralEventBus, parts: AugmentationParts) {
@@ -191,6 +195,16 @@ export class AugmentationSubsystem
     this.onIpcEvent(AugmentationIpcChannel.RESUME_JOB, async (request) =>
       (await this.#load()).handleResumeJob(request),
     );
+    const { GRANT_EGRESS_CONSENT, REVOKE_EGRESS_CONSENT, GET_EGRESS_CONSENT } = AugmentationIpcChannel;
+    this.onIpcEvent(GRANT_EGRESS_CONSENT, async (request) =>
+      (await this.#loadTexts()).handleEgressConsentMutation(request, "grant"),
+    );
+    this.onIpcEvent(REVOKE_EGRESS_CONSENT, async (request) =>
+      (await this.#loadTexts()).handleEgressConsentMutation(request, "revoke"),
+    );
+    this.onIpcEvent(GET_EGRESS_CONSENT, async (request) =>
+      (await this.#loadTexts()).handleGetEgressConsent(request),
+    );
   }
 
   #followImportsAndVaults(): void {
@@ -240,6 +254,11 @@ export class AugmentationSubsystem
       logger: this.logger,
     });
     this.offerActions([listJobs, cleanUp] as ActionDefinition[]);
+    const workRuntime = findService(ServiceTokens.ActionWorkRuntime);
+    if (!workRuntime) return;
+    const texts = { getTexts: () => this.#loadTexts(), workRuntime };
+    this.offerActions(createTextActions(texts));
+    registerTextWork(texts);
   }
 
   async #registerTempDbCleanupTask(): Promise<void> {
@@ -270,17 +289,17 @@ export class AugmentationSubsystem
 
   async #createService(): Promise<AugmentationService> {
     const { AugmentationService } = await import("./augmentation-service.ts");
-    const { connectionManager, tempDbs, operations, recovery = {} } = this.#parts;
+    const { tempDbs, operations, recovery = {} } = this.#parts;
     const service = new AugmentationService({
       ...{ tempDbs, operations, findActiveVault },
-      connect: (vaultId) => connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks),
+      connect: (vaultId) => this.#connect(vaultId),
       registerRunner: (type, runner) => this.registerRunner(type, runner),
       services: {
         runners: this.#runners,
         recovery,
         logger: this.logger,
         publish: (eventName, payload) => this.publish(eventName, payload),
-        announceChange: (vaultId) => this.#announceChange(vaultId),
+        announceChange: (vaultId) => this.#announceChange(vaultId, JOBS),
         getExecutionContext: () => findService(ServiceTokens.ContextInfra)?.appContext,
         isEncryptionAvailable: () =>
           findService(ServiceTokens.EncryptionService)?.isEncryptionAvailable() ?? false,
@@ -292,10 +311,35 @@ export class AugmentationSubsystem
     return service;
   }
 
-  #announceChange(vaultId: string): void {
+  #loadTexts(): Promise<DerivedTexts> {
+    this.#texts ??= this.#createTexts().catch((error) => {
+      this.#texts = undefined;
+      throw error;
+    });
+    return this.#texts;
+  }
+
+  async #createTexts(): Promise<DerivedTexts> {
+    const [{ DerivedTexts }, { createTextServices }] = await Promise.all([
+      import("./texts/derived-texts.ts"),
+      import("./texts/create-text-services.ts"),
+    ]);
+    const services = createTextServices({
+      connect: (vaultId) => this.#connect(vaultId),
+      publishBlocksInvalidation: (vaultId) => this.#announceChange(vaultId, "blocks", "datastores"),
+      ...{ eventBus: this.eventBus, logger: this.logger },
+    });
+    return new DerivedTexts(services);
+  }
+
+  #connect(vaultId: string): QueryConnection {
+    return this.#parts.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+  }
+
+  #announceChange(vaultId: string, ...entities: string[]): void {
     const data: CacheInvalidation = {
-      database: vaultId,
-      entities: [JOBS],
+      database: vaultDatabaseName(vaultId),
+      entities,
       operation: "update",
       timestamp: Date.now(),
     };

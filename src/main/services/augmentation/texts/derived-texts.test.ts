@@ -1,0 +1,113 @@
+import { expect, it } from "vitest";
+import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
+
+const REMOTE = { mode: "remote", modelId: "openai:gpt-5.4-mini" } as const;
+const CONSENT = { modelId: REMOTE.modelId, actionIds: ["augment.summarize"] };
+
+it("hands a summary back, and keeps it when the user wants that", async () => {
+  const { addDatastore, addBlock, run, listDerived, invalidated } = await openTexts();
+  const id = addBlock(addDatastore(), "a letter");
+  const summary = { sourceBlockId: id, augmentationBlockId: 0, status: "created", outputText: "A LETTER" };
+  expect(await run("augment.summarize", { blockIds: [id, 99] })).toMatchObject({
+    data: { augmentedBlocks: [summary, { status: "skipped", reason: "Block 99 not found in vault.db" }] },
+  });
+  expect(listDerived()).toEqual([]);
+
+  const kept = { sourceBlockId: id, actionId: "augment.summarize", outputText: "A letter." };
+  expect(await run("augment.promote", kept)).toMatchObject({ data: { status: "created" } });
+  expect(await run("augment.promote", { ...kept, outputText: "Post." })).toMatchObject({
+    data: { status: "updated" },
+  });
+  expect(listDerived().map(({ content }) => content)).toEqual(["Post."]);
+  expect(invalidated).toEqual([VAULT, VAULT]);
+});
+
+it("translates in the background, and keeps blocks of the same name apart", async () => {
+  const { addDatastore, addBlock, run, listDerived, user, workRuntime } = await openTexts();
+  const ids = ["eins", "zwei"].map((text) => addBlock(addDatastore(), text, { source_uid: "same" }));
+  const answer = await run("augment.translate", { blockIds: ids });
+  expect(answer).toMatchObject({ data: { augmentedBlocks: [], jobId: expect.any(String) } });
+  expect(listDerived().map(({ content }) => content)).toEqual(["EINS", "ZWEI"]);
+  const [job] = await workRuntime.listJobs({}, { ctx: user });
+  expect(JSON.parse(listDerived()[0]!.metadata)).toMatchObject({
+    entity: { subtype: "translation", properties: { provider: "local-gguf-utility" } },
+    augmentation: { source_block_id: ids[0], job_id: job!.jobId, context_snapshot_id: expect.any(String) },
+  });
+  expect(JSON.stringify(job)).not.toContain("EINS");
+});
+
+it("sends nothing before the user has agreed to this service and this use", async () => {
+  const { addDatastore, addBlock, run, listDerived, choose, texts, services } = await openTexts();
+  const blockIds = [addBlock(addDatastore(), "a letter")];
+  choose(REMOTE);
+  expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: false });
+  await texts.handleEgressConsentMutation(CONSENT, "grant");
+  expect(await texts.handleGetEgressConsent(CONSENT)).toEqual({ granted: true, providerKind: "openai" });
+  expect(await run("augment.translate", { blockIds })).toMatchObject({ success: false });
+  expect(services.requests).toEqual([]);
+
+  expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: true });
+  expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-5.4-mini" }]);
+  expect(listDerived()).toMatchObject([{ content: "Written far away." }]);
+
+  await texts.handleEgressConsentMutation(CONSENT, "revoke");
+  expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: false });
+  expect(services.requests).toHaveLength(1);
+});
+
+it("reads for nobody what is kept away from AI, once it would be sent or kept", async () => {
+  const { addDatastore, addBlock, run, listDerived, choose, texts, services, user, workRuntime } =
+    await openTexts();
+  const blockIds = [addBlock(addDatastore("denied"), "a secret")];
+  expect(await run("augment.summarize", { blockIds })).toMatchObject({
+    data: { augmentedBlocks: [{ outputText: "A SECRET" }] },
+  });
+  await run("augment.translate", { blockIds });
+  expect(await workRuntime.listJobs({}, { ctx: user })).toMatchObject([
+    { status: "failed", error: { message: expect.stringContaining("kept away from AI") } },
+  ]);
+  const promotion = { sourceBlockId: blockIds[0], actionId: "augment.summarize", outputText: "A SECRET" };
+  expect(await run("augment.promote", promotion)).toMatchObject({ success: false });
+  choose(REMOTE);
+  await texts.handleEgressConsentMutation(CONSENT, "grant");
+  await run("augment.summarize", { blockIds });
+  expect(services.requests).toEqual([]);
+  expect(listDerived()).toEqual([]);
+});
+
+it("keeps callers to their datastores, also in the background", async () => {
+  const { addDatastore, addBlock, run, listDerived, user } = await openTexts();
+  const [open, closed] = [addDatastore(), addDatastore()];
+  const blockIds = [addBlock(open, "open"), addBlock(closed, "closed")];
+  await run("augment.translate", { blockIds }, narrow(user, open));
+  expect(listDerived().map(({ content }) => content)).toEqual(["OPEN"]);
+  const promotion = { sourceBlockId: blockIds[1], actionId: "augment.summarize", outputText: "x" };
+  expect(await run("augment.promote", promotion, narrow(user, open))).toMatchObject({ success: false });
+});
+
+it("says that nothing can read pictures, and writes nothing", async () => {
+  const { addDatastore, addBlock, run, listDerived } = await openTexts();
+  const datastore = addDatastore();
+  const blockIds = [addBlock(datastore, "res://0123abcd.png"), addBlock(datastore, "no picture")];
+  expect(await run("augment.ocr", { blockIds, options: { persistDerived: true } })).toMatchObject({
+    data: {
+      augmentedBlocks: [
+        { status: "failed", reason: expect.stringContaining("Nothing is installed") },
+        { status: "failed", reason: expect.stringContaining("requires a resource for action augment.ocr") },
+      ],
+    },
+  });
+  expect(listDerived()).toEqual([]);
+});
+
+it("tells who gets the text before an agent may send it", async () => {
+  const { addDatastore, addBlock, choose, texts } = await openTexts();
+  const blockIds = [addBlock(addDatastore(), "x".repeat(4000))];
+  const describe = () => texts.describeEgress({ blockIds }, "augment.translate");
+  expect(Object.keys(await describe())).toEqual(["action", "description"]);
+  choose(REMOTE);
+  expect(await describe()).toMatchObject({
+    summary: "Remote augmentation — sends 1 block(s) to openai",
+    impact: expect.stringMatching(/estimated cost ~\$0\.00\d+\.$/),
+  });
+});

@@ -1,0 +1,119 @@
+import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
+import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
+import {
+  type AugmentationDescriptor,
+  type AugmentInput,
+  type AugmentOutput,
+  AugmentOutputSchema,
+  findAugmentationDescriptor,
+  REMOTE_SUMMARIZE_DURABLE_WORK_ID,
+  SUMMARIZE_ACTION_ID,
+} from "./augment-actions.ts";
+import { deriveTexts } from "./derive-texts.ts";
+import { applyEgressConsentMutation, readEgressConsent } from "./egress/answer-consent-requests.ts";
+import { AugmentationConsents } from "./egress/augmentation-consents.ts";
+import { buildEgressApprovalPayload } from "./egress/build-egress-approval-payload.ts";
+import type {
+  EgressConsentRequest,
+  EgressConsentResult,
+  EgressConsentState,
+} from "./egress/consent-requests.ts";
+import { TextEngines } from "./engines/text-engines.ts";
+import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
+import { promoteText } from "./promote-text.ts";
+import type { TextServices } from "./text-services.ts";
+
+const INPUT_SIZE = `
+  SELECT coalesce(sum(length(content)), 0) AS chars FROM block WHERE _id IN (SELECT value FROM json_each(?))`;
+
+/** Summaries, translations and the like of the user's blocks, and what of them may be sent to whom. */
+export class DerivedTexts {
+  readonly #services: TextServices;
+  readonly #consents: AugmentationConsents;
+  readonly #engines: TextEngines;
+
+  constructor(services: TextServices) {
+    this.#services = services;
+    this.#consents = new AugmentationConsents(services.getConfigFolder, services.logger);
+    this.#engines = new TextEngines(services, this.#consents);
+  }
+
+  /** Has the work of an action done, at once or in the background. */
+  async handleActionInvocation(
+    input: AugmentInput,
+    context: ActionInvocationContext,
+    actionId: string,
+    runtime: Pick<ActionWorkRuntime, "execute">,
+  ): Promise<AugmentOutput> {
+    const descriptorId = actionId === REMOTE_SUMMARIZE_DURABLE_WORK_ID ? SUMMARIZE_ACTION_ID : actionId;
+    const engine = await this.#engines.decide(descriptorId);
+    const vaultId = context.ctx.environment.activeVaultId ?? "unknown";
+    // Work in the background would be refused where nobody looks.
+    await this.#engines.checkConsent(engine, { actionId: descriptorId, vaultId });
+    const isRemoteSummary = actionId === SUMMARIZE_ACTION_ID && engine.kind === "remote";
+    const workActionId = isRemoteSummary ? REMOTE_SUMMARIZE_DURABLE_WORK_ID : actionId;
+    this.#services.logger.info("Augmentation action invoked through action work runtime", {
+      ...{ ...input, actionId, workActionId, engine: engine.kind },
+      ...(engine.kind === "local" && engine.fellBackToLocal && { reason: engine.reason }),
+    });
+    const { value, job } = await runtime.execute(workActionId, input, context);
+    return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }) };
+  }
+
+  derive(
+    request: ActionWorkHandlerRequest,
+    descriptor: AugmentationDescriptor,
+    isDurable: boolean,
+  ): Promise<AugmentOutput> {
+    return deriveTexts(request, descriptor, isDurable, { services: this.#services, engines: this.#engines });
+  }
+
+  promote(input: PromoteInput, invocation: ActionInvocationContext): Promise<PromoteOutput> {
+    return promoteText(input, invocation, this.#services);
+  }
+
+  describeEgress({ blockIds }: AugmentInput, actionId: string): Promise<ApprovalText> {
+    return buildEgressApprovalPayload(findAugmentationDescriptor(actionId)!, blockIds, {
+      resolveEngineDecision: () => this.#engines.decide(actionId),
+      estimateInputChars: (ids) => this.estimateAugmentationInputChars(ids),
+    });
+  }
+
+  /** 0 where that can't be told. */
+  async estimateAugmentationInputChars(blockIds: readonly number[]): Promise<number> {
+    const vaultId = this.#services.getActiveVaultId();
+    if (!vaultId || blockIds.length === 0) return 0;
+    try {
+      const connect = await this.#services.openVault(vaultId);
+      return connect().get<{ chars: number }>(INPUT_SIZE, JSON.stringify(blockIds))!.chars;
+    } catch (error) {
+      const details = { error: messageOf(error) };
+      this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);
+      return 0;
+    }
+  }
+
+  handleEgressConsentMutation(
+    request: EgressConsentRequest,
+    mode: "grant" | "revoke",
+  ): Promise<EgressConsentResult> {
+    return applyEgressConsentMutation(this.#identify(request), mode, this.#consentParts);
+  }
+
+  handleGetEgressConsent(request: EgressConsentRequest): Promise<EgressConsentState> {
+    return readEgressConsent(this.#identify(request), this.#consentParts);
+  }
+
+  get #consentParts() {
+    return { consents: this.#consents, logger: this.#services.logger };
+  }
+
+  #identify({ vaultId, ...request }: EgressConsentRequest) {
+    const userId = this.#services.getUserId();
+    if (!userId) throw new Error("Nobody is there who could agree to that");
+    return { ...request, userId, vaultId: vaultId ?? this.#services.getActiveVaultId() ?? "unknown" };
+  }
+}

@@ -1,0 +1,53 @@
+import type { ApprovalText } from "../../../../../../shared/actions/approval-payload.ts";
+import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts";
+import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
+import { estimateModelCost } from "../../../agent/budgets/cost-calculator.ts";
+import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
+import type { AugmentationDescriptor } from "../augment-actions.ts";
+import { type EngineDecision, type RemoteEngine, withoutProvider } from "../engine-choice.ts";
+
+export interface EgressDisclosureParts {
+  readonly resolveEngineDecision: () => Promise<EngineDecision>;
+  readonly estimateInputChars: (blockIds: readonly number[]) => Promise<number>;
+}
+
+const CHARS_PER_TOKEN = 4;
+const dollars = new Intl.NumberFormat("en-US", {
+  ...{ style: "currency", currency: "USD", maximumFractionDigits: 4 },
+});
+
+/** Tells whoever allows an action where the text of the blocks goes, and what that costs. */
+export async function buildEgressApprovalPayload(
+  descriptor: AugmentationDescriptor,
+  blockIds: readonly number[],
+  { resolveEngineDecision, estimateInputChars }: EgressDisclosureParts,
+): Promise<ApprovalText> {
+  const { actionId, name: action, description } = descriptor;
+  const engine = await resolveEngineDecision().catch(() => undefined);
+  if (engine?.kind !== "remote") return { action, description };
+  const { providerKind, providerModelId } = engine;
+  const inputChars = await estimateInputChars(blockIds).catch(() => 0);
+  const cost = dollars.format(estimateCost(descriptor, engine, inputChars));
+  const blocks = `${blockIds.length} block(s)`;
+  return {
+    action,
+    summary: `Remote augmentation — sends ${blocks} to ${providerKind}`,
+    description: `Runs ${actionId} on a remote ${providerKind} model (${providerModelId}). Block content is sent to the provider over the network (egress). Estimated cost for this run: ~${cost}.`,
+    affects: `${blocks} → ${providerKind} (${providerModelId})`,
+    impact: `Network egress to ${providerKind}; estimated cost ~${cost}.`,
+  };
+}
+
+/** A translation is about as long as its text, a summary never longer. */
+function estimateCost(
+  { task = "translate" }: AugmentationDescriptor,
+  { providerKind, providerModelId }: RemoteEngine,
+  inputChars: number,
+): number {
+  const modelId = withoutProvider(providerModelId);
+  const promptTokens = Math.ceil(inputChars / CHARS_PER_TOKEN);
+  const completionTokens =
+    task === "summarize" ? Math.min(promptTokens, UTILITY_TASKS.summarize.maxOutputTokens) : promptTokens;
+  const model = getStaticModelInfo(modelId) ?? supposeModelInfo(providerKind, modelId);
+  return estimateModelCost(model, { promptTokens, completionTokens });
+}

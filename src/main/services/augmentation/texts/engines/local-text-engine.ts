@@ -1,0 +1,176 @@
+import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
+import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { traceModelPath } from "../../../local-models/utility/diagnostics/trace-model-path.ts";
+import type { LocalUtilityResult } from "../../../local-models/utility/local-utility-result.ts";
+import { LocalUtilityService } from "../../../local-models/utility/local-utility-service.ts";
+import {
+  type LocalUtilitySettingsAccess,
+  resolveLocalUtilitySettings,
+} from "../../../local-models/utility/resolve-local-utility-settings.ts";
+import {
+  estimateTokens,
+  type LocalUtilityRequest,
+  type UtilityTrace,
+} from "../../../local-models/utility/utility-request.ts";
+import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
+import {
+  OUTPUT_TRUNCATED_WARNING,
+  WorkerPoolUtilityGenerator,
+} from "../../../local-models/utility/worker-pool-utility-generator.ts";
+import {
+  EMPTY_INPUT,
+  refuse,
+  type TextEngine,
+  type TextOutcome,
+  type TextRequest,
+  type TextTask,
+} from "./text-engine.ts";
+
+type UtilityService = Pick<LocalUtilityService, "generate">;
+
+export interface LocalTextEngineParts extends LocalUtilitySettingsAccess {
+  readonly getWorkerPool: () => Pick<WorkerPoolSubsystem, "runTask"> | undefined;
+  readonly eventBus: Pick<CentralEventBus, "publish">;
+  readonly createUtilityService?: (modelPath: string) => UtilityService;
+}
+
+const TASKS: Readonly<
+  Record<
+    TextTask,
+    {
+      readonly instructions: string;
+      readonly refuseLength: (length: number, cap: number) => string;
+      readonly unsupportedShape: string;
+    }
+  >
+> = {
+  summarize: {
+    instructions: [
+      "Summarize the provided block content for a local-first personal archive.",
+      "Return only the concise summary text.",
+      "Do not include markdown headings, code fences, provenance notes, or explanations.",
+      "Prefer one or two short sentences unless the source requires slightly more detail.",
+    ].join(" "),
+    refuseLength: (length, cap) =>
+      `Local utility summarize input has ${length} characters; reduce the block below ${cap}`,
+    unsupportedShape: "Local utility model returned summary text in an unsupported shape",
+  },
+  translate: {
+    instructions: [
+      "Translate the provided block content into English for a local-first personal archive.",
+      "Return only the translated text, with no preamble, notes, or explanations.",
+      "Preserve the original meaning, tone, and paragraph structure.",
+      "If the text is already in English, return it unchanged.",
+    ].join(" "),
+    refuseLength: (length, cap) =>
+      `Local utility translate input has ${length} characters; this block is too large to translate inline (reduce below ${cap})`,
+    unsupportedShape: "Local utility model returned translated text in an unsupported shape",
+  },
+};
+
+const TRANSLATION_CUT_OFF =
+  "This block is too long to translate inline (the translation exceeded the local model output budget); reduce the block size";
+
+/** Has the utility model of this computer write. Nothing leaves the machine. */
+export class LocalTextEngine {
+  readonly #parts: LocalTextEngineParts;
+  /** By the path of their model. */
+  readonly #services = new Map<string, UtilityService>();
+
+  constructor(parts: LocalTextEngineParts) {
+    this.#parts = parts;
+  }
+
+  /** With the model that this user has chosen. */
+  forUser(userId: string, trace: UtilityTrace): TextEngine {
+    return { write: (request) => this.#write(request, userId, trace) };
+  }
+
+  async #write(request: TextRequest, userId: string, trace: UtilityTrace): Promise<TextOutcome> {
+    const { task } = request;
+    const text = request.text.trim();
+    const { maxInputChars } = UTILITY_TASKS[task];
+    if (!text) return refuse(EMPTY_INPUT[task]);
+    if (text.length > maxInputChars) return refuse(TASKS[task].refuseLength(text.length, maxInputChars));
+    const settings = await resolveLocalUtilitySettings(this.#parts, userId);
+    if (!settings.ok) return refuse(settings.error.message);
+    const service = this.#getService(settings.modelPath);
+    if (!service) return refuse("Embedded GGUF utility worker pool is not available");
+    try {
+      return toOutcome(task, await service.generate(describeTask({ ...request, text }, trace)));
+    } catch (error) {
+      return refuse(messageOf(error) || "Local utility generation failed");
+    }
+  }
+
+  #getService(modelPath: string): UtilityService | undefined {
+    const service = this.#services.get(modelPath) ?? this.#createService(modelPath);
+    if (service) this.#services.set(modelPath, service);
+    return service;
+  }
+
+  #createService(modelPath: string): UtilityService | undefined {
+    const { createUtilityService, getWorkerPool, eventBus, logger } = this.#parts;
+    if (createUtilityService) return createUtilityService(modelPath);
+    try {
+      const workerPool = getWorkerPool();
+      if (!workerPool) return undefined;
+      const generator = new WorkerPoolUtilityGenerator({ workerPool });
+      return new LocalUtilityService({
+        ...{ configuredModelPath: modelPath, generator, eventBus, maxQueueDepth: 1 },
+      });
+    } catch (error) {
+      logger?.warn("Failed to resolve local utility worker pool", { error: messageOf(error) });
+      return undefined;
+    }
+  }
+}
+
+function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace): LocalUtilityRequest {
+  const { maxInputChars, maxOutputTokens, timeoutMs } = UTILITY_TASKS[task];
+  return {
+    taskKind: task,
+    priority: "foreground",
+    input: {
+      ...{ text, contentType: "plain_text", maxChars: maxInputChars },
+      estimatedTokens: estimateTokens(text),
+    },
+    output: { kind: "text" },
+    instructions: TASKS[task].instructions,
+    resourceLimits: { maxInputChars, maxOutputTokens, timeoutMs, abortSignal: signal },
+    modelSource: { kind: "configured-embedded-gguf" },
+    trace,
+    metadata: { surface: "augmentation", action: task },
+  };
+}
+
+function toOutcome(task: TextTask, result: LocalUtilityResult): TextOutcome {
+  if (!result.ok) {
+    const { code, message } = result.error;
+    return refuse(message || `Local utility generation failed (${code})`);
+  }
+  const { output, warnings } = result;
+  if (task === "translate" && warnings.includes(OUTPUT_TRUNCATED_WARNING)) return refuse(TRANSLATION_CUT_OFF);
+  const text = typeof output === "string" ? output.trim() : "";
+  return text
+    ? { ok: true, text, serviceMetadata: describeService(result) }
+    : refuse(TASKS[task].unsupportedShape);
+}
+
+function describeService({ model, compatibility, timings, warnings, ...run }: LocalUtilityResult) {
+  const { requestId, taskKind, priority } = run;
+  return {
+    ...{ provider: "local-gguf-utility", taskKind, priority, requestId },
+    ...(model && {
+      serviceModel: {
+        // Where the file is on this computer concerns nobody who gets the text.
+        ...traceModelPath(model.modelPath),
+        ...{ architecture: model.architecture, modelName: model.modelName, quantization: model.quantization },
+      },
+    }),
+    ...(compatibility && { serviceCompatibility: compatibility }),
+    serviceTimings: timings,
+    ...(warnings.length > 0 && { serviceWarnings: warnings }),
+  };
+}

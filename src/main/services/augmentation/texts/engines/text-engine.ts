@@ -1,0 +1,32 @@
+import type { AugmentationDescriptor } from "../augment-actions.ts";
+
+export type TextTask = NonNullable<AugmentationDescriptor["task"]>;
+
+export interface TextRequest {
+  readonly task: TextTask;
+  readonly text: string;
+  readonly signal: AbortSignal;
+}
+
+export type TextOutcome =
+  | {
+      readonly ok: true;
+      readonly text: string;
+      /** How the text came about. It is stored with it. */
+      readonly serviceMetadata: Readonly<Record<string, unknown>>;
+    }
+  | { readonly ok: false; readonly reason: string };
+
+/** Writes a text about another one. It never throws: what goes wrong is told to whoever has chosen the block. */
+export interface TextEngine {
+  write(request: TextRequest): Promise<TextOutcome>;
+}
+
+export const refuse = (reason: string): TextOutcome => ({ ok: false, reason });
+
+export const EMPTY_INPUT: Readonly<Record<TextTask, string>> = {
+  summarize: "Cannot summarize empty block content",
+  translate: "Cannot translate empty block content",
+};
+
+export const CANCELLED = "Action work was cancelled";

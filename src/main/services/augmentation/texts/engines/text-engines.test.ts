@@ -1,0 +1,69 @@
+import { expect, it } from "vitest";
+import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
+import { createTestProviders } from "../../../agent/testing/create-test-providers.ts";
+import { ModelServices } from "../../../agent/testing/model-services.ts";
+import { ModelExpenses } from "../../../agent/usage/model-expenses.ts";
+import { OUTPUT_TRUNCATED_WARNING } from "../../../local-models/utility/worker-pool-utility-generator.ts";
+import { LocalTextEngine } from "./local-text-engine.ts";
+import { redactProviderError } from "./redact-provider-error.ts";
+import { RemoteTextEngine } from "./remote-text-engine.ts";
+import type { TextRequest } from "./text-engine.ts";
+
+const { signal } = new AbortController();
+
+it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
+  ["nothing to read", { task: "summarize", text: "  " }, true, "Cannot summarize empty block content"],
+  ["too much to read", { task: "translate", text: "x".repeat(6001) }, true, "has 6001 characters"],
+  ["no model", { task: "summarize", text: "x" }, false, "Enable the local utility model"],
+  ["half a translation", { task: "translate", text: "x" }, true, "too long to translate inline"],
+])("the model of this computer refuses %s", async (_, request, isEnabled, reason) => {
+  const settings = {
+    featureFlags: { "local-gguf-utility-enabled": isEnabled },
+    preferences: { "local-gguf-utility-model-path": "/models/small.gguf" },
+  };
+  const result = { ok: true, output: "half", warnings: [OUTPUT_TRUNCATED_WARNING] };
+  const engine = new LocalTextEngine({
+    getSettingsStorage: () => ({ getUserSettings: async () => settings as never }),
+    getWorkerPool: () => undefined,
+    eventBus: { publish: () => {} },
+    createUtilityService: () => ({ generate: async () => result as never }),
+  });
+  const outcome = await engine.forUser("user-1", {}).write({ ...request, signal });
+  expect(outcome).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+});
+
+it("takes nothing from a service that fails or says nothing, and sends no text that is too long", async () => {
+  await using services = await ModelServices.start(() => ({ text: " " }));
+  const providers = createTestProviders(services, { environment: {} });
+  await providers.ensureProvidersInitialized();
+  const info = getStaticModelInfo("gpt-5.4-mini")!;
+  const engine = new RemoteTextEngine({
+    engine: {
+      ...{ kind: "remote", providerKind: "openai", providerModelId: info.id },
+      entityVariant: "remote-openai-v1",
+    },
+    getModel: async () => ({ handle: providers.getProvider(info.id, { providerId: "openai" }), info }),
+    expenses: new ModelExpenses({ recordUsage: async () => {} }),
+    actor: { type: "user", id: "user-1" },
+    logger: { warn: () => {} },
+  });
+  const write = (text: string) => engine.write({ task: "translate", text, signal });
+  expect(await write("x".repeat(6001))).toMatchObject({
+    reason: expect.stringContaining("reduce below 6000"),
+  });
+  expect(services.requests).toEqual([]);
+  expect(await write("x")).toMatchObject({ ok: false });
+  services.reply = () => ({ refusal: "wrong-key" });
+  const refused = await write("x");
+  expect(refused).toMatchObject({ ok: false });
+  expect(JSON.stringify(refused)).not.toContain("sk-openai-1");
+});
+
+it.each([
+  ["Bad request: api_key=abc123, try again", "Bad request: api_key=<redacted>, try again"],
+  ["Incorrect API key provided: sk-abcdefgh123", "Incorrect API key provided: <redacted>"],
+  ["x".repeat(300), "x".repeat(200)],
+  ["", "It failed"],
+])("tells of %j without keys", (message, expected) => {
+  expect(redactProviderError(new Error(message), "It failed")).toBe(expected);
+});

@@ -1,0 +1,98 @@
+import type { ActionWorkContext } from "../../../action-registry/work/action-work-descriptor.ts";
+import type { AugmentationConsents } from "../egress/augmentation-consents.ts";
+import {
+  decideAugmentationEngine,
+  type EngineDecision,
+  findCloudProvider,
+  type RemoteEngine,
+  readEnginePreference,
+  withoutProvider,
+} from "../engine-choice.ts";
+import type { TextProviders, TextServices } from "../text-services.ts";
+import { LocalTextEngine } from "./local-text-engine.ts";
+import { type RemoteModel, RemoteTextEngine } from "./remote-text-engine.ts";
+import type { TextEngine } from "./text-engine.ts";
+
+export interface EngineUse {
+  readonly actionId: string;
+  readonly vaultId: string;
+  readonly actionContext: ActionWorkContext;
+}
+
+/** Leads to whoever writes the user's texts: a model of this computer, or one on the internet if the user wants that. */
+export class TextEngines {
+  readonly #services: TextServices;
+  readonly #consents: Pick<AugmentationConsents, "hasConsent">;
+  readonly #local: LocalTextEngine;
+
+  constructor(services: TextServices, consents: Pick<AugmentationConsents, "hasConsent">) {
+    this.#services = services;
+    this.#consents = consents;
+    this.#local = new LocalTextEngine(services);
+  }
+
+  async decide(actionId: string): Promise<EngineDecision> {
+    const { getSettingsStorage, getUserId, getProviders } = this.#services;
+    const preference = await readEnginePreference(getSettingsStorage, getUserId() ?? "");
+    // The providers are set up only for who uses them.
+    const providers = preference.mode === "remote" ? await getProviders() : undefined;
+    await providers?.ensureProvidersInitialized();
+    return decideAugmentationEngine(
+      actionId,
+      preference,
+      findCloudProvider,
+      (modelId) => providers !== undefined && hasCredential(providers, modelId),
+    );
+  }
+
+  /** Fails where texts would leave this computer and the user hasn't agreed to exactly that. */
+  async checkConsent(
+    engine: EngineDecision,
+    { actionId, vaultId }: Omit<EngineUse, "actionContext">,
+  ): Promise<void> {
+    if (engine.kind === "local") return;
+    const { providerKind, providerModelId: modelId } = engine;
+    const userId = this.#services.getUserId();
+    const isAllowed =
+      userId !== undefined &&
+      (await this.#consents.hasConsent({ userId, vaultId, actionId, providerKind, modelId }));
+    if (isAllowed) return;
+    throw new Error(
+      `Nothing was sent, since you have not allowed ${modelId} of ${providerKind} to get the text`,
+    );
+  }
+
+  async open(engine: EngineDecision, use: EngineUse): Promise<TextEngine> {
+    await this.checkConsent(engine, use);
+    const { actionContext, actionId, vaultId } = use;
+    const { ctx, executionId, runExecutionId: runId, surface } = actionContext;
+    if (engine.kind === "local") {
+      const trace = { runId, executionId, actionId, actorId: ctx.actorId, vaultId, surface };
+      return this.#local.forUser(this.#services.getUserId() ?? "", trace);
+    }
+    const { openExpenses, logger } = this.#services;
+    return new RemoteTextEngine({
+      ...{ engine, logger, expenses: openExpenses(), actor: { type: ctx.type, id: ctx.actorId } },
+      getModel: () => this.#getRemoteModel(engine),
+    });
+  }
+
+  async #getRemoteModel({ providerModelId, providerKind }: RemoteEngine): Promise<RemoteModel> {
+    const providers = await this.#services.getProviders();
+    if (!providers) throw new Error("Provider manager unavailable for remote augmentation");
+    await providers.ensureProvidersInitialized();
+    const modelId = withoutProvider(providerModelId);
+    const handle = providers.getProvider(modelId, { providerId: providerKind });
+    const info = providers.getModelInfo(modelId, providerKind);
+    if (!info) throw new Error(`Model ${modelId} is not configured`);
+    return { handle, info };
+  }
+}
+
+function hasCredential(providers: TextProviders, modelId: string): boolean {
+  const providerKind = findCloudProvider(modelId);
+  if (!providerKind) return false;
+  const id = withoutProvider(modelId);
+  providers.admitPickedModel(providerKind, id);
+  return Boolean(providers.findConfiguredModel(id, providerKind)?.config.apiKey);
+}

@@ -1,0 +1,52 @@
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
+
+export interface SourceBlock {
+  readonly id: number;
+  readonly sourceUid: string;
+  /** What a person reads of it. */
+  readonly content: string;
+  readonly datastoreId: number;
+  /** Different datastores can have blocks of the same uid. */
+  readonly datastoreGuid: string;
+  /** The file that the block shows. */
+  readonly resourceUri?: string;
+}
+
+interface BlockRow extends Omit<SourceBlock, "resourceUri"> {
+  /** As the source has it. */
+  readonly stored: string;
+  readonly metadata: string | null;
+}
+
+const RESOURCE = /res:\/\/[0-9a-f]{6,64}\.[0-9a-z]+/i;
+
+const BLOCKS = `
+  SELECT block._id AS id, source_uid AS sourceUid, ${readableText("block")} AS content, block.content AS stored,
+    block.metadata, datastore._id AS datastoreId, datastore.guid AS datastoreGuid
+  FROM block JOIN datastore ON datastore._id = block.datastore
+  WHERE block._id IN (SELECT value FROM json_each(?))`;
+
+export function loadBlocksForHydration(
+  vault: QueryConnection,
+  blockIds: readonly number[],
+): Map<number, SourceBlock> {
+  if (blockIds.length === 0) return new Map();
+  const rows = vault.all<BlockRow>(BLOCKS, JSON.stringify(blockIds));
+  return new Map(rows.map((row) => [row.id, toSourceBlock(row)]));
+}
+
+function toSourceBlock({ stored, metadata, ...block }: BlockRow): SourceBlock {
+  const resourceUri = findBlockResourceUri(stored, metadata);
+  return { ...block, ...(resourceUri && { resourceUri }) };
+}
+
+export function findBlockResourceUri(content: string, metadata: string | null): string | undefined {
+  const named = RESOURCE.exec(content)?.[0];
+  if (named) return named;
+  const entity = parseRecord(metadata)?.entity;
+  const properties = isRecord(entity) ? entity.properties : undefined;
+  const uri = isRecord(properties) ? properties.resource_uri : undefined;
+  return typeof uri === "string" ? uri : undefined;
+}

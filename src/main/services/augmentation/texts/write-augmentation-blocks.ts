@@ -1,0 +1,93 @@
+import { randomUUID } from "node:crypto";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { digestOf } from "../../agent/memory/digest.ts";
+import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
+
+/** A text that was derived from a block. */
+export interface DerivedBlockRecord {
+  readonly source: Pick<SourceBlock, "id" | "sourceUid" | "datastoreGuid">;
+  readonly content: string;
+  readonly entitySubtype: string;
+  readonly entityVariant: string;
+  readonly augmentationMetadata: Readonly<Record<string, unknown>>;
+  readonly entityProperties: Readonly<Record<string, unknown>>;
+}
+
+export interface AugmentationWriteResult {
+  readonly sourceBlockId: number;
+  readonly augmentationBlockId: number;
+  readonly status: "created" | "updated";
+}
+
+const DATASOURCE_NAME = "Kestrune";
+const DATASTORE_NAME = "Derived texts";
+
+/** A block's text replaces the one of the same kind that was derived from it before. Runs within a transaction. */
+export function writeAugmentationBlocks(
+  vault: QueryConnection,
+  records: readonly DerivedBlockRecord[],
+): AugmentationWriteResult[] {
+  const { datastoreId } = ensureAugmentationDatastore(vault);
+  const now = Date.now();
+  return records.map((record) => {
+    const { content, source } = record;
+    const uid = toDerivedUid(record);
+    const metadata = describe(record);
+    const existing = vault.get<{ id: number }>(
+      "SELECT _id AS id FROM block WHERE datastore = ? AND source_uid = ?",
+      ...[datastoreId, uid],
+    );
+    if (existing) {
+      const sql = "UPDATE block SET content = ?, annotations_text = ?, mtime = ?, metadata = ? WHERE _id = ?";
+      vault.run(sql, content, content, now, metadata, existing.id);
+      return { sourceBlockId: source.id, augmentationBlockId: existing.id, status: "updated" };
+    }
+    const { lastInsertRowid } = vault.run(
+      `INSERT INTO block (source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type,
+         is_boundary, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
+       VALUES (?, ?, '', 0, ?, ?, ?, 'sequence', 0, ?, '[]', '[]', ?, '[]')`,
+      // Whatever shows blocks shows their annotated text.
+      ...[uid, content, now, now, datastoreId, content, metadata],
+    );
+    return { sourceBlockId: source.id, augmentationBlockId: Number(lastInsertRowid), status: "created" };
+  });
+}
+
+export function ensureAugmentationDatastore(vault: QueryConnection): {
+  readonly datasourceId: number;
+  readonly datastoreId: number;
+} {
+  const now = Date.now();
+  vault.run(
+    "INSERT INTO datasource (name, ctime, mtime, metadata) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
+    ...[DATASOURCE_NAME, now, now, JSON.stringify({ sourceFormat: "kestrune", generated: true })],
+  );
+  const findDatasource = "SELECT _id AS id FROM datasource WHERE name = ?";
+  const datasourceId = vault.get<{ id: number }>(findDatasource, DATASOURCE_NAME)!.id;
+  // One that the user is deleting takes with it whatever is written into it.
+  const existing = vault.get<{ id: number }>(
+    "SELECT _id AS id FROM datastore WHERE datasource = ? AND name = ? AND status <> 'deleting'",
+    ...[datasourceId, DATASTORE_NAME],
+  );
+  if (existing) return { datasourceId, datastoreId: existing.id };
+  const description = "App-generated augmentation blocks (transcriptions, OCR, summaries, translations)";
+  const { lastInsertRowid } = vault.run(
+    `INSERT INTO datastore (guid, name, description, status, ctime, mtime, datasource)
+     VALUES (?, ?, ?, 'active', ?, ?, ?)`,
+    ...[randomUUID(), DATASTORE_NAME, description, now, now, datasourceId],
+  );
+  return { datasourceId, datastoreId: Number(lastInsertRowid) };
+}
+
+function toDerivedUid({ source, entitySubtype, entityVariant }: DerivedBlockRecord): string {
+  const origin = [source.datastoreGuid, source.sourceUid, entitySubtype, entityVariant];
+  return `augmentation:${digestOf(JSON.stringify(origin))}`;
+}
+
+function describe(record: DerivedBlockRecord): string {
+  const { entitySubtype: subtype, entityVariant: variant, entityProperties: properties } = record;
+  return JSON.stringify({
+    entity: { type: "augmentation", subtype, variant, properties },
+    augmentation: record.augmentationMetadata,
+  });
+}
