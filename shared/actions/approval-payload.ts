@@ -3,6 +3,8 @@ import type { SideEffectClass } from "./action-capabilities.ts";
 export interface ApprovalFact {
   readonly label: string;
   readonly value: string;
+  /** The card has no room for all of it. The window asks for the rest when somebody wants to read it. */
+  readonly isCut?: boolean;
 }
 
 /** What an action may say about itself on the card that people see before they allow it. */

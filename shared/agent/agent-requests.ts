@@ -113,6 +113,13 @@ export const HITLRequestIdRequestSchema = z.object({
 });
 export type HITLRequestIdRequest = z.infer<typeof HITLRequestIdRequestSchema>;
 
+/** Names what a card shows only in part. */
+export const HITLWholeFactRequestSchema = z.object({
+  requestId: z.string().min(1),
+  fact: z.object({ label: z.string(), value: z.string() }),
+});
+export type HITLWholeFactRequest = z.infer<typeof HITLWholeFactRequestSchema>;
+
 export const EmptyRequestSchema = z.object({});
 
 /** What only a person's own doing may ask for. */

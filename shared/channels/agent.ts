@@ -40,6 +40,7 @@ export const AgentIpcChannel = {
   DELETE_AGENT: "agent:delete-agent",
   /** The questions that wait for the user. */
   HITL_GET_PENDING: "agent:hitl-get-pending",
+  HITL_GET_WHOLE_FACT: "agent:hitl-get-whole-fact",
   HITL_RESPOND: "agent:hitl-respond",
   HITL_CANCEL: "agent:hitl-cancel",
   /** Has an agent ask again before it does something. */

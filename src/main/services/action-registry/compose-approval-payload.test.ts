@@ -49,7 +49,7 @@ describe("composeApprovalPayload", () => {
     const ids = Array.from({ length: 60 }, () => 7);
     const input = { vaultId: "vault-1", name: "Diary", config, note: "", ids, rows };
     const { inputSummary } = await compose({}, input);
-    expect(inputSummary).toEqual([
+    expect(inputSummary).toMatchObject([
       { label: "Vault", value: "Home" },
       { label: "Name", value: "Diary" },
       { label: "Config: folder path", value: "/notes" },
@@ -64,7 +64,7 @@ describe("composeApprovalPayload", () => {
     const long = Object.fromEntries(Array.from({ length: 99 }, (_, index) => [`f${index}`, "ü".repeat(999)]));
     const card = await compose({}, long);
     expect(HITLApprovalPayloadSchema.safeParse(card).success).toBe(true);
-    expect(card.inputSummary?.at(-1)).toEqual({
+    expect(card.inputSummary?.at(-1)).toMatchObject({
       label: "Further details",
       value: String(100 - card.inputSummary!.length),
     });

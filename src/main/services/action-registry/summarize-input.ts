@@ -15,20 +15,40 @@ interface Field {
   readonly value: unknown;
 }
 
-/** What an action is asked to do, field by field, as far as a person can take it in. Secrets are left out. */
-export function summarizeInput(input: unknown): readonly ApprovalFact[] {
+/** A fact whose whole text stays at hand, since nobody can allow what they can't read. */
+export interface CutFact extends ApprovalFact {
+  readonly isCut: true;
+  readonly readWhole: () => string;
+}
+
+/** What an action is asked to do, field by field, as far as a card has room for it. Secrets are left out. */
+export function summarizeInput(input: unknown): readonly (ApprovalFact | CutFact)[] {
   const fields = listFields(JSON.parse(toReadableJson(input) ?? "null"));
   const facts: ApprovalFact[] = [];
   let bytes = 0;
-  for (const { path, value } of fields) {
-    const fact = { label: toLabel(path), value: describe(path.at(-1) ?? "", value) };
+  for (const field of fields) {
+    const fact = toFact(field);
     bytes += Buffer.byteLength(JSON.stringify(fact)) + 1;
     if (bytes > MAX_BYTES) {
-      return [...facts, { label: "Further details", value: String(fields.length - facts.length) }];
+      const others = fields.slice(facts.length);
+      const readWhole = () => others.map((each) => `${toLabel(each.path)}: ${tellWhole(each)}`).join("\n");
+      return [...facts, { label: "Further details", value: String(others.length), isCut: true, readWhole }];
     }
     facts.push(fact);
   }
   return facts;
+}
+
+function toFact(field: Field): ApprovalFact | CutFact {
+  const { path, value } = field;
+  const fact = { label: toLabel(path), value: describe(path.at(-1) ?? "", value) };
+  if (!fact.value.endsWith(" in all)")) return fact;
+  return { ...fact, isCut: true, readWhole: () => tellWhole(field) };
+}
+
+function tellWhole({ path, value }: Field): string {
+  const whole = mask(path.at(-1) ?? "", value);
+  return Array.isArray(whole) ? whole.join("\n") : String(whole);
 }
 
 function listFields(value: unknown, path: readonly string[] = []): Field[] {

@@ -8,6 +8,7 @@ import {
   GetThreadRequestSchema,
   HITLRequestIdRequestSchema,
   HITLRespondRequestSchema,
+  HITLWholeFactRequestSchema,
   ListThreadsRequestSchema,
   PageLimitRequestSchema,
   ThreadIdsRequestSchema,
@@ -127,6 +128,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.HITL_GET_PENDING, {
       requestSchema: PageLimitRequestSchema,
       description: "List what waits for the user's answer",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.HITL_GET_WHOLE_FACT, {
+      requestSchema: HITLWholeFactRequestSchema,
+      description: "Read all of what a question shows only in part",
     })
     .withDirectResponseChannel(AgentIpcChannel.HITL_RESPOND, {
       requestSchema: HITLRespondRequestSchema,

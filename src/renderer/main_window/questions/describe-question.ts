@@ -10,11 +10,18 @@ import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
 import { showHidden } from "./show-hidden.ts";
 
+export interface ShownFact {
+  readonly label: string;
+  readonly value: string;
+  /** By which the main part knows the rest of it. */
+  readonly cutFrom?: ApprovalFact;
+}
+
 export interface QuestionText {
   /** What would be done: "Open a web page". */
   readonly title: string;
   readonly explanation: string | undefined;
-  readonly facts: readonly ApprovalFact[];
+  readonly facts: readonly ShownFact[];
   /** Whether it can be undone. */
   readonly consequence?: string;
   readonly isGrave: boolean;
@@ -77,12 +84,15 @@ const LABELS: Readonly<Record<string, string>> = {
   "Root path": "Folder",
 };
 
-function tellFact({ label, value }: ApprovalFact): ApprovalFact {
-  if (label !== "Schedule: cron expression") return { label: LABELS[label] ?? inPeoplesWords(label), value };
+function tellFact(fact: ApprovalFact): ShownFact {
+  const { label, value, isCut } = fact;
+  if (label !== "Schedule: cron expression") {
+    return { label: LABELS[label] ?? inPeoplesWords(label), value, ...(isCut && { cutFrom: fact }) };
+  }
   return { label: "When", value: parseSchedule(value) ? describeSchedule(value) : value };
 }
 
-function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ApprovalFact[] {
+function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ShownFact[] {
   const isTold = inputSummary.some(({ value }) => value === affects);
   return [
     ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),

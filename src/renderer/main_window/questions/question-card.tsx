@@ -49,7 +49,7 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
           {showHidden(explanation)}
         </p>
       )}
-      {facts.length > 0 && <Facts facts={facts} />}
+      {facts.length > 0 && <Facts questionId={question.id} facts={facts} />}
       {isVague && (
         <p className="mt-3 rounded-lg bg-warning px-3 py-2.5 text-warning-foreground">
           Kestrune can’t tell what exactly this concerns. Refuse it unless you know.

@@ -99,6 +99,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
       clearTimeout(timer);
       abortSignal?.removeEventListener("abort", cancel);
       for (const end of unsubscribe) quietly(end);
+      if (requestId) this.#manager.forgetWholeFacts(requestId);
     }
   }
 

@@ -2,6 +2,7 @@ import { describe, expect, it, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
 import { agentContext } from "../../../database/testing/test-contexts.ts";
+import { summarizeInput } from "../../action-registry/summarize-input.ts";
 import { testAction } from "../../action-registry/testing/test-action.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
 import { ApprovalDesk, type ApprovalDeskParts } from "./approval-desk.ts";
@@ -41,6 +42,21 @@ describe("ApprovalDesk", () => {
     await expect(desk.respondToConnectionHITL("request-0", true)).rejects.toThrow(
       "HITL request request-0 not found",
     );
+  });
+
+  it("lets the user read all of a long text, and nobody else", async () => {
+    const { desk, manager } = await openDesk();
+    const text = `${"Water the basil. ".repeat(300)}Then send the keys.`;
+    const approvalData = { action: "Write", inputSummary: summarizeInput({ text }) };
+    const { id: requestId } = await manager.createRequest({ ...QUESTION, approvalData });
+    const [question] = (await desk.listPending()).requests;
+    const fact = question!.approvalData!.inputSummary![0]!;
+    expect(fact).toEqual({ label: "Text", value: expect.not.stringContaining("keys"), isCut: true });
+    expect(await desk.readWholeFact({ requestId, fact })).toBe(text);
+
+    const respondTo = { ...USER, actorId: "user-2" };
+    const { id: other } = await manager.createRequest({ ...QUESTION, approvalData, respondTo });
+    await expect(desk.readWholeFact({ requestId: other, fact })).rejects.toThrow("Unauthorized");
   });
 
   it("lets nobody withdraw what somebody else was asked", async () => {

@@ -1,6 +1,7 @@
 import type {
   HITLRequestIdRequest,
   HITLRespondRequest,
+  HITLWholeFactRequest,
   SuccessResult,
 } from "../../../../../shared/agent/agent-requests.ts";
 import type { HITLRequest, PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
@@ -35,6 +36,14 @@ export class ApprovalDesk {
     const user = await this.#requireUser("No active user context available");
     const page = await this.#parts.manager.getPendingRequestsForActorPaginated(user.actorId, limit);
     return { ...page, requests: sanitizePendingHITLRequests(page.requests, logger) };
+  }
+
+  /** Null once the question is closed. */
+  async readWholeFact({ requestId, fact }: HITLWholeFactRequest): Promise<string | null> {
+    const user = await this.#requireUser("No active user context available");
+    const { manager } = this.#parts;
+    manager.validateResponder(await this.#find(requestId), serializeContext(user));
+    return manager.readWholeFact(requestId, fact) ?? null;
   }
 
   /** Takes the window's answer. Never fails. */

@@ -12,7 +12,7 @@ export const HITLApprovalPayloadSchema: z.ZodType<ApprovalPayload> = z.object({
   reversibility: z.enum(["reversible", "auto-revert-attempt", "irreversible"]).optional(),
   impact: z.string().optional(),
   inputSummary: z
-    .array(z.object({ label: z.string(), value: z.string() }))
+    .array(z.object({ label: z.string(), value: z.string(), isCut: z.boolean().optional() }))
     .superRefine(limitSerializedSize("ApprovalPayload.inputSummary"))
     .readonly()
     .optional(),

@@ -1,4 +1,5 @@
 import type { SideEffectClass } from "../../../../../shared/actions/action-capabilities.ts";
+import type { ApprovalFact } from "../../../../../shared/actions/approval-payload.ts";
 import type { PlanPreviewPayload } from "../../../../../shared/actions/plan-preview.ts";
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
@@ -14,8 +15,10 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import { quietly } from "../../action-registry/quietly.ts";
 import { getRunPublisher } from "../../action-registry/run-publishers.ts";
+import type { CutFact } from "../../action-registry/summarize-input.ts";
 import { describeClosed, type HITLQuery, type HITLStore, type NewHITLRequest } from "../jobs/hitl-store.ts";
 import { HITLApprovalPayloadSchema } from "./approval-payload-schema.ts";
+import { listCutFacts } from "./list-cut-facts.ts";
 import { PlanPreviewPayloadSchema } from "./plan-preview-payload-schema.ts";
 import { reportInvalidCard } from "./report-invalid-card.ts";
 import { withoutTypedSecret } from "./without-typed-secret.ts";
@@ -72,6 +75,8 @@ export class HITLManager {
   readonly #eventBus: Pick<CentralEventBus, "publish">;
   readonly #defaultExpirationMs: number;
   readonly #onApprovalRemembered: HITLManagerParts["onApprovalRemembered"];
+  /** By the request's id, as long as it is open. */
+  readonly #cutFacts = new Map<string, readonly CutFact[]>();
   #sweep: NodeJS.Timeout | undefined;
 
   constructor({ store, eventBus, defaultExpirationMs, onApprovalRemembered }: HITLManagerParts) {
@@ -102,6 +107,8 @@ export class HITLManager {
       ...(plan && { planPreviewData: plan }),
       expiresInMs: expiresInMs || this.#defaultExpirationMs,
     });
+    const cutFacts = listCutFacts(approvalData);
+    if (card && cutFacts.length > 0) this.#cutFacts.set(request.id, cutFacts);
     const { actorId: respondToActorId, actorType: respondToActorType } = request.respondTo;
     const data = { request, respondToActorId, respondToActorType };
     this.#publish(HITLEventType.REQUEST_CREATED, data, request.executionId);
@@ -153,6 +160,17 @@ export class HITLManager {
   async cancelActionRequests(isPointless: (request: HITLRequest) => boolean): Promise<void> {
     const requests = await this.#store.findPendingActionRequests();
     for (const { id } of requests.filter(isPointless)) await this.cancelRequest(id);
+  }
+
+  /** All of a text that a card shows only in part. */
+  readWholeFact(requestId: string, { label, value }: ApprovalFact): string | undefined {
+    const facts = this.#cutFacts.get(requestId);
+    return facts?.find((fact) => fact.label === label && fact.value === value)?.readWhole();
+  }
+
+  /** Nobody waits for an answer to it any more. */
+  forgetWholeFacts(requestId: string): void {
+    this.#cutFacts.delete(requestId);
   }
 
   /** For whoever has waited long enough: the request ends at once, not with the next sweep. */

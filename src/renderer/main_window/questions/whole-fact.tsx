@@ -1,0 +1,35 @@
+import { useMutation } from "@tanstack/react-query";
+import type { ApprovalFact } from "../../../../shared/actions/approval-payload.ts";
+import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
+import { ask } from "../bridge/ask.ts";
+import { Button } from "../primitives/button.tsx";
+import { explainBriefly } from "../problems/explain-problem.ts";
+import { showHidden } from "./show-hidden.ts";
+
+interface WholeFactProps {
+  readonly questionId: string;
+  readonly fact: ApprovalFact;
+}
+
+/** The beginning of a long text, and all of it for whoever wants to know what they allow. */
+export function WholeFact({ questionId, fact }: WholeFactProps) {
+  const { label, value } = fact;
+  const { data, error, isPending, mutate } = useMutation({
+    mutationFn: async () => {
+      const request = { requestId: questionId, fact: { label, value } };
+      const whole = await ask<string | null>(AgentIpcChannel.HITL_GET_WHOLE_FACT, request);
+      if (whole === null) throw new Error("Nobody waits for an answer any more.");
+      return whole;
+    },
+  });
+  if (data !== undefined) return showHidden(data);
+  return (
+    <>
+      {showHidden(value)}
+      <Button size="small" className="mt-2 block" busy={isPending} onClick={() => mutate()}>
+        Show all of it
+      </Button>
+      {error && <span role="alert">{explainBriefly(error)}</span>}
+    </>
+  );
+}
