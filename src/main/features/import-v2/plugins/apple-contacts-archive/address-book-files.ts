@@ -36,8 +36,7 @@ export function* walkDirectories(
     } catch {
       onUnreadable?.(path);
     }
-    const parent = path;
-    waiting.push(...entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(parent, name)));
+    for (const entry of entries) if (entry.isDirectory()) waiting.push(join(path, entry.name));
     yield { path, files: entries.filter((entry) => entry.isFile()).map(({ name }) => name) };
   }
 }

@@ -17,17 +17,17 @@ export interface MacOSContacts {
 
 /** The contacts of all accounts of a Mac's address book. What can't be read costs only itself. */
 export function readAllMacOSContacts(baseFolder: string): MacOSContacts {
-  const contacts: AppleContact[] = [];
+  const contacts: AppleContact[][] = [];
   const errors: string[] = [];
   const stores = discoverAddressBookPaths(baseFolder);
   for (const store of stores) {
     try {
-      contacts.push(...readMacOSContacts(store));
+      contacts.push(readMacOSContacts(store));
     } catch (error) {
       errors.push(`Failed to read ${store}: ${messageOf(error)}`);
     }
   }
-  return { contacts, sourcesRead: stores.length - errors.length, errors };
+  return { contacts: contacts.flat(), sourcesRead: stores.length - errors.length, errors };
 }
 
 /** The folder has a store of its own, and one for each account below `Sources`. */
