@@ -8,17 +8,19 @@ import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../shared/channels/import.ts";
 import { SettingsIpcChannel } from "../shared/channels/settings.ts";
 import type { DatabasesResponse, DataGridQueryResponse } from "../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../shared/data-grid/ui-block.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ask } from "./support/ask.ts";
 import { startApplication } from "./support/start.ts";
 import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
 import { until } from "./support/until.ts";
 
-it("A small model that the user picked describes blocks for the window", async () => {
+it("A small model that the user picked describes and translates entries for the window", async () => {
   const folder = tempFolder();
   const [modelPath, endlessPath] = [join(folder, "tiny.gguf"), join(folder, "endless.gguf")];
   const preview = { title: "A plan", summary: "What to do.", labels: ["plans"], kind: "note" };
-  writeChatModel(modelPath, { family: "qwen3", replies: [{ text: JSON.stringify(preview) }] });
+  const reply = JSON.stringify(preview);
+  writeChatModel(modelPath, { family: "qwen3", replies: [{ text: reply }] });
   const application = startApplication({ environment: { LOCAL_LLAMA_THREADS: "1" } });
   const page = await application.mainPage();
   const read = async <Data>(channel: string, request?: object) =>
@@ -29,10 +31,9 @@ it("A small model that the user picked describes blocks for the window", async (
     source: { type: "data", data: { pages: [{ id: "plan", title: "Plan" }] } },
   });
   const query = { database: databases[0]!.id, entity: "blocks", filters: [], sorts: [] };
-  const block = await until(async () => {
-    const page = { ...query, pagination: { limit: 5 } };
-    return (await read<DataGridQueryResponse<{ sourceUid: string }>>(DataGridIpcChannel.QUERY, page)).data[0];
-  });
+  const listBlocks = () =>
+    read<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, { ...query, pagination: { limit: 5 } });
+  const block = await until(async () => (await listBlocks()).data[0]);
 
   const request = { actionId: "block.previewAiMetadata", input: { blockIds: [block!.sourceUid] } };
   const describe = () => ask(page, ActionRegistryIpcChannel.INVOKE, request) as Promise<ActionAnswer>;
@@ -51,6 +52,15 @@ it("A small model that the user picked describes blocks for the window", async (
   const record = { correlationId: described.trace?.runId };
   expect(await read(EventStoreIpcChannel.EVENTSTORE_GET_OPERATION, record)).toMatchObject({
     operation: { type: "agent.execution", status: "completed" },
+  });
+
+  const translated = await ask(page, ActionRegistryIpcChannel.INVOKE, {
+    ...{ actionId: "augment.translate", input: { blockIds: [block!._id] } },
+  });
+  expect(translated).toMatchObject({ success: true, data: { jobId: expect.any(String) } });
+  await until(async () => {
+    const { data } = await listBlocks();
+    return data.find(({ content, datastoreName }) => content === reply && datastoreName === "Derived texts");
   });
 
   writeChatModel(endlessPath, { family: "qwen3", replies: [{ text: "And so on." }], endless: true });
