@@ -9,7 +9,8 @@ import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
 import { startExports } from "../testing/start-exports.ts";
 
-const { CREATE_EXPORT_SCHEDULE, UPDATE_EXPORT_SCHEDULE, LIST_EXPORT_SCHEDULES } = ExportIpcChannel;
+const { CREATE_EXPORT_SCHEDULE, UPDATE_EXPORT_SCHEDULE, LIST_EXPORT_SCHEDULES, DELETE_EXPORT_SCHEDULE } =
+  ExportIpcChannel;
 
 /** Keeps tasks as the scheduler does. */
 function openScheduler(tasks: readonly Partial<ScheduledTaskConfig>[] = []) {
@@ -23,6 +24,7 @@ function openScheduler(tasks: readonly Partial<ScheduledTaskConfig>[] = []) {
     updateSchedule: async (id: string, updates: object) => change(id, updates),
     disableTask: async (id: string) => change(id, { enabled: false }),
     updateActionInput: async (id: string, actionInput: object) => change(id, { actionInput }),
+    unregisterTask: async (id: string) => void stored.delete(id),
     getTask: (id: string) => stored.get(id),
     getAllTasks: () => [...stored.values()],
   };
@@ -95,4 +97,13 @@ it("starts the stored schedules again, whatever is wrong with one of them", asyn
   ]);
   await startExports({ scheduler });
   expect(registerTask.mock.calls.map(([{ id }]) => id)).toEqual(["export-schedule-1", "export-schedule-2"]);
+});
+
+it("leaves the other tasks of the scheduler alone", async () => {
+  const { scheduler } = openScheduler([{ id: "backup" }, { id: "export-schedule-1" }]);
+  const { ask } = await startExports({ scheduler });
+  const remove = (scheduleId: string) => ask(DELETE_EXPORT_SCHEDULE, { scheduleId });
+  expect(await remove("backup")).toMatchObject({ success: false });
+  expect(await remove("export-schedule-1")).toMatchObject({ success: true });
+  expect(scheduler.getAllTasks()).toEqual([{ id: "backup" }]);
 });

@@ -69,7 +69,7 @@ export class ExportSchedules {
 
   update({ scheduleId, updates }: UpdateExportScheduleRequest): Promise<UpdatedExportSchedule> {
     const { name, cronExpression, timezone, enabled, exportConfig } = updates;
-    return this.#attempt("Failed to update schedule", async (scheduler) => {
+    return this.#attempt(scheduleId, "Failed to update schedule", async (scheduler) => {
       if (cronExpression || timezone || name) {
         const schedule = {
           ...(cronExpression && { cronExpression }),
@@ -103,7 +103,7 @@ export class ExportSchedules {
   }
 
   delete({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
-    return this.#attempt("Failed to delete schedule", async (scheduler) => {
+    return this.#attempt(scheduleId, "Failed to delete schedule", async (scheduler) => {
       await scheduler.unregisterTask(scheduleId);
       return { message: "Export schedule deleted successfully" };
     });
@@ -111,7 +111,7 @@ export class ExportSchedules {
 
   /** Answers when the run has ended, however it ended. */
   trigger({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
-    return this.#attempt("Failed to trigger export", async (scheduler) => {
+    return this.#attempt(scheduleId, "Failed to trigger export", async (scheduler) => {
       await scheduler.triggerTaskNow(scheduleId);
       return { message: "Export triggered successfully" };
     });
@@ -164,13 +164,16 @@ export class ExportSchedules {
     };
   }
 
-  /** Only what was scheduled here can be changed here. */
+  /** The scheduler has tasks of others, too. Only what was scheduled here can be changed here. */
   async #attempt<Outcome extends { readonly message: string }>(
+    scheduleId: string,
     failure: string,
     work: (scheduler: Scheduler) => Promise<Outcome>,
   ): Promise<(Outcome & { success: true }) | { success: false; message: string }> {
     try {
-      return { success: true, ...(await work(this.#scheduler)) };
+      const scheduler = this.#scheduler;
+      if (!isExportSchedule({ id: scheduleId })) throw new Error(`Export schedule not found: ${scheduleId}`);
+      return { success: true, ...(await work(scheduler)) };
     } catch (error) {
       return { success: false, message: `${failure}: ${messageOf(error)}` };
     }
