@@ -27,6 +27,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
 import type { SchedulerSubsystem } from "../scheduler/scheduler-subsystem.ts";
@@ -123,7 +124,8 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
       const vault = await this.#openVault();
       const refusal = this.#checkFolder(order, vault);
       if (refusal) {
-        this.#logger.warn("export.start rejected: output path not allowed", { exportId, datastoreName });
+        const details = { exportId, datastoreName, reason: refusal };
+        this.#logger.warn("export.start rejected: output path not allowed", details);
         return refuse(refusal, exportId);
       }
       if (targetFormat === SOURCE_FORMAT) {
@@ -138,7 +140,8 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
       } else this.#runs.start(exportId, order, vault);
       return { accepted: true, exportId, message: "Export operation queued successfully" };
     } catch (error) {
-      return refuse(`Failed to start export: ${messageOf(error)}`, exportId);
+      const failure = hasErrorCode(error, "NO_ACTIVE_VAULT") ? "Export failed" : "Failed to start export";
+      return refuse(`${failure}: ${messageOf(error)}`, exportId);
     }
   }
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import {
+  type SourceAccounting,
   SourceAccountingSchema,
   SourceWarningSchema,
 } from "../../../../../shared/context-packages/source-inventory.ts";
@@ -82,9 +83,11 @@ async function materialize(
     logger.warn("export.materialize: vault access denied", details);
     return { success: false, error: "vault-access-denied" };
   }
+  let accounting: SourceAccounting | undefined;
   try {
     const resolvedSet = await createResolver(vaultId, invocation).resolve({ vaultId, selectors });
-    const { sourceAccounting: accounting, warnings } = resolvedSet;
+    const { warnings } = resolvedSet;
+    accounting = resolvedSet.sourceAccounting;
     if (accounting.included === 0 && accounting.denied > 0) {
       const details = { vaultId, denied: accounting.denied };
       logger.warn("export.materialize: all sources denied — failing closed", details);
@@ -99,6 +102,11 @@ async function materialize(
     return { success: true, rootPath, ...counts, accounting, warnings: [...warnings] };
   } catch (error) {
     logger.error("export.materialize: unexpected error", { error: messageOf(error) });
-    return { success: false, error: "materialize-failed", message: messageOf(error) };
+    return {
+      success: false,
+      error: "materialize-failed",
+      message: messageOf(error),
+      ...(accounting && { accounting }),
+    };
   }
 }

@@ -28,7 +28,7 @@ export async function writeDocumentPerRoot(
 ): Promise<void> {
   for (const [position, rootId] of rootIds.entries()) {
     context.cancellationToken.throwIfCancelled();
-    let filename = `block-${rootId}`;
+    let filename = `block-${rootId}.md`;
     try {
       const tree = readTree(context, rootId, context.tempDb.iterateDocument(rootId), (read) => {
         const document = plan(read, position);

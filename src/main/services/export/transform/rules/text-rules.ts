@@ -1,4 +1,3 @@
-import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { indentLines, NO_LOSS, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
@@ -28,7 +27,9 @@ export function createTextRules(targetFormat: string): TransformRule[] {
     ),
     rule("media", (text, attributes) => {
       const name = textIn(attributes, "alt", "filename") ?? (text || "media");
-      return addAddress(name, { url: toMediaTarget(textIn(attributes, "src") ?? "") });
+      const source = textIn(attributes, "src") ?? "";
+      // Files of the vault don't come with such a text.
+      return /^https?:/i.test(source) ? addAddress(name, { url: source }) : name;
     }),
     rule("callout", addTitle),
     rule("artifact", addTitle),
