@@ -109,7 +109,13 @@ describe("the jobs of a SQLiteJobStore", () => {
     const { id: otherId } = await store.createJob({ ...CHAT, input: { threadId: "thread-2" } });
     const artifact = { jobId, threadId: "thread-1", executionId: jobId };
     await store.recordReasoningTrace({ ...artifact, id: "trace-1", content: "Hm" });
-    const usage = { promptTokens: 5, completionTokens: 2, totalTokens: 7, cachedTokens: 0, reasoningTokens: 0 };
+    const usage = {
+      promptTokens: 5,
+      completionTokens: 2,
+      totalTokens: 7,
+      cachedTokens: 0,
+      reasoningTokens: 0,
+    };
     const model = { provider: "openai", model: "small", estimatedCost: 0.5, finishReason: "stop" };
     await store.recordUsage({ ...model, id: "usage-1", jobId, threadId: "thread-1", usage });
     await store.createRequest({ ...QUESTION, executionId: jobId });
