@@ -141,11 +141,12 @@ it("writes notes in ENML", async () => {
 it("writes pages for outliners", async () => {
   const { outputPath, text } = await exportConversation("roam-json");
   const [page] = JSON.parse(text);
-  expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, { uid: "uid-5" }, {}] });
+  expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, {}, { uid: "uid-6" }] });
   expect(page.children[0]).toMatchObject({
     string: "User",
     children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}],
   });
+  expect(page.children[1]).toMatchObject({ string: "Assistant", children: [{ uid: "uid-5" }] });
   expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);
 });
 

@@ -26,12 +26,13 @@ Line **28** crosses the old town.`,
   },
   html: {
     label: "Web pages",
-    hint: "A page for each entry. Opens in every browser.",
+    hint: "A page for each entry, with its pictures. Opens in every browser.",
     sample: `<h1 class="depth-0">Trip to Lisbon</h1>
 <ul>
-<li>Where do the old trams run?</li>
-<li>Line 28 crosses the old town.</li>
-</ul>`,
+<li>User</li>
+<ul><li>Where do the old trams run?</li></ul>
+<li>Assistant</li>
+<ul><li>Line 28 crosses the old town.</li></ul>`,
   },
   csv: {
     label: "Table (CSV)",
@@ -49,7 +50,9 @@ Line **28** crosses the old town.`,
 <content><![CDATA[
 <en-note>
 <div>Trip to Lisbon</div>
+<p>User</p>
 <p>Where do the old trams run?</p>
+<p>Assistant</p>
 <p>Line 28 crosses the old town.</p>`,
   },
   "roam-json": {
@@ -58,8 +61,8 @@ Line **28** crosses the old town.`,
     sample: `{
   "title": "Trip to Lisbon",
   "children": [
-    { "string": "Where do the old trams run?" },
-    { "string": "Line 28 crosses the old town." }`,
+    { "string": "User", "children": [
+      { "string": "Where do the old trams run?" }`,
   },
   source: {
     label: "As it was imported",

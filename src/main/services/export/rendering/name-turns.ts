@@ -1,11 +1,11 @@
 import type { DocumentRow } from "../working-database/rows.ts";
-import type { ExportedTree } from "./exported-tree.ts";
+import { type ExportedTree, textOf } from "./exported-tree.ts";
 import { isConversation, isPlaceholder, TURN_DEPTH } from "./projection/conversation-template.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 import { inferTurnRole, roleLabel } from "./projection/turn-role.ts";
 import { TurnFiles } from "./turn-files.ts";
 
-/** In conversations, a turn only repeats how the texts in it begin. It tells who speaks instead. */
+/** In conversations, each turn tells who speaks. The text of one that holds others only repeats how they begin. */
 export function* nameTurns({ root, rows }: ExportedTree): Generator<DocumentRow> {
   if (!isConversation(parseProjectionMetadata(root.metadata))) {
     yield* rows;
@@ -15,7 +15,7 @@ export function* nameTurns({ root, rows }: ExportedTree): Generator<DocumentRow>
   let files: TurnFiles | undefined;
   const endTurn = function* () {
     if (!turn) return;
-    if (!files) yield isPlaceholder(turn) ? writeName(turn) : turn;
+    if (!files) yield* writeMessage(turn);
     else if (files.links.length > 0) yield writeFiles(turn, files);
   };
   for (const row of rows) {
@@ -39,6 +39,16 @@ export function* nameTurns({ root, rows }: ExportedTree): Generator<DocumentRow>
 function writeName(turn: DocumentRow): DocumentRow {
   const role = inferTurnRole(parseProjectionMetadata(turn.metadata));
   return { ...turn, content: roleLabel(role), transformed_content: null };
+}
+
+function* writeMessage(turn: DocumentRow): Generator<DocumentRow> {
+  const name = writeName(turn);
+  if (isPlaceholder(turn) || textOf(turn).trim() === "") yield name;
+  else {
+    // What refers to the turn means its text.
+    yield { ...name, source_uid: `${turn.source_uid}-speaker`, metadata: null };
+    yield { ...turn, depth: turn.depth + 1 };
+  }
 }
 
 function writeFiles(turn: DocumentRow, { links }: TurnFiles): DocumentRow {
