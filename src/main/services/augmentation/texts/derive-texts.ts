@@ -20,6 +20,7 @@ import {
 } from "./hydration/apply-block-hydration-policy.ts";
 import { buildContextProvenance } from "./hydration/context-provenance.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
+import { readWholeText } from "./hydration/read-whole-text.ts";
 import { resolveHydrationScopeAuthority } from "./hydration/resolve-hydration-scope-authority.ts";
 import type { TextServices } from "./text-services.ts";
 import { type DerivedBlockRecord, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
@@ -61,7 +62,7 @@ export async function deriveTexts(
   const persists = isDurable || options?.persistDerived === true;
   const engine = await engines.decide(descriptor.actionId);
   const run = { request, descriptor, vaultId, engine, persists };
-  const textEngine = await engines.open(engine, { actionId: descriptor.actionId, vaultId, actionContext });
+  const textEngine = engines.open(engine, { actionId: descriptor.actionId, vaultId }, actionContext);
   const hydrated = hydrate(run, blockIds, connect());
   const outcomes = await writeTexts(run, hydrated.selected, textEngine);
 
@@ -72,7 +73,9 @@ export async function deriveTexts(
   }
   const records = persists ? toDerivedBlockRecords(run, hydrated, outcomes) : [];
   if (records.length > 0) {
-    const kept = await writeWithoutStalling(connect, (vault) => writeAugmentationBlocks(vault, records));
+    // The vault may have been deleted meanwhile, and would come back as an empty one.
+    const reconnect = await services.openVault(vaultId);
+    const kept = await writeWithoutStalling(reconnect, (vault) => writeAugmentationBlocks(vault, records));
     for (const result of kept) results.set(result.sourceBlockId, result);
     services.publishBlocksInvalidation(vaultId);
   }
@@ -104,6 +107,7 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
       perBlockContentCharBudget: UTILITY_TASKS.summarize.maxInputChars,
     }),
     loadBlocks: (ids) => loadBlocksForHydration(vault, ids),
+    ...(descriptor.task && { readText: (block) => readWholeText(vault, block) }),
   });
 }
 

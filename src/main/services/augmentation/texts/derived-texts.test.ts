@@ -22,6 +22,18 @@ it("hands a summary back, and keeps it when the user wants that", async () => {
   expect(invalidated).toEqual([VAULT, VAULT]);
 });
 
+it("reads an entry with all that lies below it", async () => {
+  const { addDatastore, addBlock, run } = await openTexts();
+  const datastore = addDatastore();
+  const page = addBlock(datastore, "plan", { is_boundary: 1 });
+  const second = addBlock(datastore, "rest", { container: page, root_id: page, sequence: 2 });
+  addBlock(datastore, "work", { container: page, root_id: page, sequence: 1 });
+  addBlock(datastore, "sleep", { container: second, root_id: page, sequence: 1 });
+  expect(await run("augment.summarize", { blockIds: [page] })).toMatchObject({
+    data: { augmentedBlocks: [{ outputText: "PLAN\nWORK\nREST\nSLEEP" }] },
+  });
+});
+
 it("translates in the background, and keeps blocks of the same name apart", async () => {
   const { addDatastore, addBlock, run, listDerived, user, workRuntime } = await openTexts();
   const ids = ["eins", "zwei"].map((text) => addBlock(addDatastore(), text, { source_uid: "same" }));

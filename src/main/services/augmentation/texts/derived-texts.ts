@@ -21,13 +21,14 @@ import type {
   EgressConsentResult,
   EgressConsentState,
 } from "./egress/consent-requests.ts";
+import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
+import { MAX_SELECTED_BLOCKS } from "./hydration/apply-block-hydration-policy.ts";
+import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
+import { readWholeText } from "./hydration/read-whole-text.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
 import type { TextServices } from "./text-services.ts";
-
-const INPUT_SIZE = `
-  SELECT coalesce(sum(length(content)), 0) AS chars FROM block WHERE _id IN (SELECT value FROM json_each(?))`;
 
 /** Summaries, translations and the like of the user's blocks, and what of them may be sent to whom. */
 export class DerivedTexts {
@@ -52,7 +53,8 @@ export class DerivedTexts {
     const engine = await this.#engines.decide(descriptorId);
     const vaultId = context.ctx.environment.activeVaultId ?? "unknown";
     // Work in the background would be refused where nobody looks.
-    await this.#engines.checkConsent(engine, { actionId: descriptorId, vaultId });
+    const isAllowed = await this.#engines.isAllowed(engine, { actionId: descriptorId, vaultId });
+    if (engine.kind === "remote" && !isAllowed) throw new Error(explainMissingConsent(engine));
     const isRemoteSummary = actionId === SUMMARIZE_ACTION_ID && engine.kind === "remote";
     const workActionId = isRemoteSummary ? REMOTE_SUMMARIZE_DURABLE_WORK_ID : actionId;
     this.#services.logger.info("Augmentation action invoked through action work runtime", {
@@ -88,7 +90,8 @@ export class DerivedTexts {
     if (!vaultId || blockIds.length === 0) return 0;
     try {
       const connect = await this.#services.openVault(vaultId);
-      return connect().get<{ chars: number }>(INPUT_SIZE, JSON.stringify(blockIds))!.chars;
+      const blocks = [...loadBlocksForHydration(connect(), blockIds).values()].slice(0, MAX_SELECTED_BLOCKS);
+      return blocks.reduce((chars, block) => chars + readWholeText(connect(), block).length, 0);
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);

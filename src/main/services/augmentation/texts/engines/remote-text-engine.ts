@@ -27,6 +27,8 @@ export interface RemoteModel {
 
 export interface RemoteTextEngineParts {
   readonly engine: RemoteEngine;
+  /** Whether the user agrees. It is asked before each text, since they may change their mind meanwhile. */
+  readonly isAllowed: () => Promise<boolean>;
   /** Throws where the provider doesn't serve the model. */
   readonly getModel: () => Promise<RemoteModel>;
   readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget">;
@@ -65,7 +67,10 @@ const TASKS: Readonly<
 
 const PROVIDER_UNAVAILABLE = "The chosen model is not available; check its provider's key in the settings";
 
-/** Sends texts to a model on the internet. Whoever creates it has the user's consent. */
+export const explainMissingConsent = ({ providerKind, providerModelId }: RemoteEngine): string =>
+  `Nothing was sent, since you have not allowed ${providerModelId} of ${providerKind} to get the text`;
+
+/** Sends texts to a model on the internet. */
 export class RemoteTextEngine implements TextEngine {
   readonly #parts: RemoteTextEngineParts;
 
@@ -87,6 +92,7 @@ export class RemoteTextEngine implements TextEngine {
     }
     let model: RemoteModel;
     try {
+      if (!(await this.#parts.isAllowed())) return refuse(explainMissingConsent(this.#parts.engine));
       model = await this.#parts.getModel();
     } catch (error) {
       const details = { providerKind, error: redactProviderError(error, "unknown") };

@@ -32,16 +32,18 @@ it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
   expect(outcome).toEqual({ ok: false, reason: expect.stringContaining(reason) });
 });
 
-it("takes nothing from a service that fails or says nothing, and sends no text that is too long", async () => {
+it("takes nothing from a service that fails or says nothing, and sends nothing that is too long or not allowed", async () => {
   await using services = await ModelServices.start(() => ({ text: " " }));
   const providers = createTestProviders(services, { environment: {} });
   await providers.ensureProvidersInitialized();
   const info = getStaticModelInfo("gpt-5.4-mini")!;
+  let isAllowed = true;
   const engine = new RemoteTextEngine({
     engine: {
       ...{ kind: "remote", providerKind: "openai", providerModelId: info.id },
       entityVariant: "remote-openai-v1",
     },
+    isAllowed: async () => isAllowed,
     getModel: async () => ({ handle: providers.getProvider(info.id, { providerId: "openai" }), info }),
     expenses: new ModelExpenses({ recordUsage: async () => {} }),
     actor: { type: "user", id: "user-1" },
@@ -51,7 +53,10 @@ it("takes nothing from a service that fails or says nothing, and sends no text t
   expect(await write("x".repeat(6001))).toMatchObject({
     reason: expect.stringContaining("reduce below 6000"),
   });
+  isAllowed = false;
+  expect(await write("x")).toMatchObject({ reason: expect.stringContaining("Nothing was sent") });
   expect(services.requests).toEqual([]);
+  isAllowed = true;
   expect(await write("x")).toMatchObject({ ok: false });
   services.reply = () => ({ refusal: "wrong-key" });
   const refused = await write("x");

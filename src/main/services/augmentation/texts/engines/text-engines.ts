@@ -13,10 +13,9 @@ import { LocalTextEngine } from "./local-text-engine.ts";
 import { type RemoteModel, RemoteTextEngine } from "./remote-text-engine.ts";
 import type { TextEngine } from "./text-engine.ts";
 
-export interface EngineUse {
+interface Destination {
   readonly actionId: string;
   readonly vaultId: string;
-  readonly actionContext: ActionWorkContext;
 }
 
 /** Leads to whoever writes the user's texts: a model of this computer, or one on the internet if the user wants that. */
@@ -45,34 +44,25 @@ export class TextEngines {
     );
   }
 
-  /** Fails where texts would leave this computer and the user hasn't agreed to exactly that. */
-  async checkConsent(
-    engine: EngineDecision,
-    { actionId, vaultId }: Omit<EngineUse, "actionContext">,
-  ): Promise<void> {
-    if (engine.kind === "local") return;
+  /** Whether no text would leave this computer, or the user has agreed to exactly that. */
+  async isAllowed(engine: EngineDecision, { actionId, vaultId }: Destination): Promise<boolean> {
+    if (engine.kind === "local") return true;
     const { providerKind, providerModelId: modelId } = engine;
     const userId = this.#services.getUserId();
-    const isAllowed =
-      userId !== undefined &&
-      (await this.#consents.hasConsent({ userId, vaultId, actionId, providerKind, modelId }));
-    if (isAllowed) return;
-    throw new Error(
-      `Nothing was sent, since you have not allowed ${modelId} of ${providerKind} to get the text`,
-    );
+    if (!userId) return false;
+    return this.#consents.hasConsent({ userId, vaultId, actionId, providerKind, modelId });
   }
 
-  async open(engine: EngineDecision, use: EngineUse): Promise<TextEngine> {
-    await this.checkConsent(engine, use);
-    const { actionContext, actionId, vaultId } = use;
+  open(engine: EngineDecision, destination: Destination, actionContext: ActionWorkContext): TextEngine {
     const { ctx, executionId, runExecutionId: runId, surface } = actionContext;
     if (engine.kind === "local") {
-      const trace = { runId, executionId, actionId, actorId: ctx.actorId, vaultId, surface };
+      const trace = { runId, executionId, ...destination, actorId: ctx.actorId, surface };
       return this.#local.forUser(this.#services.getUserId() ?? "", trace);
     }
     const { openExpenses, logger } = this.#services;
     return new RemoteTextEngine({
       ...{ engine, logger, expenses: openExpenses(), actor: { type: ctx.type, id: ctx.actorId } },
+      isAllowed: () => this.isAllowed(engine, destination),
       getModel: () => this.#getRemoteModel(engine),
     });
   }

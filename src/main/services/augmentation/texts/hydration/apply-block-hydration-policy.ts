@@ -19,6 +19,8 @@ export interface HydrationRequest extends HydrationScope {
   readonly contentCharBudget?: number;
   readonly perBlockContentCharBudget?: number | undefined;
   readonly loadBlocks: (blockIds: readonly number[]) => ReadonlyMap<number, SourceBlock>;
+  /** What is read of a block; its own content unless this says more. */
+  readonly readText?: ((block: SourceBlock) => string) | undefined;
 }
 
 export interface SelectedBlock extends SourceBlock {
@@ -55,8 +57,9 @@ export function applyBlockHydrationPolicy(request: HydrationRequest): HydratedBl
       skipped.push({ sourceBlockId, augmentationBlockId: 0, status: "skipped", reason });
       continue;
     }
-    const content = block.content.slice(0, Math.min(budget, request.perBlockContentCharBudget ?? budget));
-    const isTrimmed = content.length < block.content.length;
+    const text = request.readText?.(block) ?? block.content;
+    const content = text.slice(0, Math.min(budget, request.perBlockContentCharBudget ?? budget));
+    const isTrimmed = content.length < text.length;
     reasons.push(...(isTrimmed ? (["content-trimmed"] as const) : []), "selected");
     selected.push({ ...block, content, isTrimmed });
     budget -= content.length;
