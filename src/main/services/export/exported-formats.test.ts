@@ -64,11 +64,13 @@ async function exportConversation(targetFormat: string, options?: ExportOptions)
   add(2, 1, "Look…", message("user"));
   add(3, 2, "Look: ![a cat](cat.png)", picture);
   add(4, 2, "- one\n- two", {});
+  add(8, 2, "Quoted", { blockType: "blockquote" });
+  add(9, 8, "Quoted", {});
   add(5, 1, AWKWARD.replaceAll("<", "\\<"), message("assistant"));
   add(6, 1, "…", message("assistant"));
   add(7, 6, CODE, {});
   const { outputPath, statistics } = await run(targetFormat, options);
-  expect(statistics).toMatchObject({ totalBlocks: 7, filesCreated: 1, missingDocuments: 0 });
+  expect(statistics).toMatchObject({ totalBlocks: 9, filesCreated: 1, missingDocuments: 0 });
   const names = readdirSync(outputPath).filter((name) => !name.startsWith("_") && name !== "resources");
   return { outputPath, name: names[0]!, text: readFileSync(join(outputPath, names[0]!), "utf8") };
 }
@@ -101,12 +103,14 @@ it("writes a table of all blocks", async () => {
       ["2", "1"],
       ["3", "2"],
       ["4", "2"],
+      ["8", "2"],
+      ["9", "8"],
       ["5", "1"],
       ["6", "1"],
       ["7", "6"],
     ],
   ]);
-  expect(rows[6]).toMatchObject({ content: CODE, datasource: "chatgpt", datastore_id: DATASTORE });
+  expect(rows.at(-1)).toMatchObject({ content: CODE, datasource: "chatgpt", datastore_id: DATASTORE });
 });
 
 it("writes pages that show pictures, and each text once", async () => {
@@ -144,7 +148,7 @@ it("writes pages for outliners", async () => {
   expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, {}, { uid: "uid-6" }] });
   expect(page.children[0]).toMatchObject({
     string: "User",
-    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}],
+    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}, { string: "Quoted", children: [] }],
   });
   expect(page.children[1]).toMatchObject({ string: "Assistant", children: [{ uid: "uid-5" }] });
   expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);

@@ -1,6 +1,6 @@
 import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
-import { nameTurns } from "../name-turns.ts";
+import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { escapeHtml } from "./escape-html.ts";
 
@@ -23,7 +23,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
   write(`<title>${escapeHtml(root.source_uid)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
-  for (const row of nameTurns(tree)) write(toElement(row));
+  for (const row of rowsToShow(tree)) write(toElement(row));
   if (footnotes.length > 0) write("<hr/>");
   for (const { id, content } of footnotes) {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);

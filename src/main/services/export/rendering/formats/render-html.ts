@@ -1,6 +1,6 @@
 import { escapeAroundTags } from "../../transform/marked-tags.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
-import { nameTurns } from "../name-turns.ts";
+import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { escapeHtml } from "./escape-html.ts";
 
@@ -25,7 +25,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     for (; level > depth; level--) output.write("</ul>\n");
     for (; level < depth; level++) output.write("<ul>\n");
   };
-  for (const row of nameTurns(tree)) {
+  for (const row of rowsToShow(tree)) {
     moveTo(row.depth);
     const text = escapeAroundTags(textOf(row), escapeHtml);
     output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);

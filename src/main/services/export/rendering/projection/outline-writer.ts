@@ -3,6 +3,7 @@ import { readMarkdownBlockInfo } from "../../transform/markdown-block-info.ts";
 import { writeCallout } from "../../transform/serialize-markdown-passthrough.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { isQuote } from "../open-quotes.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 
 interface Enclosing {
@@ -13,7 +14,6 @@ interface Enclosing {
 }
 
 const LIST_MARKER = /^(?:[-*+]|\d{1,9}[.)])\s+/;
-const QUOTE = /"blockType":"blockquote"/;
 const MARKED = /"blockType":"callout"|"markerType":"checkbox"/;
 const LOOSE_MARGIN = "  ";
 
@@ -36,7 +36,7 @@ export class OutlineWriter {
   add(row: DocumentRow): void {
     this.#endQuote(row.depth);
     // Its text is repeated by the blocks in it.
-    if (row.metadata && QUOTE.test(row.metadata)) this.#quote = row;
+    if (isQuote(row)) this.#quote = row;
     else this.#write(row);
   }
 
