@@ -8,17 +8,19 @@ import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { accountQuery } from "../../queries/account.ts";
 import { queryClient } from "../../queries/query-client.ts";
+import { markRead, unreadThreads } from "../live/unread.ts";
 import { draftKey, draftOf, forgetDraft, listDraftKeys } from "./draft.ts";
 import { dropFilesExcept } from "./kept-files.ts";
 
 /** The first screen has all it needs by then. */
 const AFTER_START_MS = 5000;
 
-/** What was written for a conversation goes with it, wherever it was deleted. */
+/** What was written for a conversation goes with it, wherever it was deleted, and so does the note that it has news. */
 export function followLostDrafts(): void {
   bridge.on<PushedEvent<{ readonly threadId?: string }>>(AgentEventType.MEMORY_CLEARED, ({ data }) => {
-    if (data.threadId) forgetDraft(data.threadId);
-    else void forgetLostDrafts();
+    if (!data.threadId) return void forgetLostDrafts();
+    forgetDraft(data.threadId);
+    markRead(data.threadId);
   });
   // Data may have been cleared while no window was open.
   setTimeout(() => void forgetLostDrafts(), AFTER_START_MS);
@@ -32,6 +34,7 @@ async function forgetLostDrafts(): Promise<void> {
       const isThere = places.includes(key) || (await findThread(key)) !== null;
       if (!isThere) forgetDraft(key);
     }
+    for (const threadId of unreadThreads.value) if (!(await findThread(threadId))) markRead(threadId);
     const attached = listDraftKeys().flatMap((key) => draftOf(key).value.attachments);
     await dropFilesExcept(new Set(attached.map(({ id }) => id)));
   } catch (error) {

@@ -22,7 +22,7 @@ export function SendButtons({ runningExecutionId, isEmpty, isReady, isSending, o
           label="Stop the answer"
           side="top"
           className="[&>svg]:size-3 [&>svg]:fill-current"
-          onClick={() => stopOrTakeBack(runningExecutionId)}
+          onClick={() => void stopOrTakeBack(runningExecutionId)}
         />
       )}
       {!(runningExecutionId && isEmpty) && (

@@ -6,7 +6,7 @@ import { goTo } from "../../routing/route.ts";
 import { type Draft, draftKey, takeSent } from "./draft.ts";
 import { sendDraft } from "./send-draft.ts";
 import { keepWritingIn } from "./use-field-focus.ts";
-import { keepWhileWaiting } from "./waiting-attachments.ts";
+import { keepWhileWaiting } from "./waiting-drafts.ts";
 
 interface Sender {
   readonly thread: AgentThreadSummary | undefined;
@@ -21,8 +21,9 @@ export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Se
   return useSubmission(async () => {
     const result = await sendDraft({ draft, thread, vaultId, agentId, model: model! });
     if (!result) return;
-    takeSent(draftKey(vaultId, thread?.id), draft, thread !== undefined);
-    keepWhileWaiting(result.executionId, draft.attachments);
+    const key = draftKey(vaultId, thread?.id);
+    takeSent(key, draft, thread !== undefined);
+    keepWhileWaiting(result.executionId, { draft, ...(!thread && { begunAt: key }) });
     if (thread || !isShown.current) return;
     keepWritingIn(result.threadId);
     goTo(`/ask/${result.threadId}`);
