@@ -9,6 +9,8 @@ export async function forgetDeletedVault(deletion: unknown, host: AssistantHost)
   if (!areRecordsDeleted) return;
   const threads = await (await host.openThreads()).list(vaultId);
   if (threads.length > 0) await (await host.open()).engine.deleteThreads(threads.map(({ id }) => id));
+  const { MemoryManager } = await import("../memory/memory-manager.ts");
+  await new MemoryManager(await host.openMemory()).versioning.forgetVault(vaultId);
   const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
   const facts = new DurableMemoryStore(await host.openMemory());
   for (const { id } of await facts.query({ vaultId })) await facts.remove(id);

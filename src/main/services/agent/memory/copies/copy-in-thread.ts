@@ -8,7 +8,7 @@ const WORKER = locateWorkerScript("memory-copy-worker.ts");
 
 export async function copyInThread<Work extends MemoryCopyWork>(
   connection: QueryConnection,
-  memory: AgentMemory,
+  memory: Pick<AgentMemory, "getResourceId">,
   work: Work,
 ): Promise<MemoryCopyResults[Work["kind"]]> {
   const thread = new Piscina<MemoryCopyTask, MemoryCopyResults[Work["kind"]]>({

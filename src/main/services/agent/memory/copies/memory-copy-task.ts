@@ -6,13 +6,19 @@ import { openMemoryStores } from "../open-memory-stores.ts";
 import { type ExportedMemory, exportMemory } from "./export-memory.ts";
 import { type ImportedMemory, importMemory, type MemoryImportOptions } from "./import-memory.ts";
 import type { MemorySnapshot } from "./memory-snapshot.ts";
-import { createSnapshot, type RestoredMemory, restoreSnapshot } from "./snapshot-memory.ts";
+import {
+  createSnapshot,
+  forgetVaultInSnapshots,
+  type RestoredMemory,
+  restoreSnapshot,
+} from "./snapshot-memory.ts";
 
 export interface MemoryCopyResults {
   readonly export: ExportedMemory;
   readonly import: ImportedMemory;
   readonly snapshot: MemorySnapshot;
   readonly restore: RestoredMemory;
+  readonly "forget-vault": ReturnType<typeof forgetVaultInSnapshots>;
 }
 
 export type MemoryCopyWork =
@@ -24,7 +30,8 @@ export type MemoryCopyWork =
       readonly vaultIds: readonly string[];
     }
   | { readonly kind: "snapshot"; readonly name: string }
-  | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] };
+  | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] }
+  | { readonly kind: "forget-vault"; readonly vaultId: string };
 
 export interface MemoryCopyTask {
   readonly databasePath: string;
@@ -51,7 +58,7 @@ export async function runMemoryCopyTask({
   }
 }
 
-function perform(
+async function perform(
   work: MemoryCopyWork,
   connection: QueryConnection,
   memory: AgentMemory,
@@ -65,5 +72,7 @@ function perform(
       return createSnapshot(connection, memory, work.name);
     case "restore":
       return restoreSnapshot(connection, memory, work.snapshotId, work.vaultIds);
+    case "forget-vault":
+      return forgetVaultInSnapshots(connection, memory.getResourceId(), work.vaultId);
   }
 }

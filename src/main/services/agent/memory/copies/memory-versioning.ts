@@ -46,6 +46,19 @@ export class MemoryVersioning {
     );
   }
 
+  /** What was said in a deleted vault is in no earlier state of any agent either. */
+  async forgetVault(vaultId: string): Promise<void> {
+    const agents = this.#connection.all<{ id: string }>(
+      "SELECT DISTINCT agent_id AS id FROM memory_snapshots",
+    );
+    for (const { id: agentId } of agents) {
+      const work = { kind: "forget-vault", vaultId } as const;
+      const { unreadable } = await copyInThread(this.#connection, { getResourceId: () => agentId }, work);
+      const details = { agentId, unreadable };
+      if (unreadable > 0) this.#logger.warn("Snapshots may still tell of a deleted vault", details);
+    }
+  }
+
   #requireSnapshotOf(agentId: string, snapshotId: string): void {
     const sql = "SELECT agent_id AS agentId FROM memory_snapshots WHERE id = ?";
     const snapshot = this.#connection.get<{ agentId: string }>(sql, snapshotId);

@@ -50,7 +50,7 @@ export async function restoreSnapshot(
   vaultIds: readonly string[],
 ): Promise<RestoredMemory> {
   const blob = readSnapshot(connection, memory.getResourceId(), snapshotId);
-  const snapshot = SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
+  const snapshot = readDocument(blob);
   const replaceBy = async (backup: Backup): Promise<RestoredMemory> => {
     if ("blob" in backup) {
       keep(connection, memory, `Auto-backup before restore (${new Date().toISOString()})`, backup);
@@ -70,18 +70,58 @@ export async function restoreSnapshot(
   return inTransaction(connection, "write", async () => replaceBy(await captureIfReadable(memory)));
 }
 
+/** Takes what was said in a vault out of the agent's earlier states. Gives how many can't be read. */
+export function forgetVaultInSnapshots(
+  connection: QueryConnection,
+  agentId: string,
+  vaultId: string,
+): { readonly unreadable: number } {
+  const sql = "SELECT id FROM memory_snapshots WHERE agent_id = ?";
+  let unreadable = 0;
+  for (const { id } of connection.all<{ id: string }>(sql, agentId)) {
+    try {
+      forgetVault(connection, id, readSnapshot(connection, agentId, id), vaultId);
+    } catch {
+      unreadable += 1;
+    }
+  }
+  return { unreadable };
+}
+
+function forgetVault(connection: QueryConnection, id: string, blob: Buffer, vaultId: string): void {
+  const { threads, workingMemory } = readDocument(blob);
+  const others = threads.filter((thread) => thread.vaultId !== vaultId);
+  if (others.length === threads.length) return;
+  if (others.length === 0) {
+    connection.run("DELETE FROM memory_snapshots WHERE id = ?", id);
+    return;
+  }
+  const left = pack(others, Object.fromEntries(others.map((each) => [each.id, workingMemory[each.id]])));
+  connection.run(
+    `UPDATE memory_snapshots SET messages_blob = @blob, size_bytes = @sizeBytes,
+       thread_count = @threadCount, message_count = @messageCount WHERE id = @id`,
+    { ...left, sizeBytes: left.blob.length, id },
+  );
+}
+
+const readDocument = (blob: Buffer) => SnapshotDocumentSchema.parse(JSON.parse(gunzipSync(blob).toString()));
+
 async function capture(memory: AgentMemory): Promise<CapturedMemory> {
   const conversations = await readConversations(memory);
-  const document: z.input<typeof SnapshotDocumentSchema> = {
-    threads: conversations.map(({ workingMemory: _keptApart, ...thread }) => thread),
-    workingMemory: Object.fromEntries(
-      conversations.map(({ id, workingMemory = null }) => [id, workingMemory]),
-    ),
-  };
+  return pack(
+    conversations.map(({ workingMemory: _keptApart, ...thread }) => thread),
+    Object.fromEntries(conversations.map(({ id, workingMemory = null }) => [id, workingMemory])),
+  );
+}
+
+function pack(
+  threads: z.input<typeof SnapshotDocumentSchema>["threads"],
+  workingMemory: Readonly<Record<string, unknown>>,
+): CapturedMemory {
   return {
-    blob: gzipSync(JSON.stringify(document)),
-    threadCount: conversations.length,
-    messageCount: conversations.reduce((count, { messages }) => count + messages.length, 0),
+    blob: gzipSync(JSON.stringify({ threads, workingMemory })),
+    threadCount: threads.length,
+    messageCount: threads.reduce((count, { messages }) => count + messages.length, 0),
   };
 }
 
