@@ -303,13 +303,21 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     );
     this.onIpcEvent(VaultIpcChannel.SCAN_ORPHANED_DATA, async ({ userId }) => {
       await this.#refuseOtherUser(userId);
-      return { orphanedVaultData: await scanVaultData(this.#places, userId) };
+      return { orphanedVaultData: await this.#listRebuildable(userId) };
     });
     this.onIpcEvent(VaultIpcChannel.REHYDRATE_START, (request) => this.#rebuilds.start(request));
     this.onIpcEvent(VaultIpcChannel.REHYDRATE_CANCEL, ({ vaultId }) => this.#rebuilds.cancel(vaultId));
     this.onIpcEvent(VaultIpcChannel.REHYDRATE_ACTIVATE, ({ vaultId, userId }) =>
       this.#activateRebuiltVault(vaultId, userId),
     );
+  }
+
+  /** Of a vault that is being deleted, the files go last. */
+  async #listRebuildable(userId: string) {
+    const deletions = await this.#deletionNotes.readAll();
+    const found = await scanVaultData(this.#places, userId);
+    const isGoing = (id: string) => deletions.some((each) => each.isDatabaseGoing && each.vaultId === id);
+    return found.filter(({ vaultId }) => !isGoing(vaultId));
   }
 
   async #listVaults(userId: string) {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
-import { VaultEventType } from "../../../../../shared/channels/vault.ts";
+import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -111,6 +111,19 @@ describe("a deletion with files", () => {
       ["blocks", "resources", "annotations"].map((type) => `v-${bareId}-${type}`),
     );
   });
+});
+
+it("a vault whose files are still going can't be rebuilt", async () => {
+  const { ask, create, subsystem } = await startVaults();
+  const [{ id: vaultId, dataPath }] = [await create("One"), await create("Two")];
+  write(dataPath, "datastores", "a", "events", "1", "blocks.csv");
+  const going = Promise.withResolvers<void>();
+  vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(() => going.promise as never);
+  await subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
+  expect(existsSync(dataPath)).toBe(true);
+  const found = await ask(VaultIpcChannel.SCAN_ORPHANED_DATA, { userId: "anna" });
+  expect(found).toMatchObject({ orphanedVaultData: [] });
+  going.resolve();
 });
 
 describe("the start after a kill", () => {
