@@ -138,6 +138,18 @@ it("nests lists in pages", async () => {
   );
 });
 
+it("puts no paragraph of a note into another", async () => {
+  const written = { transformed_content: "[cat]<p>a</p>" };
+  const { files } = await render(
+    [
+      { id: 1, content: "r" },
+      { id: 2, container: 1, content: "a", written },
+    ],
+    "enex",
+  );
+  expect(files[0]).toContain("\n<div>[cat]<p>a</p></div>\n");
+});
+
 it("writes one table, with a single row in the queue", async () => {
   const { files, queue, progress } = await render(
     [

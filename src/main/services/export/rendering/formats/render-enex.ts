@@ -9,6 +9,7 @@ const EXPORT_DOCTYPE = '<!DOCTYPE en-export SYSTEM "http://xml.evernote.com/pub/
 const NOTE_DOCTYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml2.dtd">';
 
 const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
+const INNER_BLOCK = /<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr)\b/i;
 // No reader of XML takes these, however they are written.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
 const REFUSED_CHARACTERS = /[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g;
@@ -34,5 +35,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
 function toElement({ depth, transformed_content, content }: DocumentRow): string {
   const text = transformed_content ?? escapeHtml(content);
   if (depth === 0) return `<div>${text}</div>`;
-  return BLOCK_ELEMENT.test(text) ? text : `<p>${text}</p>`;
+  if (BLOCK_ELEMENT.test(text)) return text;
+  // Readers refuse notes with a paragraph in a paragraph.
+  return INNER_BLOCK.test(text) ? `<div>${text}</div>` : `<p>${text}</p>`;
 }
