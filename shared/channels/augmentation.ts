@@ -7,6 +7,8 @@ export const AugmentationIpcChannel = {
   GRANT_EGRESS_CONSENT: "augmentation:grant-egress-consent",
   REVOKE_EGRESS_CONSENT: "augmentation:revoke-egress-consent",
   GET_EGRESS_CONSENT: "augmentation:get-egress-consent",
+  PLAN_TEXTS: "augmentation:plan-texts",
+  GET_KEPT_TEXTS: "augmentation:get-kept-texts",
 } as const;
 
 /** What becomes of them, as the bus tells it. The window hears of jobs under the same names. */

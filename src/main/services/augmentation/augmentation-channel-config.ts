@@ -1,4 +1,10 @@
 import { z } from "zod";
+import {
+  KeptTextsRequestSchema,
+  KeptTextsSchema,
+  TextPlanRequestSchema,
+  TextPlanSchema,
+} from "../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationEventType, AugmentationIpcChannel } from "../../../../shared/channels/augmentation.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import type { ChannelPriority } from "../../interfaces/SubSystem/channel-config/subsystem-channel-config.ts";
@@ -135,5 +141,17 @@ export const augmentationChannelConfig = buildChannelConfig((channels) =>
       requestSchema: EgressConsentRequestSchema,
       responseSchema: EgressConsentStateSchema,
       description: "Read egress-consent state for a remote augmentation destination",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.PLAN_TEXTS, {
+      eventMap: { request: AugmentationIpcChannel.PLAN_TEXTS },
+      requestSchema: TextPlanRequestSchema,
+      responseSchema: TextPlanSchema,
+      description: "Tell what would be read of chosen entries, by whom and at which price",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.GET_KEPT_TEXTS, {
+      eventMap: { request: AugmentationIpcChannel.GET_KEPT_TEXTS },
+      requestSchema: KeptTextsRequestSchema,
+      responseSchema: KeptTextsSchema,
+      description: "Read the texts that were derived from entries and kept",
     }),
 );

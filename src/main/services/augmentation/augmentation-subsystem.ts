@@ -205,6 +205,12 @@ export class AugmentationSubsystem
     this.onIpcEvent(GET_EGRESS_CONSENT, async (request) =>
       (await this.#loadTexts()).handleGetEgressConsent(request),
     );
+    this.onIpcEvent(AugmentationIpcChannel.PLAN_TEXTS, async (request) =>
+      (await this.#loadTexts()).plan(request),
+    );
+    this.onIpcEvent(AugmentationIpcChannel.GET_KEPT_TEXTS, async (request) =>
+      (await this.#loadTexts()).readKept(request),
+    );
   }
 
   #followImportsAndVaults(): void {

@@ -11,6 +11,7 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { suggestionRequest } from "../reading/suggestions/suggestion-request.ts";
+import { textRequest } from "../reading/written-texts/text-request.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
@@ -23,6 +24,7 @@ import { useFrameCommands } from "./use-frame-commands.ts";
 
 const Palette = lazySoon(() => import("../palette/palette.tsx"));
 const SuggestionDialog = lazySoon(() => import("../reading/suggestions/suggestion-dialog.tsx"));
+const TextDialog = lazySoon(() => import("../reading/written-texts/text-dialog.tsx"));
 
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
@@ -37,6 +39,7 @@ export function Frame() {
   const CurrentScreen = findScreen(part);
   const isPaletteOpen = useStore(paletteStore) !== null;
   const isSuggesting = useStore(suggestionRequest) !== null;
+  const isWriting = useStore(textRequest) !== null;
   useEffect(() => {
     const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });
     return () => cancelIdleCallback(preparation);
@@ -63,6 +66,11 @@ export function Frame() {
       {isSuggesting && (
         <Suspense>
           <SuggestionDialog />
+        </Suspense>
+      )}
+      {isWriting && (
+        <Suspense>
+          <TextDialog />
         </Suspense>
       )}
     </div>

@@ -9,10 +9,12 @@ import { nearThis } from "../search/near-this.ts";
 import { type ChosenEntries, chooseOne } from "./chosen-entries.ts";
 import { copyLink } from "./document/copy-part.ts";
 import { suggestFor } from "./suggestions/suggestion-request.ts";
+import { writeAboutThese } from "./written-texts/text-request.ts";
 
 /** What can be done with entries, one or many, wherever they were chosen. */
 export const gatheringMenu = (entries: ChosenEntries): readonly MenuItem[] => [
   askAboutThese(entries),
+  writeAboutThese(entries),
   collectThese(entries),
   packThese(entries),
   exportThis({ entries }),

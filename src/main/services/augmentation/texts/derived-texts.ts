@@ -1,4 +1,10 @@
 import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
+import type {
+  KeptTexts,
+  KeptTextsRequest,
+  TextPlan,
+  TextPlanRequest,
+} from "../../../../../shared/augmentation/entry-texts.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
@@ -21,14 +27,17 @@ import type {
   EgressConsentResult,
   EgressConsentState,
 } from "./egress/consent-requests.ts";
+import { listVariants } from "./engine-choice.ts";
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
 import { MAX_SELECTED_BLOCKS } from "./hydration/apply-block-hydration-policy.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
 import { readWholeText } from "./hydration/read-whole-text.ts";
+import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
 import type { TextServices } from "./text-services.ts";
+import { findDerivedText } from "./write-augmentation-blocks.ts";
 
 /** Summaries, translations and the like of the user's blocks, and what of them may be sent to whom. */
 export class DerivedTexts {
@@ -82,6 +91,24 @@ export class DerivedTexts {
       resolveEngineDecision: () => this.#engines.decide(actionId),
       estimateInputChars: (ids) => this.estimateAugmentationInputChars(ids),
     });
+  }
+
+  /** For people, before they have anything written. */
+  plan(request: TextPlanRequest): Promise<TextPlan> {
+    const countChars = (blockIds: readonly number[]) => this.estimateAugmentationInputChars(blockIds);
+    return planTexts(request, { services: this.#services, engines: this.#engines, countChars });
+  }
+
+  async readKept({ actionId, blockIds }: KeptTextsRequest): Promise<KeptTexts> {
+    const vaultId = this.#services.getActiveVaultId();
+    const descriptor = findAugmentationDescriptor(actionId);
+    if (!vaultId || !descriptor) return { texts: [] };
+    const vault = (await this.#services.openVault(vaultId))();
+    const texts = [...loadBlocksForHydration(vault, blockIds).values()].flatMap((source) => {
+      const content = findDerivedText(vault, source, descriptor.entitySubtype, listVariants(descriptor));
+      return content === undefined ? [] : { sourceBlockId: source.id, content };
+    });
+    return { texts };
   }
 
   /** 0 where that can't be told. */

@@ -1,14 +1,12 @@
 import { z } from "zod";
+import { ENGINE_PREFERENCE_KEY } from "../../../../../shared/augmentation/entry-texts.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 import {
   type CloudProviderType,
   PROVIDER_CREDENTIALS,
 } from "../../agent/credentials/provider-credentials.ts";
-import { findAugmentationDescriptor } from "./augment-actions.ts";
-
-/** Among a user's preferences: who writes the texts that are derived from others. */
-export const ENGINE_PREFERENCE_KEY = "augmentation-engine";
+import { type AugmentationDescriptor, findAugmentationDescriptor } from "./augment-actions.ts";
 
 const EnginePreferenceSchema = z.discriminatedUnion("mode", [
   z.object({ mode: z.literal("local") }),
@@ -54,9 +52,17 @@ export function decideAugmentationEngine(
   if (!hasCredential(modelId)) return fallBack(`No valid ${providerKind} credential found`);
   return {
     ...{ kind: "remote", providerModelId: modelId, providerKind },
-    entityVariant: `remote-${providerKind}-v1`,
+    entityVariant: toRemoteVariant(providerKind),
   };
 }
+
+const toRemoteVariant = (providerKind: CloudProviderType) => `remote-${providerKind}-v1`;
+
+/** Whatever a text of this kind can have been written by. */
+export const listVariants = ({ entityVariant }: AugmentationDescriptor): string[] => [
+  entityVariant,
+  ...PROVIDER_CREDENTIALS.map(({ providerId }) => toRemoteVariant(providerId)),
+];
 
 function fallBack(cause: string): EngineDecision {
   return { kind: "local", fellBackToLocal: true, reason: `${cause}; fell back to local.` };

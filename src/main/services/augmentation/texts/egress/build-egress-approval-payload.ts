@@ -27,7 +27,7 @@ export async function buildEgressApprovalPayload(
   if (engine?.kind !== "remote") return { action, description };
   const { providerKind, providerModelId } = engine;
   const inputChars = await estimateInputChars(blockIds).catch(() => 0);
-  const cost = dollars.format(estimateCost(descriptor, engine, inputChars));
+  const cost = dollars.format(estimateRunCost(descriptor, engine, inputChars));
   const blocks = `${blockIds.length} block(s)`;
   return {
     action,
@@ -38,8 +38,8 @@ export async function buildEgressApprovalPayload(
   };
 }
 
-/** A translation is about as long as its text, a summary never longer. */
-function estimateCost(
+/** In US dollars. A translation is about as long as its text, a summary never longer. */
+export function estimateRunCost(
   { task = "translate" }: AugmentationDescriptor,
   { providerKind, providerModelId }: RemoteEngine,
   inputChars: number,

@@ -1,4 +1,5 @@
 import { onTestFinished } from "vitest";
+import { ENGINE_PREFERENCE_KEY } from "../../../../../../shared/augmentation/entry-texts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import { ExecutionContext } from "../../../../database/context/execution-context.ts";
@@ -14,7 +15,7 @@ import { ModelServices } from "../../../agent/testing/model-services.ts";
 import { ModelExpenses } from "../../../agent/usage/model-expenses.ts";
 import type { LocalUtilityRequest } from "../../../local-models/utility/utility-request.ts";
 import { DerivedTexts } from "../derived-texts.ts";
-import { ENGINE_PREFERENCE_KEY, type EnginePreference } from "../engine-choice.ts";
+import type { EnginePreference } from "../engine-choice.ts";
 import { createTextActions, registerTextWork } from "../text-actions.ts";
 
 export const VAULT = "vault-1";

@@ -1,0 +1,44 @@
+import { z } from "zod";
+
+/** Among a user's preferences: who writes the texts that are derived from others. */
+export const ENGINE_PREFERENCE_KEY = "augmentation-engine";
+
+/** More are not read at once. */
+export const MOST_ENTRIES_AT_ONCE = 50;
+
+/** Chosen entries of the open vault, before anything is done with them. */
+export const TextPlanRequestSchema = z.object({
+  actionId: z.string(),
+  sourceUids: z.array(z.string()).min(1).max(MOST_ENTRIES_AT_ONCE).readonly(),
+});
+export type TextPlanRequest = z.infer<typeof TextPlanRequestSchema>;
+
+export const TextPlanSchema = z.object({
+  blockIds: z.array(z.int()).readonly(),
+  /** How much there is to read. */
+  chars: z.int(),
+  writer: z.discriminatedUnion("kind", [
+    z.object({ kind: z.literal("local"), isReady: z.boolean() }),
+    z.object({
+      kind: z.literal("remote"),
+      providerKind: z.string(),
+      modelId: z.string(),
+      costUsd: z.number(),
+      /** Whether the user has agreed to that before. */
+      isAllowed: z.boolean(),
+    }),
+  ]),
+});
+export type TextPlan = z.infer<typeof TextPlanSchema>;
+
+export const KeptTextsRequestSchema = z.object({
+  actionId: z.string(),
+  blockIds: z.array(z.int()).max(MOST_ENTRIES_AT_ONCE).readonly(),
+});
+export type KeptTextsRequest = z.infer<typeof KeptTextsRequestSchema>;
+
+/** The newest text of each entry that has one. */
+export const KeptTextsSchema = z.object({
+  texts: z.array(z.object({ sourceBlockId: z.int(), content: z.string() })).readonly(),
+});
+export type KeptTexts = z.infer<typeof KeptTextsSchema>;

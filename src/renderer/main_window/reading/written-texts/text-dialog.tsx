@@ -1,0 +1,177 @@
+import { useQuery } from "@tanstack/react-query";
+import { Copy } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import {
+  MOST_ENTRIES_AT_ONCE,
+  type TextPlan,
+  type TextPlanRequest,
+} from "../../../../../shared/augmentation/entry-texts.ts";
+import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
+import { useStore } from "../../bridge/store.ts";
+import { countOf, formatDollars } from "../../formats/numbers.ts";
+import { nameProvider } from "../../models/model-menu-options.ts";
+import { notify } from "../../notifications/notify.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Dialog } from "../../primitives/dialog.tsx";
+import { Progress } from "../../primitives/progress.tsx";
+import { Segments } from "../../primitives/segments.tsx";
+import { useSubmission } from "../../primitives/use-submission.ts";
+import { Problem } from "../../problems/problem.tsx";
+import { useVault } from "../../queries/vault-context.ts";
+import { goTo } from "../../routing/route.ts";
+import type { ChosenEntries } from "../chosen-entries.ts";
+import { textRequest } from "./text-request.ts";
+import { writeTexts } from "./write-texts.ts";
+import { WriterChoice } from "./writer-choice.tsx";
+
+const TASKS = [
+  { value: "augment.summarize", label: "Summary", verb: "Sum up" },
+  { value: "augment.translate", label: "Translation into English", verb: "Translate" },
+] as const;
+type TaskId = (typeof TASKS)[number]["value"];
+
+const close = () => textRequest.set(null);
+
+export default function TextDialog() {
+  const entries = useStore(textRequest);
+  return entries && <TextsFor entries={entries} />;
+}
+
+/** Says what goes where, and what it costs, before anything is read. */
+function TextsFor({ entries }: { entries: ChosenEntries }) {
+  const { id: vaultId } = useVault();
+  const [task, setTask] = useState<TaskId>("augment.summarize");
+  const { data: plan, ...planning } = useQuery({
+    queryKey: ["text-plan", vaultId, task, entries],
+    queryFn: () => planFor(task, entries),
+    gcTime: 0,
+  });
+  const stopper = useRef<AbortController>(null);
+  useEffect(() => () => stopper.current?.abort(), []);
+  const writing = useSubmission(
+    (agreed: TextPlan) => {
+      stopper.current = new AbortController();
+      return writeTexts(task, agreed, stopper.current.signal);
+    },
+    [task, plan?.writer],
+  );
+  const texts = writing.data as readonly string[] | undefined;
+  const { verb } = TASKS.find(({ value }) => value === task)!;
+  const isReady = plan?.writer.kind === "remote" || plan?.writer.isReady;
+  return (
+    <Dialog
+      title={`Sum up or translate ${entries.what}`}
+      onClose={close}
+      actions={
+        <>
+          {texts && (
+            <Button icon={Copy} onClick={() => void copy(texts)}>
+              Copy
+            </Button>
+          )}
+          <Button onClick={close}>{writing.isPending ? "Stop" : texts ? "Close" : "Cancel"}</Button>
+          {!texts && (
+            <Button
+              kind="primary"
+              disabled={!plan || !isReady || plan.blockIds.length === 0}
+              busy={writing.isPending}
+              onClick={() => plan && writing.mutate(plan)}
+            >
+              {verb}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {texts ? (
+        <Texts texts={texts} />
+      ) : (
+        <div className="flex flex-col gap-4 pb-1">
+          <Segments label="What is written" value={task} options={TASKS} onChange={setTask} />
+          {plan && <WriterChoice writer={plan.writer} onChange={() => void planning.refetch()} />}
+          {plan && <Destination task={task} plan={plan} onChange={() => void planning.refetch()} />}
+          {planning.error && <Problem what="The entries can’t be read." error={planning.error} />}
+          {writing.isPending && <Progress label="The model reads" />}
+          {writing.isError && <Problem what="Nothing was written." error={writing.error} />}
+        </div>
+      )}
+    </Dialog>
+  );
+}
+
+interface DestinationProps {
+  readonly task: TaskId;
+  readonly plan: TextPlan;
+  readonly onChange: () => void;
+}
+
+function Destination({ task, plan: { blockIds, chars, writer }, onChange }: DestinationProps) {
+  const isFull = blockIds.length === MOST_ENTRIES_AT_ONCE;
+  const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length, "entry", "entries")}`;
+  const amount = `${entries} with ${countOf(chars, "character")}`;
+  if (writer.kind === "remote") {
+    const { providerKind, modelId, costUsd, isAllowed } = writer;
+    const forget = async () => {
+      const consent = { modelId, actionIds: [task] };
+      await askToDo(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, consent);
+      onChange();
+    };
+    return (
+      <div className="text-text-secondary">
+        <p>
+          {amount} will be sent to {nameProvider(providerKind)}. Estimated cost: {formatDollars(costUsd)}.
+        </p>
+        {isAllowed ? (
+          <Button size="small" className="mt-2" onClick={() => void forget()}>
+            Don’t allow this any more
+          </Button>
+        ) : (
+          <p>By going on you allow that for this model, also to your assistant when it asks you.</p>
+        )}
+      </div>
+    );
+  }
+  if (writer.isReady) return <p className="text-text-secondary">{amount}. Nothing leaves this computer.</p>;
+  return (
+    <div>
+      <p className="text-text-secondary">No model on this computer is ready for this yet.</p>
+      <Button
+        size="small"
+        className="mt-2"
+        onClick={() => {
+          close();
+          goTo("/settings/models", { back: window.location.hash });
+        }}
+      >
+        Choose a model
+      </Button>
+    </div>
+  );
+}
+
+const Texts = ({ texts }: { texts: readonly string[] }) => (
+  <ul role="status" className="flex flex-col gap-4 py-1">
+    {texts.map((text, index) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+      <li key={index} dir="auto" className="break-words whitespace-pre-wrap">
+        {text}
+      </li>
+    ))}
+  </ul>
+);
+
+async function planFor(actionId: string, entries: ChosenEntries): Promise<TextPlan> {
+  const sourceUids = (await entries.readUids()).slice(0, MOST_ENTRIES_AT_ONCE);
+  const request: TextPlanRequest = { actionId, sourceUids };
+  return ask<TextPlan>(AugmentationIpcChannel.PLAN_TEXTS, request);
+}
+
+async function copy(texts: readonly string[]): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(texts.join("\n\n"));
+    notify("success", "Copied");
+  } catch {
+    notify("error", "The text could not be copied.");
+  }
+}

@@ -1,0 +1,68 @@
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
+import { SettingsIpcChannel } from "../shared/channels/settings.ts";
+import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { ask } from "./support/ask.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
+
+it("A person has an entry summed up on this computer, and translated by a service once that is allowed", async () => {
+  const services = await ModelServices.start(() => ({ text: "The keeper counts ships." }));
+  onTestFinished(() => services.close());
+  services.localModels = [];
+  const environment = { ...services.environment, LOCAL_LLAMA_THREADS: "1" };
+  const ada = new Person(await startApplication({ environment }).mainPage());
+  await settleIn(ada);
+  const folder = tempFolder();
+  writeFiles(folder, { "Notes/keeper.md": "Der Wärter zählt Schiffe." });
+  await beginImport(ada, "markdown");
+  await ada.drop(join(folder, "Notes"));
+  await ada.click("button", "Import");
+  await ada.read("Added");
+  const open = async () => {
+    await ada.click("treeitem", /keeper/, "right");
+    await ada.click("menuitem", "Sum up or translate");
+  };
+
+  await ada.click("link", "Browse");
+  await open();
+  await ada.read("No model on this computer is ready");
+  await ada.press("Escape");
+  const { userId } = await ada.page.evaluate(() => window.kestrune.initialFlags());
+  const flag = { userId, flag: "local-gguf-utility-enabled", value: true };
+  await ask(ada.page, SettingsIpcChannel.SET_FEATURE_FLAG, flag);
+  const path = join(folder, "tiny.gguf");
+  writeChatModel(path, { family: "qwen3", replies: [{ text: "Ships are counted." }] });
+  await ask(ada.page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, { userId, path });
+  await open();
+  await ada.read("Nothing leaves this computer");
+  await ada.click("button", "Sum up");
+  await ada.read("Ships are counted.");
+  await ada.click("button", "Close");
+
+  await openSecureStorage(ada.page);
+  const token = { userInitiated: true, service: "openai", token: "sk-of-ada" };
+  await ask(ada.page, SettingsLegacyIpcChannel.SET_TOKEN, token);
+  await open();
+  await ada.click("radio", "Translation into English");
+  await ada.click("combobox", "Written by");
+  await ada.click("option", /GPT-5\.4 Mini/i);
+  await ada.read("will be sent to OpenAI. Estimated cost: under $0.01");
+  expect(services.requests.filter(({ sent }) => sent.includes("Wärter"))).toEqual([]);
+  await ada.click("button", "Translate");
+  await ada.read("The keeper counts ships.");
+  await ada.click("button", "Close");
+
+  await open();
+  await ada.click("radio", "Translation into English");
+  await ada.click("button", "Don’t allow this any more");
+  await ada.read("By going on you allow that");
+});
