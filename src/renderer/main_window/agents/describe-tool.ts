@@ -28,6 +28,9 @@ const NAMES: Readonly<Record<string, string>> = {
   "agent.introspect.query": "Search what happened in earlier runs",
   "agent.introspect.run": "Look back at an earlier run",
   "agent.introspect.run.receipt": "See what an earlier run did and cost",
+  "augment.promote": "Keep what was written about an entry",
+  "augment.summarize": "Sum up entries",
+  "augment.translate": "Translate entries",
   "augmentation.listJobs": "List work in the background",
   "block.hydrate.content": "Read the whole text of entries",
   "block.hydrate.context": "See what surrounds several entries",
@@ -88,6 +91,9 @@ const PURPOSES: Readonly<Record<string, string>> = {
   "action.work.cancel": "Stop work that it has begun and that still goes on",
   "action.work.get": "See how far long work has come",
   "action.work.list": "See which long work goes on, and how it has ended",
+  "augment.promote": "Store a summary or translation beside your entries",
+  "augment.summarize": "Have the model that you have chosen write short summaries",
+  "augment.translate": "Have the model that you have chosen translate them into English, and store that",
   "augmentation.listJobs": "See what is being prepared in the background, such as the search by meaning",
   "filesystem.promoteReference": "Make a source of its own from a file that an entry refers to",
   "fs.workspace.delete": "Delete a file that the project’s assistant has written",
@@ -126,7 +132,7 @@ const GROUPS = [
   {
     title: "Find and read entries",
     purpose: "Searches what you have gathered, counts it and reads it.",
-    ids: /^(?:vault\.(?:search|refine|query|get\.|getDocument|aggregate|cite)|navigation|block|resource|graph)/,
+    ids: /^(?:vault\.(?:search|refine|query|get\.|getDocument|aggregate|cite)|navigation|block|resource|graph|augment\.)/,
   },
   {
     title: "Sources and imports",
