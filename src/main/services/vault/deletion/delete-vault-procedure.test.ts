@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
@@ -120,7 +120,8 @@ it("a vault whose files are still going can't be rebuilt", async () => {
   const going = Promise.withResolvers<void>();
   vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(() => going.promise as never);
   await subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
-  expect(existsSync(dataPath)).toBe(true);
+  // Without a manifest, the folders themselves tell what there is.
+  rmSync(join(dataPath, "vault-metadata.json"));
   const found = await ask(VaultIpcChannel.SCAN_ORPHANED_DATA, { userId: "anna" });
   expect(found).toMatchObject({ orphanedVaultData: [] });
   going.resolve();
