@@ -1,11 +1,16 @@
 import type { ModelMessage } from "ai";
+import { shortenToolResults } from "../../memory/context/tool-results/shorten-tool-results.ts";
 import { trimToolResultsToBudget } from "../../memory/context/tool-results/trim-tool-results.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../tools/search/provider-tool-call-plan.ts";
 import { buildAppStatePromptBlock } from "./build-app-state-prompt-block.ts";
 import type { RunConfig } from "./run-config.ts";
 import { buildToolDiscoveryPromptBlock } from "./tool-search/build-tool-discovery-prompt-block.ts";
-import { type CallPromptEstimate, estimateCallPrompt } from "./tool-search/estimate-call-prompt.ts";
+import {
+  type CallPrompt,
+  type CallPromptEstimate,
+  estimateCallPrompt,
+} from "./tool-search/estimate-call-prompt.ts";
 import { fitToolPlanToInputBudget } from "./tool-search/fit-tool-plan-to-input-budget.ts";
 
 export interface PlannedCall {
@@ -39,12 +44,31 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
     const { toolPlan, ...fittedEstimate } = fitted;
     return { toolPlan, system: baseSystemForCall(toolPlan), messages, estimate: fittedEstimate };
   }
-  const { tokenEstimate } = trimToolResultsToBudget(messages, 0);
-  const trimmed = trimToolResultsToBudget(messages, Math.max(tokenEstimate - excess, 1)).messages;
-  return {
-    ...{ toolPlan: initialToolPlan, system, messages: trimmed },
-    estimate: estimateCallPrompt({ system, messages: trimmed }, initialToolPlan),
-  };
+  const isFixed = initialToolPlan.strategy === "all-eager" || initialToolPlan.summary.eagerCount === 0;
+  const toolPlan = isFixed ? initialToolPlan : compileToolPlan({ eagerToolCount: 0 });
+  const prompt = { system: baseSystemForCall(toolPlan), messages };
+  return { toolPlan, ...makeRoom(prompt, toolPlan, inputBudget) };
+}
+
+/** Whatever the model has just asked for, it gets to read, at least in part. */
+function makeRoom(
+  { system, messages }: CallPrompt,
+  toolPlan: ProviderToolCallPlan,
+  inputBudget: number,
+): Omit<PlannedCall, "toolPlan"> {
+  const excessOf = (said: readonly ModelMessage[]) =>
+    estimateCallPrompt({ system, messages: said }, toolPlan).contextPromptTokenEstimate - inputBudget;
+  const latestAt = messages.findLastIndex(({ role }) => role !== "tool") + 1;
+  const latest = messages.slice(latestAt);
+  let older: readonly ModelMessage[] = messages.slice(0, latestAt);
+  const excess = excessOf(messages);
+  if (excess > 0) {
+    const { tokenEstimate } = trimToolResultsToBudget(older, 0);
+    older = trimToolResultsToBudget(older, Math.max(tokenEstimate - excess, 1)).messages;
+  }
+  const rest = excessOf([...older, ...latest]);
+  const said = [...older, ...(rest > 0 ? shortenToolResults(latest, rest) : latest)];
+  return { system, messages: said, estimate: estimateCallPrompt({ system, messages: said }, toolPlan) };
 }
 
 /** Some local models know no tools, and their servers refuse a request that has any. */

@@ -13,6 +13,7 @@ import { toLocalServerModelInfo } from "../../../local-models/server/to-local-se
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
 import { DEFAULT_RUN_BUDGET } from "../../budgets/budget-config.ts";
+import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
 import type { ProviderManager } from "../../providers/provider-manager.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";
@@ -253,6 +254,17 @@ it("Old results of tools make room for new ones", async () => {
   const [, second, third] = services.requests.map(({ sent }) => sent.split(text.trim()).length - 1);
   expect([second, third]).toEqual([1, 1]);
   expect(services.requests[2]?.sent).toContain("left out to save space");
+});
+
+it("The model reads the beginning of a result that is too long, however many tools there are", async () => {
+  const text = "Once upon a time there was a hen. ".repeat(2000);
+  reply(callOf("tale_read"), { text: "The end." });
+  const actions = [...STATIONS, { id: "tale.read", execute: async () => ({ text }) }];
+  await run({ actions, config: { inputBudget: 3000 } });
+  const [, { sent } = { sent: "" }] = services.requests;
+  expect(sent).toContain("there was a hen");
+  expect(sent).toContain("had room");
+  expect(estimateTokens(sent)).toBeLessThan(3000);
 });
 
 it("A provider that has searched for tools itself gets no second answer", async () => {
