@@ -13,6 +13,7 @@ import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
+import { until } from "./support/until.ts";
 
 it("A person has an entry summed up on this computer, and translated by a service once that is allowed", async () => {
   const services = await ModelServices.start(() => ({ text: "The keeper counts ships." }));
@@ -65,4 +66,14 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("radio", "Translation into English");
   await ada.click("button", "Don’t allow this any more");
   await ada.read("By going on you allow that");
+  await ada.click("button", "Translate");
+  await ada.read("The keeper counts ships.");
+  await ada.click("button", "Close");
+
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/settings/assistant";
+  });
+  await ada.read("Services that may read entries");
+  await ada.click("button", "Have gpt-5.4-mini ask again: Translate entries");
+  await until(async () => !(await ada.examine("button", /^Have gpt-5\.4-mini ask again/)));
 });

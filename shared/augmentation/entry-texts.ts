@@ -42,3 +42,18 @@ export const KeptTextsSchema = z.object({
   texts: z.array(z.object({ sourceBlockId: z.int(), content: z.string() })).readonly(),
 });
 export type KeptTexts = z.infer<typeof KeptTextsSchema>;
+
+/** What the user lets a service read in the open vault. */
+export const EgressConsentsSchema = z.object({
+  consents: z
+    .array(
+      z.object({
+        actionId: z.string(),
+        providerKind: z.string(),
+        modelId: z.string(),
+        grantedAt: z.int(),
+      }),
+    )
+    .readonly(),
+});
+export type EgressConsents = z.infer<typeof EgressConsentsSchema>;

@@ -7,6 +7,7 @@ export const AugmentationIpcChannel = {
   GRANT_EGRESS_CONSENT: "augmentation:grant-egress-consent",
   REVOKE_EGRESS_CONSENT: "augmentation:revoke-egress-consent",
   GET_EGRESS_CONSENT: "augmentation:get-egress-consent",
+  LIST_EGRESS_CONSENTS: "augmentation:list-egress-consents",
   PLAN_TEXTS: "augmentation:plan-texts",
   GET_KEPT_TEXTS: "augmentation:get-kept-texts",
 } as const;

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import {
+  EgressConsentsSchema,
   KeptTextsRequestSchema,
   KeptTextsSchema,
   TextPlanRequestSchema,
@@ -141,6 +142,12 @@ export const augmentationChannelConfig = buildChannelConfig((channels) =>
       requestSchema: EgressConsentRequestSchema,
       responseSchema: EgressConsentStateSchema,
       description: "Read egress-consent state for a remote augmentation destination",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.LIST_EGRESS_CONSENTS, {
+      eventMap: { request: AugmentationIpcChannel.LIST_EGRESS_CONSENTS },
+      requestSchema: z.object({}),
+      responseSchema: EgressConsentsSchema,
+      description: "List what the user lets services read in the open vault",
     })
     .withDirectResponseChannel(AugmentationIpcChannel.PLAN_TEXTS, {
       eventMap: { request: AugmentationIpcChannel.PLAN_TEXTS },

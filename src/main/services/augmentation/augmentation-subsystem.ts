@@ -205,6 +205,9 @@ export class AugmentationSubsystem
     this.onIpcEvent(GET_EGRESS_CONSENT, async (request) =>
       (await this.#loadTexts()).handleGetEgressConsent(request),
     );
+    this.onIpcEvent(AugmentationIpcChannel.LIST_EGRESS_CONSENTS, async () =>
+      (await this.#loadTexts()).listConsents(),
+    );
     this.onIpcEvent(AugmentationIpcChannel.PLAN_TEXTS, async (request) =>
       (await this.#loadTexts()).plan(request),
     );

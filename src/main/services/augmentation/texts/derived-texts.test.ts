@@ -62,7 +62,10 @@ it("sends nothing before the user has agreed to this service and this use", asyn
   expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-5.4-mini" }]);
   expect(listDerived()).toMatchObject([{ content: "Written far away." }]);
 
+  const consent = { modelId: REMOTE.modelId, actionId: "augment.summarize", providerKind: "openai" };
+  expect(await texts.listConsents()).toMatchObject({ consents: [consent] });
   await texts.handleEgressConsentMutation(CONSENT, "revoke");
+  expect(await texts.listConsents()).toEqual({ consents: [] });
   expect(await run("augment.summarize", { blockIds })).toMatchObject({ success: false });
   expect(services.requests).toHaveLength(1);
 });

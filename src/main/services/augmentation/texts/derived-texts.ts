@@ -1,5 +1,6 @@
 import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
 import type {
+  EgressConsents,
   KeptTexts,
   KeptTextsRequest,
   TextPlan,
@@ -137,11 +138,16 @@ export class DerivedTexts {
     return readEgressConsent(this.#identify(request), this.#consentParts);
   }
 
+  async listConsents(): Promise<EgressConsents> {
+    const { userId, vaultId } = this.#identify({});
+    return { consents: await this.#consents.list(userId, vaultId) };
+  }
+
   get #consentParts() {
     return { consents: this.#consents, logger: this.#services.logger };
   }
 
-  #identify({ vaultId, ...request }: EgressConsentRequest) {
+  #identify<Request extends Partial<EgressConsentRequest>>({ vaultId, ...request }: Request) {
     const userId = this.#services.getUserId();
     if (!userId) throw new Error("Nobody is there who could agree to that");
     return { ...request, userId, vaultId: vaultId ?? this.#services.getActiveVaultId() ?? "unknown" };

@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { z } from "zod";
+import type { EgressConsents } from "../../../../../../shared/augmentation/entry-texts.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { toVaultId } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
@@ -17,6 +19,9 @@ export interface EgressDestination {
 
 // To be raised when users are asked to agree to something else: what they agreed to before no longer holds then.
 const CONSENT_VERSION = "1";
+
+/** The action and the model, as the receipts name them together. */
+const InstanceSchema = z.tuple([z.string(), z.string()]);
 
 /** What the user has agreed to send to services on the internet. Where that can't be told, it is nothing. */
 export class AugmentationConsents {
@@ -39,6 +44,18 @@ export class AugmentationConsents {
 
   async revoke(destination: EgressDestination): Promise<void> {
     await (await this.#open()).revokeAndPersist(toConsentRequest(destination));
+  }
+
+  /** What holds now, the latest last. */
+  async list(userId: string, vaultId: string): Promise<EgressConsents["consents"]> {
+    const receipts = (await this.#open()).list();
+    return receipts.flatMap(({ externalRuntimeInstanceId, providerKind, grantedAt, ...receipt }) => {
+      const isOfUser = receipt.userId === userId && receipt.vaultId === toVaultId(vaultId);
+      const isActive = receipt.revokedAt === undefined && receipt.consentVersion === CONSENT_VERSION;
+      if (!isOfUser || !isActive) return [];
+      const [actionId, modelId] = InstanceSchema.parse(JSON.parse(externalRuntimeInstanceId));
+      return { actionId, modelId, providerKind, grantedAt };
+    });
   }
 
   #open(): Promise<ExternalRuntimeConsentStore> {
