@@ -123,7 +123,7 @@ export class ChatsImport {
   /** The chats, and the messages of those that will be read. */
   #countRecords(unchanged: ReadonlySet<ChatRow>): number {
     const { chats } = this.#database;
-    const rowCounts = this.#database.countRowsByChat();
+    const rowCounts = this.#database.countJoinsByChat("chat_message_join");
     return chats.reduce(
       (sum, chat) => sum + 1 + (unchanged.has(chat) ? 0 : (rowCounts.get(chat.chat_ROWID) ?? 0)),
       0,
