@@ -29,7 +29,7 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("button", "Import");
   await ada.read("Added");
   const open = async () => {
-    await ada.click("treeitem", /keeper/, "right");
+    await ada.click("treeitem", /^keeper/, "right");
     await ada.click("menuitem", "Sum up or translate");
   };
 
@@ -61,6 +61,7 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("button", "Translate");
   await ada.read("The keeper counts ships.");
   await ada.click("button", "Close");
+  await ada.find("treeitem", /^The keeper counts ships/);
 
   await open();
   await ada.click("radio", "Translation into English");

@@ -44,9 +44,9 @@ export function writeAugmentationBlocks(
     }
     const { lastInsertRowid } = vault.run(
       `INSERT INTO block (source_uid, content, property_text, sequence, ctime, mtime, datastore, structure_type,
-         is_boundary, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
-       VALUES (?, ?, '', 0, ?, ?, ?, 'sequence', 0, ?, '[]', '[]', ?, '[]')`,
-      // Whatever shows blocks shows their annotated text.
+         is_boundary, is_entry, annotations_text, annotations_blocks, annotations_marks, metadata, id_path)
+       VALUES (?, ?, '', 0, ?, ?, ?, 'sequence', 1, 1, ?, '[]', '[]', ?, '[]')`,
+      // Whatever lists blocks lists entries, and shows their annotated text.
       ...[uid, content, now, now, datastoreId, content, metadata],
     );
     return { sourceBlockId: source.id, augmentationBlockId: Number(lastInsertRowid), status: "created" };
