@@ -60,14 +60,39 @@ it("writes conversations turn by turn", async () => {
   ]);
 });
 
+it.each([
+  ["markdown", "# Groups\n\nChoir\n\n  **Ann**\n\n  Cake?\n"],
+  ["html", "<li>Choir</li>\n<ul>\n<li>Ann</li>\n<ul>\n<li>Cake?</li>"],
+])("tells who speaks in chats that lie in a folder: %s", async (format, expected) => {
+  const metadata = { ...turn("group"), entity: { properties: { sender_name: "Ann" } } };
+  const { files } = await render(
+    [
+      { id: 1, content: "Groups", metadata: { shape: ["structural", "container", "folder"] } },
+      { id: 2, container: 1, content: "Choir", metadata: CHAT },
+      { id: 3, container: 2, content: "Cake?", metadata },
+    ],
+    format,
+  );
+  expect(files[0]).toContain(expected);
+});
+
 it("shows the pictures that come with a message, once", async () => {
   const pictures = ["![a](resources/a.png)", "![b](resources/b.png)"];
   const { files } = await render([
     { id: 1, content: "Trip", metadata: CHAT },
     { id: 2, container: 1, content: `Look…\n\n${pictures.join("\n")}`, metadata: turn("user") },
     { id: 3, container: 2, content: `Look: ${pictures[0]}` },
+    {
+      id: 4,
+      container: 1,
+      content: "<message>",
+      metadata: turn("user"),
+      written: { transformed_content: pictures[1] },
+    },
   ]);
-  expect(bodyOf(files[0]!)).toBe(`# Trip\n\n## User\n\nLook: ${pictures[0]}\n\n${pictures[1]}\n`);
+  expect(bodyOf(files[0]!)).toBe(
+    `# Trip\n\n## User\n\nLook: ${pictures[0]}\n\n${pictures[1]}\n\n## User\n\n${pictures[1]}\n`,
+  );
 });
 
 it("joins all documents in one file below one description", async () => {

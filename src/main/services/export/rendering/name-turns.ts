@@ -1,25 +1,34 @@
 import type { DocumentRow } from "../working-database/rows.ts";
-import { type ExportedTree, textOf } from "./exported-tree.ts";
-import { isConversation, isPlaceholder, TURN_DEPTH } from "./projection/conversation-template.ts";
+import type { ExportedTree } from "./exported-tree.ts";
+import { isConversation, ownTextOf, TURN_DEPTH } from "./projection/conversation-template.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 import { inferTurnRole, roleLabel } from "./projection/turn-role.ts";
 import { TurnFiles } from "./turn-files.ts";
 
+const MESSAGE = /"shape":\["chat","turn","message"/;
+
 /** In conversations, each turn tells who speaks. The text of one that holds others only repeats how they begin. */
-export function* nameTurns({ root, rows }: ExportedTree): Generator<DocumentRow> {
-  if (!isConversation(parseProjectionMetadata(root.metadata))) {
-    yield* rows;
-    return;
-  }
+export function* nameTurns(
+  { root, rows }: ExportedTree,
+  toText = (name: string) => name,
+): Generator<DocumentRow> {
+  const isChat = isConversation(parseProjectionMetadata(root.metadata));
+  // Chats can lie in folders.
+  const isTurn = ({ depth, metadata }: DocumentRow) =>
+    (isChat && depth === TURN_DEPTH) || (depth > 0 && metadata !== null && MESSAGE.test(metadata));
+  const writeName = (turn: DocumentRow): DocumentRow => {
+    const role = inferTurnRole(parseProjectionMetadata(turn.metadata));
+    return { ...turn, content: toText(roleLabel(role)), transformed_content: null };
+  };
   let turn: DocumentRow | undefined;
   let files: TurnFiles | undefined;
   const endTurn = function* () {
     if (!turn) return;
-    if (!files) yield* writeMessage(turn);
+    if (!files) yield* writeMessage(turn, writeName(turn));
     else if (files.links.length > 0) yield writeFiles(turn, files);
   };
   for (const row of rows) {
-    if (row.depth > TURN_DEPTH && turn) {
+    if (turn && row.depth > turn.depth) {
       if (!files) {
         files = new TurnFiles(turn);
         yield writeName(turn);
@@ -30,25 +39,21 @@ export function* nameTurns({ root, rows }: ExportedTree): Generator<DocumentRow>
     }
     yield* endTurn();
     files = undefined;
-    turn = row.depth === TURN_DEPTH ? row : undefined;
+    turn = isTurn(row) ? row : undefined;
     if (!turn) yield row;
   }
   yield* endTurn();
 }
 
-function writeName(turn: DocumentRow): DocumentRow {
-  const role = inferTurnRole(parseProjectionMetadata(turn.metadata));
-  return { ...turn, content: roleLabel(role), transformed_content: null };
-}
-
-function* writeMessage(turn: DocumentRow): Generator<DocumentRow> {
-  const name = writeName(turn);
-  if (isPlaceholder(turn) || textOf(turn).trim() === "") yield name;
-  else {
-    // What refers to the turn means its text.
-    yield { ...name, source_uid: `${turn.source_uid}-speaker`, metadata: null };
-    yield { ...turn, depth: turn.depth + 1 };
+function* writeMessage(turn: DocumentRow, name: DocumentRow): Generator<DocumentRow> {
+  const text = ownTextOf(turn);
+  if (text === "") {
+    yield name;
+    return;
   }
+  // What refers to the turn means its text.
+  yield { ...name, source_uid: `${turn.source_uid}-speaker`, metadata: null };
+  yield { ...turn, depth: turn.depth + 1, transformed_content: turn.transformed_content && text };
 }
 
 function writeFiles(turn: DocumentRow, { links }: TurnFiles): DocumentRow {

@@ -3,7 +3,7 @@ import { textOf } from "./exported-tree.ts";
 
 /** As Markdown has it, or as a marked tag. */
 const STORED_FILE =
-  /!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)|\uFDD0[\w-]+<\w+ src="(resources\/[^"]+)"[^\uFDD0]*\uFDD0/g;
+  /!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)|\uFDD0[\w-]+<\w+ (?:src|href)="(resources\/[^"]+)"[^\uFDD0]*\uFDD0/g;
 
 /** What comes with a turn is shown by the turn itself, and not always by the texts in it. */
 export class TurnFiles {

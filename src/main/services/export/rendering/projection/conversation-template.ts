@@ -8,7 +8,7 @@ import { type ProjectionRootMetadata, parseProjectionMetadata } from "./projecti
 import { inferTurnRole, roleLabel } from "./turn-role.ts";
 
 /** What importers write where a turn has no text of its own. */
-const PLACEHOLDER = /^\s*<\w+>\s*$/;
+const PLACEHOLDER = /^\s*<\w*message>\s*$/;
 export const TURN_DEPTH = 1;
 
 export function isConversation({ shape, entityType, blockType }: ProjectionRootMetadata): boolean {
@@ -16,7 +16,10 @@ export function isConversation({ shape, entityType, blockType }: ProjectionRootM
   return [entityType, blockType].includes("conversation");
 }
 
-export const isPlaceholder = ({ content }: DocumentRow): boolean => PLACEHOLDER.test(content);
+/** Of a turn without words, its files. */
+export function ownTextOf(turn: DocumentRow): string {
+  return PLACEHOLDER.test(turn.content) ? new TurnFiles(turn).links.join("\n") : textOf(turn).trim();
+}
 
 /** A transcript with a section for each turn. */
 export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
@@ -67,8 +70,8 @@ function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): vo
 }
 
 function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {
-  const text = textOf(turn).trim();
-  if (text !== "" && !isPlaceholder(turn)) writeText(text, document);
+  const text = ownTextOf(turn);
+  if (text !== "") writeText(text, document);
 }
 
 function writeText(text: string, document: MarkdownWriter): void {

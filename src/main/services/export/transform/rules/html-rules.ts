@@ -31,11 +31,15 @@ function writeLink(text: string, target: string): string {
 }
 
 function writeMedia(text: string, attributes: AnnotationAttributes): string {
-  const source = escapeAttribute(toMediaTarget((textIn(attributes, "src") ?? "").trim()));
-  const { alt } = attributes;
+  const target = toMediaTarget((textIn(attributes, "src") ?? "").trim());
+  const source = escapeAttribute(target);
+  const alt = attributes.alt ?? attributes.filename;
   const label = escapeAttribute(typeof alt === "string" ? alt : withoutTags(text) || "media");
-  const [kind] = /^(?:video|audio)\b/.exec(textIn(attributes, "type", "mediaType") ?? "") ?? [];
-  return markTag(
-    kind ? `<${kind} src="${source}" controls>${label}</${kind}>` : `<img src="${source}" alt="${label}">`,
-  );
+  const [kind = ""] = (textIn(attributes, "type", "mediaType") ?? "image").split("/", 1);
+  if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
+  if (["video", "audio"].includes(kind)) {
+    return markTag(`<${kind} src="${source}" controls>${label}</${kind}>`);
+  }
+  // Any other file would be shown as a broken picture.
+  return markTag(`<a href="${escapeHref(target)}">${label}</a>`);
 }
