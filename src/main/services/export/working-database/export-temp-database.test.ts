@@ -30,6 +30,7 @@ it("keeps contents with their containers, although imported siblings often have 
   await tempDb.computeTreeMetadata();
   const tree = await tempDb.loadTree(9);
   expect(tree.map(({ _id }) => _id)).toEqual([9, 2, 1, 3, 5, 4, 6]);
+  expect([...tempDb.iterateDocument(9)].map(({ _id }) => _id)).toEqual(tree.map(({ _id }) => _id));
   expect(tree.at(-1)).toMatchObject({
     depth: 3,
     tree_depth: 3,

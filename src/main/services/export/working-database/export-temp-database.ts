@@ -1,6 +1,8 @@
 import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { type CopiedDatastore, copyDatastore } from "./copy-datastore.ts";
+import { insertConsecutiveTransformations, insertTransformations } from "./insert-transformations.ts";
+import { orderTree } from "./order-tree.ts";
 import type {
   DocumentRow,
   ExportQueueRow,
@@ -19,6 +21,7 @@ import {
   SELECT_DOCUMENT,
   SELECT_TRANSFORMED_TREE,
   SELECT_TREE,
+  SELECT_UNORDERED_DOCUMENT,
 } from "./tree-queries.ts";
 
 export interface ExportTempDatabaseConfig {
@@ -26,6 +29,8 @@ export interface ExportTempDatabaseConfig {
   readonly dbPath: string;
   readonly debug?: boolean;
 }
+
+type Writable<Row> = { -readonly [Column in keyof Row]: Row[Column] };
 
 const SETTINGS = [
   "journal_mode = WAL",
@@ -41,12 +46,6 @@ const INSERT_SOURCE_BLOCK = `
   INSERT INTO source_blocks (
     _id, source_uid, content, container, sequence, annotations_text, annotations_blocks, annotations_marks, metadata,
     ctime, mtime
-  ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
-
-const INSERT_TRANSFORMATION = `
-  INSERT INTO transformations (
-    block_id, rule_id, rule_type, original_content, transformed_content, lossiness_level, lossiness_score, reversible,
-    reversibility_level, recovery_hint, created_at
   ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
 const INSERT_REFERENCE = `
@@ -182,19 +181,12 @@ export class ExportTempDatabase {
   }
 
   async insertTransformationsBatch(transformations: readonly TransformationRow[]): Promise<void> {
-    this.#insertAll(INSERT_TRANSFORMATION, transformations, (row) => [
-      row.block_id,
-      row.rule_id,
-      row.rule_type,
-      row.original_content,
-      row.transformed_content,
-      row.lossiness_level,
-      row.lossiness_score,
-      row.reversible ? 1 : 0,
-      row.reversibility_level,
-      row.recovery_hint ?? null,
-      row.created_at,
-    ]);
+    this.#db.transaction(() => insertTransformations(this.raw, transformations));
+  }
+
+  /** For a page of `iterateSourceBlocks`, in its order. */
+  async insertTransformationsOfPage(transformations: readonly TransformationRow[]): Promise<void> {
+    this.#db.transaction(() => insertConsecutiveTransformations(this.raw, transformations));
   }
 
   async insertReferencesBatch(references: readonly NewBlockReference[]): Promise<void> {
@@ -267,19 +259,19 @@ export class ExportTempDatabase {
   }
 
   async markTreeWriting(rootId: number): Promise<void> {
-    const sql = "UPDATE export_queue SET status = 'WRITING', started_at = ? WHERE root_block_id = ?";
+    const sql = "UPDATE export_queue SET status = 'WRITING', started_at = ? WHERE root_block_id = +?";
     this.#db.run(sql, Date.now(), rootId);
   }
 
   async markTreeCompleted(rootId: number, fileSizeBytes: number): Promise<void> {
     const sql =
-      "UPDATE export_queue SET status = 'COMPLETED', completed_at = ?, file_size = ? WHERE root_block_id = ?";
+      "UPDATE export_queue SET status = 'COMPLETED', completed_at = ?, file_size = ? WHERE root_block_id = +?";
     this.#db.run(sql, Date.now(), fileSizeBytes, rootId);
   }
 
   async markTreeFailed(rootId: number, message: string): Promise<void> {
     const sql =
-      "UPDATE export_queue SET status = 'FAILED', completed_at = ?, error_message = ? WHERE root_block_id = ?";
+      "UPDATE export_queue SET status = 'FAILED', completed_at = ?, error_message = ? WHERE root_block_id = +?";
     this.#db.run(sql, Date.now(), message, rootId);
   }
 
@@ -306,9 +298,15 @@ export class ExportTempDatabase {
     return this.#iterateTree(SELECT_TRANSFORMED_TREE, rootId);
   }
 
-  /** The same blocks with what documents need of them. */
+  /** The blocks of a root with what documents need of them. */
   iterateDocument(rootId: number): IterableIterator<DocumentRow> {
-    return this.#iterateTree(SELECT_DOCUMENT, rootId);
+    const sql = `${SELECT_UNORDERED_DOCUMENT} LIMIT ${SMALL_TREE_ROWS + 1}`;
+    const rows = this.#db.all<Writable<DocumentRow>>(sql, rootId);
+    if (rows.length > SMALL_TREE_ROWS) {
+      return this.raw.prepare<[number], DocumentRow>(SELECT_DOCUMENT).iterate(rootId);
+    }
+    for (const row of rows) row.transformed_content ??= row.content;
+    return orderTree(rows, rootId).values();
   }
 
   getSourceBlock(id: number): SourceBlockRow | undefined {

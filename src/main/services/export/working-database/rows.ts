@@ -109,7 +109,15 @@ export interface TransformedTreeRow extends TreeRow {
 /** What documents are written from. */
 export type DocumentRow = Pick<
   TransformedTreeRow,
-  "_id" | "source_uid" | "content" | "metadata" | "depth" | "transformed_content" | "lossiness_score"
+  | "_id"
+  | "source_uid"
+  | "content"
+  | "metadata"
+  | "container"
+  | "sequence"
+  | "depth"
+  | "transformed_content"
+  | "lossiness_score"
 > & {
   /** Of the root alone. */
   readonly annotations_text: string | null;

@@ -46,6 +46,8 @@ export const WORKING_DATABASE_SCHEMA = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_transformations_block ON transformations (block_id);
   CREATE INDEX IF NOT EXISTS idx_transformations_rule ON transformations (rule_id);
+  CREATE INDEX IF NOT EXISTS idx_transformations_changed ON transformations (block_id)
+    WHERE transformed_content <> original_content OR lossiness_score > 0;
 
   CREATE TABLE IF NOT EXISTS block_references (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -18,12 +18,23 @@ export const SELECT_TRANSFORMED_TREE = `${TREE}
   FROM tree CROSS JOIN source_blocks AS block ON block._id = tree._id
   LEFT JOIN transformations ON transformations.block_id = tree._id`;
 
-/** Annotations take more room than the text itself, and only the title needs them. */
-export const SELECT_DOCUMENT = `${TREE}
-  SELECT block._id, source_uid, content, metadata, tree.depth, transformed_content, lossiness_score,
-    IIF(tree.depth = 0, annotations_text, NULL) AS annotations_text
+// Annotations take more room than the text itself, and only the title needs them.
+const selectDocument = (depth: string) => `
+  SELECT block._id, source_uid, content, metadata, ${depth} AS depth, transformed_content, lossiness_score,
+    IIF(${depth} = 0, annotations_text, NULL) AS annotations_text, container, block.sequence`;
+
+export const SELECT_DOCUMENT = `${TREE} ${selectDocument("tree.depth")}
   FROM tree CROSS JOIN source_blocks AS block ON block._id = tree._id
   LEFT JOIN transformations ON transformations.block_id = tree._id`;
+
+/**
+ * The same rows in any order, without transformations that change nothing: finding these takes longer than all the rest.
+ * The plus sign keeps SQLite from planning the query anew for each root.
+ */
+export const SELECT_UNORDERED_DOCUMENT = `${selectDocument("tree_depth")}
+  FROM source_blocks AS block LEFT JOIN transformations INDEXED BY idx_transformations_changed
+    ON block_id = block._id AND (transformed_content <> original_content OR lossiness_score > 0)
+  WHERE root_id = +?`;
 
 export const COMPUTE_TREE_METADATA = `
   WITH RECURSIVE tree (_id, root_id, depth) AS (

@@ -39,7 +39,7 @@ export class TransformationPlanningStage implements ExportPipelineStage {
         cancellationToken.throwIfCancelled();
         const transformations = rows.map((row) => transformBlock(row, targetFormat, rules));
         const references = rows.flatMap(discoverReferences);
-        await tempDb.insertTransformationsBatch(transformations);
+        await tempDb.insertTransformationsOfPage(transformations);
         if (references.length > 0) await tempDb.insertReferencesBatch(references);
         for (const { rule_id } of transformations) rulesApplied.add(rule_id);
         blocksTransformed += rows.length;
