@@ -39,6 +39,7 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
   #loading: Promise<Host> | undefined;
   #host: Host | undefined;
   #areSetUp = false;
+  #waking: Promise<void> | undefined;
 
   constructor(parts: ProviderUpkeepParts<Host>) {
     this.#parts = parts;
@@ -68,15 +69,11 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
 
   /** Has the providers set up, unless that is done, and announces them. Never fails. */
   async wakeProviders(): Promise<void> {
-    if (this.#areSetUp) return;
-    this.#areSetUp = true;
-    try {
-      await (await this.getHost()).reinitialize(true);
-      this.#announceStatus();
-    } catch (error) {
-      this.#areSetUp = false;
-      this.#logger.error("The providers could not be set up", { error });
+    if (!this.#areSetUp) {
+      this.#areSetUp = true;
+      this.#waking = this.#setUpProviders();
     }
+    await this.#waking;
   }
 
   /** Reads keys and settings anew. Whether the assistant has a provider then. */
@@ -167,6 +164,16 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
       findService(ServiceTokens.ModelCatalogSubsystem)?.requestRefresh(reason);
     } catch (error) {
       this.#logger.warn("Model-catalog recompute after local-server change failed", { reason, error });
+    }
+  }
+
+  async #setUpProviders(): Promise<void> {
+    try {
+      await (await this.getHost()).reinitialize(true);
+      this.#announceStatus();
+    } catch (error) {
+      this.#areSetUp = false;
+      this.#logger.error("The providers could not be set up", { error });
     }
   }
 

@@ -3,6 +3,7 @@ import type { ModelInfo } from "../../../../../shared/models/model-info.ts";
 import type { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { wait } from "../../../libs/wait.ts";
 import { errorNameOf } from "../error-name-of.ts";
 
 /** What the catalogue reads of the registered providers. */
@@ -23,16 +24,21 @@ type ServiceContainer = Pick<DIContainer, "hasBinding" | "resolve">;
 
 const LOCAL_SERVER_KEY = "local-server";
 
+const LONGEST_WAKING_MS = 3_000;
+
 const logger = OTelLoggerFactory.getLogger("kestrune.services.model-catalog");
 
-/** Undefined until the assistant is ready. It gets ready for whoever looks, and the catalogue is made anew then. */
-export function resolveCatalogProviderManager(
+/**
+ * Undefined until the assistant is ready. It gets ready for whoever looks. Most often that takes a moment, without which a
+ * person would read that there is no model; where it takes longer, the catalogue is made anew then.
+ */
+export async function resolveCatalogProviderManager(
   container: ServiceContainer,
-): CatalogProviderManager | undefined {
+): Promise<CatalogProviderManager | undefined> {
   try {
     if (!container.hasBinding(ServiceTokens.AgentService)) return undefined;
     const agent = container.resolve(ServiceTokens.AgentService);
-    void agent.wakeProviders?.();
+    await Promise.race([agent.wakeProviders?.(), wait(LONGEST_WAKING_MS)]);
     return agent.getProviderManager?.() ?? agent.engine?.getProviderManager?.();
   } catch (error) {
     logger.debug("ProviderManager unavailable for model-catalog internal-local source", {

@@ -52,8 +52,8 @@ function createCloudSource(
   };
 }
 
-function listLocalModels({ container }: CatalogSourceParts) {
-  const providers = resolveCatalogProviderManager(container);
+async function listLocalModels({ container }: CatalogSourceParts) {
+  const providers = await resolveCatalogProviderManager(container);
   const snapshot = readLocalCatalogSnapshot(providers);
   return enumerateInternalLocalModels({
     localGemma: {
