@@ -76,6 +76,21 @@ it.each([
   expect(files[0]).toContain(expected);
 });
 
+it("tells who wrote a mail to whom, and when", async () => {
+  const envelope = { from: "bo@a.org", from_name: "Bo", to: ["ann@a.org", "cy@a.org"], cc: [] };
+  const metadata = {
+    processed_data: { blockType: "email-envelope" },
+    envelope: { ...envelope, date: "2020-03-02T09:00:00Z" },
+  };
+  const { files } = await render([
+    { id: 1, content: "Ferries", metadata: { shape: ["document", "entry", "email"] } },
+    { id: 2, container: 1, content: "Ferries", metadata },
+  ]);
+  expect(bodyOf(files[0]!)).toBe(
+    "# Ferries\n\nFrom: Bo \\<bo@a.org>  \nTo: ann@a.org, cy@a.org  \nDate: Mon, 02 Mar 2020 09:00:00 GMT\n",
+  );
+});
+
 it("shows the pictures that come with a message, once", async () => {
   const pictures = ["![a](resources/a.png)", "![b](resources/b.png)"];
   const { files } = await render([

@@ -1,3 +1,4 @@
+import { breakXmlLines } from "../../transform/escape-xml.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
@@ -33,7 +34,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
 }
 
 function toElement({ depth, transformed_content, content }: DocumentRow): string {
-  const text = transformed_content ?? escapeHtml(content);
+  const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
   if (BLOCK_ELEMENT.test(text)) return text;
   // Readers refuse notes with a paragraph in a paragraph.

@@ -2,6 +2,7 @@ import { escapeMarkdownText } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import { nameTurns } from "../name-turns.ts";
+import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
@@ -39,7 +40,8 @@ function renderText(
 ): void {
   document.write(`# ${title}`);
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
-  for (const row of nameTurns(tree, (name) => `**${escapeMarkdownText(name)}**`)) {
+  const rows = writeEnvelopes(tree.rows, (lines) => lines.map(escapeMarkdownText).join("  \n"));
+  for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {
     if (row === root) writeRootText(row, title, document);
     else if (isSection(row)) body.addLine(`## ${headingOf(row)}`);
     else body.add(row);
