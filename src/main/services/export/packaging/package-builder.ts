@@ -49,11 +49,12 @@ export abstract class PackageBuilder {
       return { files: [], totalSizeBytes: 0 };
     }
     const rendered = new RenderedFiles(fsApi, sourceDir, packageDir);
+    const hasMoved = rendered.moveFolder(wanted);
     const files: string[] = [];
     let totalSizeBytes = 0;
     for (const fileName of wanted) {
       try {
-        totalSizeBytes += rendered.move(fileName);
+        totalSizeBytes += hasMoved ? rendered.sizeOf(fileName) : rendered.move(fileName);
         files.push(fileName);
       } catch (error) {
         if (error instanceof ExportError) throw error;

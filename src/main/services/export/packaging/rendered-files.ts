@@ -1,4 +1,4 @@
-import { constants, copyFileSync, mkdirSync, renameSync, statSync, unlinkSync } from "node:fs";
+import { constants, copyFileSync, mkdirSync, readdirSync, renameSync, statSync, unlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -22,6 +22,26 @@ export class RenderedFiles {
     fsApi.validateWritable(destination);
     this.#source = fsApi.toPhysicalPath(source);
     this.#destination = fsApi.toPhysicalPath(destination);
+  }
+
+  /**
+   * Takes the place of a new, empty folder at once when exactly these files were rendered. Some systems refuse that, and
+   * then the files have to be moved one by one.
+   */
+  moveFolder(names: readonly string[]): boolean {
+    const rendered = new Set(readdirSync(this.#source));
+    if (rendered.size !== names.length || !names.every((name) => rendered.has(name))) return false;
+    try {
+      renameSync(this.#source, this.#destination);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /** In bytes, of a file that has arrived. */
+  sizeOf(name: string): number {
+    return statSync(join(this.#destination, name)).size;
   }
 
   /** Into a folder that only this export writes to. Gives the file's size in bytes. */
@@ -48,7 +68,7 @@ export class RenderedFiles {
     try {
       if (name.includes("/")) mkdirSync(dirname(destination), { recursive: true });
       bring(join(this.#source, name), destination);
-      return statSync(destination).size;
+      return this.sizeOf(name);
     } catch (error) {
       giveUpWithoutDestination(error);
       throw error;
