@@ -5,6 +5,7 @@ import { openResource } from "../../routing/open-resource.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { type FoundEntry, listFoundEntries } from "./found-entries.ts";
 import type { ToolCall } from "./group-parts.ts";
+import { readCounts } from "./read-counts.ts";
 
 /** More is for no reader. */
 const LONGEST_VALUE = 20_000;
@@ -13,14 +14,15 @@ const LONGEST_VALUE = 20_000;
 export function ToolCallDetails({ call }: { readonly call: ToolCall }) {
   const { args, executionId, toolCallId } = call;
   const outcome = useOutcome(executionId, toolCallId);
-  const entries = listFoundEntries(outcome);
+  const counts = readCounts(outcome);
+  const entries = counts ? undefined : listFoundEntries(outcome);
   return (
     <dl className="flex flex-col gap-2 py-1">
       <Value name="Asked" value={args} />
       {entries ? (
         <FoundEntries entries={entries} />
       ) : (
-        outcome !== undefined && <Value name="Got back" value={outcome} />
+        outcome !== undefined && <Value name={counts ? "Counted" : "Got back"} value={counts ?? outcome} />
       )}
     </dl>
   );
