@@ -40,13 +40,20 @@ export interface PackageSidecar {
 
 /** The text is part of the package's size, as long as it is while the size is 0. */
 export function countSidecarIn(sidecar: PackageSidecar): PackageSidecar {
-  const withTotal = (totalSizeBytes: number) => ({
-    ...sidecar,
-    package: { files: sidecar.package.files, totalSizeBytes },
-  });
-  return withTotal(sidecar.package.totalSizeBytes + Buffer.byteLength(stringify(withTotal(0))));
+  return withTotal(sidecar, countTotal(sidecar, stringify(withTotal(sidecar, 0))));
 }
 
-export const serializeSidecar = (sidecar: PackageSidecar): string => stringify(countSidecarIn(sidecar));
+/** A package can have hundreds of thousands of files, so they are written down only once. */
+export function serializeSidecar(sidecar: PackageSidecar): string {
+  const text = stringify(withTotal(sidecar, 0));
+  return text.replace('"totalSizeBytes": 0', `"totalSizeBytes": ${countTotal(sidecar, text)}`);
+}
+
+function withTotal(sidecar: PackageSidecar, totalSizeBytes: number): PackageSidecar {
+  return { ...sidecar, package: { files: sidecar.package.files, totalSizeBytes } };
+}
+
+const countTotal = (sidecar: PackageSidecar, text: string): number =>
+  sidecar.package.totalSizeBytes + Buffer.byteLength(text);
 
 const stringify = (sidecar: PackageSidecar) => JSON.stringify(sidecar, null, 2);

@@ -33,6 +33,8 @@ export interface ExportTempDatabaseConfig {
 type Writable<Row> = { -readonly [Column in keyof Row]: Row[Column] };
 
 const SETTINGS = [
+  // Blocks come and go by the thousands, never one by one.
+  "page_size = 16384",
   "journal_mode = WAL",
   "synchronous = NORMAL",
   "cache_size = -64000",
