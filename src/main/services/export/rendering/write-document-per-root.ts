@@ -37,8 +37,7 @@ export async function writeDocumentPerRoot(
       });
       if (!tree) continue;
       const { result: size, blockCount } = tree;
-      await trees.queue(rootId, filename, blockCount);
-      await context.tempDb.markTreeCompleted(rootId, size);
+      await context.tempDb.addCompletedTree(rootId, filename, blockCount, size);
       trees.addFile(filename, size);
       onWritten?.(rootId, filename, blockCount);
       trees.addTree("Rendered", what);

@@ -260,6 +260,20 @@ export class ExportTempDatabase {
     this.#db.run(sql, rootId, filename, blockCount);
   }
 
+  /** In one step, for a document that is written already. */
+  async addCompletedTree(
+    rootId: number,
+    filename: string,
+    blockCount: number,
+    fileSizeBytes: number,
+  ): Promise<void> {
+    const sql = `
+      INSERT INTO export_queue (root_block_id, filename, block_count, status, started_at, completed_at, file_size)
+      VALUES (?, ?, ?, 'COMPLETED', ?, ?, ?)`;
+    const now = Date.now();
+    this.#db.run(sql, rootId, filename, blockCount, now, now, fileSizeBytes);
+  }
+
   async markTreeWriting(rootId: number): Promise<void> {
     const sql = "UPDATE export_queue SET status = 'WRITING', started_at = ? WHERE root_block_id = +?";
     this.#db.run(sql, Date.now(), rootId);
