@@ -31,17 +31,33 @@ export const TextPlanSchema = z.object({
 });
 export type TextPlan = z.infer<typeof TextPlanSchema>;
 
-export const KeptTextsRequestSchema = z.object({
-  actionId: z.string(),
-  blockIds: z.array(z.int()).max(MOST_ENTRIES_AT_ONCE).readonly(),
-});
+export const KeptTextsRequestSchema = z.object({ jobId: z.string() });
 export type KeptTextsRequest = z.infer<typeof KeptTextsRequestSchema>;
 
-/** The newest text of each entry that has one. */
+/** What has come of texts that are written in the background. */
 export const KeptTextsSchema = z.object({
-  texts: z.array(z.object({ sourceBlockId: z.int(), content: z.string() })).readonly(),
+  state: z.enum(["working", "done", "failed"]),
+  texts: z.array(z.string()).readonly(),
+  /** Why there are no others, entry by entry, or why there are none. */
+  reasons: z.array(z.string()).readonly(),
 });
 export type KeptTexts = z.infer<typeof KeptTextsSchema>;
+
+/** Texts of the open vault that are being written in the background, whoever has asked for them. */
+export const TextJobsSchema = z.object({
+  jobs: z
+    .array(
+      z.object({
+        jobId: z.string(),
+        task: z.enum(["summarize", "translate"]),
+        completed: z.int(),
+        total: z.int(),
+        isStopping: z.boolean(),
+      }),
+    )
+    .readonly(),
+});
+export type TextJobs = z.infer<typeof TextJobsSchema>;
 
 /** What the user lets a service read in the open vault. */
 export const EgressConsentsSchema = z.object({

@@ -10,6 +10,7 @@ export const AugmentationIpcChannel = {
   LIST_EGRESS_CONSENTS: "augmentation:list-egress-consents",
   PLAN_TEXTS: "augmentation:plan-texts",
   GET_KEPT_TEXTS: "augmentation:get-kept-texts",
+  LIST_TEXT_JOBS: "augmentation:list-text-jobs",
 } as const;
 
 /** What becomes of them, as the bus tells it. The window hears of jobs under the same names. */

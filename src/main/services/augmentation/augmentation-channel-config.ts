@@ -3,6 +3,7 @@ import {
   EgressConsentsSchema,
   KeptTextsRequestSchema,
   KeptTextsSchema,
+  TextJobsSchema,
   TextPlanRequestSchema,
   TextPlanSchema,
 } from "../../../../shared/augmentation/entry-texts.ts";
@@ -159,6 +160,12 @@ export const augmentationChannelConfig = buildChannelConfig((channels) =>
       eventMap: { request: AugmentationIpcChannel.GET_KEPT_TEXTS },
       requestSchema: KeptTextsRequestSchema,
       responseSchema: KeptTextsSchema,
-      description: "Read the texts that were derived from entries and kept",
+      description: "Tell what has come of texts that are written in the background",
+    })
+    .withDirectResponseChannel(AugmentationIpcChannel.LIST_TEXT_JOBS, {
+      eventMap: { request: AugmentationIpcChannel.LIST_TEXT_JOBS },
+      requestSchema: z.object({}),
+      responseSchema: TextJobsSchema,
+      description: "List the texts that are being written in the background",
     }),
 );

@@ -214,6 +214,7 @@ export class AugmentationSubsystem
     this.onIpcEvent(AugmentationIpcChannel.GET_KEPT_TEXTS, async (request) =>
       (await this.#loadTexts()).readKept(request),
     );
+    this.onIpcEvent(AugmentationIpcChannel.LIST_TEXT_JOBS, async () => (await this.#loadTexts()).listJobs());
   }
 
   #followImportsAndVaults(): void {

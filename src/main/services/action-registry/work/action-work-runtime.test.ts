@@ -200,6 +200,19 @@ describe("the actions of long work", () => {
   });
 });
 
+describe("work that an agent has begun", () => {
+  it.each([
+    ["is open to the user in the window", ada, "in-app", 1],
+    ["is not to the user's clients outside", ada, "mcp", 0],
+  ] as const)("%s", async (_, ctx, surface, count) => {
+    const { runtime, execute } = start();
+    const agent = agentContext("trusted", "vault-1");
+    agent.updatePath("environment", "activeVaultId", "vault-1");
+    await execute({ ctx: agent });
+    expect(await runtime.listJobs({}, { ctx, surface })).toHaveLength(count);
+  });
+});
+
 describe("ActionWorkDescriptorRegistry", () => {
   it("takes one descriptor for each known action", () => {
     const descriptors = new ActionWorkDescriptorRegistry({ hasAction: (id) => id === ACTION });

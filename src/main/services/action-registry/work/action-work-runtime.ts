@@ -103,27 +103,27 @@ export class ActionWorkRuntime {
     return this.#queue.drain();
   }
 
-  async getJob(jobId: string, { ctx }: ActionWorkContext): Promise<ActionWorkJob> {
+  async getJob(jobId: string, actionContext: ActionWorkContext): Promise<ActionWorkJob> {
     const job = await this.#store.getJob(jobId);
     if (!job) throw new ActionWorkRuntimeError("job-not-found", `Job '${jobId}' not found`);
-    if (job.vaultId !== activeVaultOf(ctx)) {
+    if (job.vaultId !== activeVaultOf(actionContext.ctx)) {
       throw new ActionWorkRuntimeError("vault-mismatch", `Job '${jobId}' does not belong to active vault`);
     }
-    if (!isOwnedBy(job, ctx)) {
+    if (!isOpenTo(job, actionContext)) {
       const message = `Job '${jobId}' does not belong to invoking actor`;
       throw new ActionWorkRuntimeError("actor-mismatch", message);
     }
     return job;
   }
 
-  async listJobs(filter: ActionWorkJobFilter, { ctx }: ActionWorkContext): Promise<ActionWorkJob[]> {
-    const vaultId = activeVaultOf(ctx);
+  async listJobs(filter: ActionWorkJobFilter, actionContext: ActionWorkContext): Promise<ActionWorkJob[]> {
+    const vaultId = activeVaultOf(actionContext.ctx);
     if (filter.vaultId !== undefined && filter.vaultId !== vaultId) {
       const message = `Requested vault '${filter.vaultId}' does not match active vault`;
       throw new ActionWorkRuntimeError("vault-mismatch", message);
     }
     const jobs = await this.#store.listJobs({ ...filter, vaultId });
-    return jobs.filter((job) => job.vaultId === vaultId && isOwnedBy(job, ctx));
+    return jobs.filter((job) => job.vaultId === vaultId && isOpenTo(job, actionContext));
   }
 
   /** Running work is only asked to stop: its job is cancelled when it does. */
@@ -306,8 +306,10 @@ function activeVaultOf({ environment }: ActionWorkContext["ctx"]): string {
   throw new ActionWorkRuntimeError("missing-vault", "Active vault required");
 }
 
-function isOwnedBy({ actorId, actorType }: ActionWorkJob, ctx: ActionWorkContext["ctx"]): boolean {
-  return actorId === ctx.actorId && actorType === ctx.type;
+/** To who has asked for it. In the window, people also follow and stop what agents have begun in their vault. */
+function isOpenTo({ actorId, actorType }: ActionWorkJob, { ctx, surface }: ActionWorkContext): boolean {
+  if (actorId === ctx.actorId && actorType === ctx.type) return true;
+  return actorType === "agent" && ctx.type === "user" && surface === "in-app";
 }
 
 function toRuntimeError(error: unknown): ActionWorkRuntimeError {

@@ -29,7 +29,7 @@ const COMMON = {
   idempotent: true,
   surfaces: ["in-app", "mcp", "cli", "internal"],
   tags: ["action-work", "job-management"],
-  // An actor sees its own jobs only, whatever its scope.
+  // An actor sees its own jobs, and people those of their agents, whatever its scope.
   dataScope: { kind: "custom" },
 } as const;
 

@@ -61,6 +61,9 @@ export function findAugmentationDescriptor(actionId: string): AugmentationDescri
   return AUGMENTATION_DESCRIPTORS.find((descriptor) => descriptor.actionId === actionId);
 }
 
+export const toDescriptorId = (workId: string): string =>
+  workId === REMOTE_SUMMARIZE_DURABLE_WORK_ID ? SUMMARIZE_ACTION_ID : workId;
+
 const MOST_BLOCKS = 500;
 
 export const AugmentInputSchema = z.object({

@@ -25,6 +25,7 @@ export function createTextServices({ connect, ...host }: Host): TextServices {
     getUserId: () => getFlagCache().getCurrentUserId() ?? undefined,
     getSettingsStorage: () => findService(ServiceTokens.SettingsSubsystem)?.getStorage(),
     getWorkerPool: () => findService(ServiceTokens.WorkerPoolSubsystem),
+    getJobs: () => findService(ServiceTokens.ActionWorkRuntime)?.store,
     getProviders: async () =>
       (await findService(ServiceTokens.AgentService)?.getAgentRegistry?.())?.getProviderManager(),
     openExpenses: () => openExpenses(createSystemDatabaseAPI()),

@@ -44,7 +44,7 @@ const KEPT_FROM_AI =
   "Its source is kept away from AI: its text goes to no service, and nothing derived from it is kept";
 const NO_ENGINE = "Nothing is installed that can read text in pictures or transcribe recordings";
 const PARTIAL_TRANSLATION =
-  "Only a part of this block could be read along with the others; translate it by itself";
+  "Only a part of this block could be read; translate it by itself, or its parts one by one";
 
 /** Derives a text from each of the chosen blocks, and keeps it or hands it back. */
 export async function deriveTexts(

@@ -48,6 +48,35 @@ it("translates in the background, and keeps blocks of the same name apart", asyn
   expect(JSON.stringify(job)).not.toContain("EINS");
 });
 
+it("tells how work in the background goes on, and what has come of it", async () => {
+  const { addDatastore, addBlock, registry, texts, user, workRuntime } = await openTexts();
+  const datastore = addDatastore();
+  const page = addBlock(datastore, "eins", { is_boundary: 1 });
+  for (let sequence = 0; sequence < 1000; sequence++) {
+    addBlock(datastore, "", { container: page, root_id: page, sequence });
+  }
+  const input = { blockIds: [page, addBlock(datastore, "zwei")] };
+  await registry.invoke("augment.translate", input, user, { surface: "in-app" });
+  const { jobId } = (await workRuntime.listJobs({}, { ctx: user }))[0]!;
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ jobId, task: "translate", isStopping: false }] });
+  await workRuntime.drainQueue();
+  expect(await texts.listJobs()).toEqual({ jobs: [] });
+  expect(await texts.readKept({ jobId })).toEqual({
+    ...{ state: "done", texts: ["ZWEI"] },
+    reasons: [expect.stringContaining("Only a part of this block could be read")],
+  });
+});
+
+it("begins nothing in the background once it is cancelled", async () => {
+  const { addDatastore, addBlock, texts, user, workRuntime } = await openTexts();
+  const blockIds = [addBlock(addDatastore(), "eins")];
+  const context = { ctx: user, executionId: "call-1", abortSignal: AbortSignal.abort() } as never;
+  await expect(
+    texts.handleActionInvocation({ blockIds }, context, "augment.translate", workRuntime),
+  ).rejects.toThrow("cancelled");
+  expect(await workRuntime.listJobs({}, { ctx: user })).toEqual([]);
+});
+
 it("sends nothing before the user has agreed to this service and this use", async () => {
   const { addDatastore, addBlock, run, listDerived, choose, texts, services } = await openTexts();
   const blockIds = [addBlock(addDatastore(), "a letter")];

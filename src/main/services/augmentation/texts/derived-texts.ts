@@ -3,6 +3,7 @@ import type {
   EgressConsents,
   KeptTexts,
   KeptTextsRequest,
+  TextJobs,
   TextPlan,
   TextPlanRequest,
 } from "../../../../../shared/augmentation/entry-texts.ts";
@@ -18,6 +19,7 @@ import {
   findAugmentationDescriptor,
   REMOTE_SUMMARIZE_DURABLE_WORK_ID,
   SUMMARIZE_ACTION_ID,
+  toDescriptorId,
 } from "./augment-actions.ts";
 import { deriveTexts } from "./derive-texts.ts";
 import { applyEgressConsentMutation, readEgressConsent } from "./egress/answer-consent-requests.ts";
@@ -28,8 +30,8 @@ import type {
   EgressConsentResult,
   EgressConsentState,
 } from "./egress/consent-requests.ts";
-import { listVariants } from "./engine-choice.ts";
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
+import { CANCELLED } from "./engines/text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
 import { MAX_SELECTED_BLOCKS } from "./hydration/apply-block-hydration-policy.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
@@ -37,8 +39,8 @@ import { readWholeText } from "./hydration/read-whole-text.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
+import { listTextJobs, readKeptTexts } from "./text-jobs.ts";
 import type { TextServices } from "./text-services.ts";
-import { findDerivedText } from "./write-augmentation-blocks.ts";
 
 /** Summaries, translations and the like of the user's blocks, and what of them may be sent to whom. */
 export class DerivedTexts {
@@ -59,7 +61,7 @@ export class DerivedTexts {
     actionId: string,
     runtime: Pick<ActionWorkRuntime, "execute">,
   ): Promise<AugmentOutput> {
-    const descriptorId = actionId === REMOTE_SUMMARIZE_DURABLE_WORK_ID ? SUMMARIZE_ACTION_ID : actionId;
+    const descriptorId = toDescriptorId(actionId);
     const engine = await this.#engines.decide(descriptorId);
     const vaultId = context.ctx.environment.activeVaultId ?? "unknown";
     // Work in the background would be refused where nobody looks.
@@ -71,6 +73,8 @@ export class DerivedTexts {
       ...{ ...input, actionId, workActionId, engine: engine.kind },
       ...(engine.kind === "local" && engine.fellBackToLocal && { reason: engine.reason }),
     });
+    // Work in the background would no longer hear of it.
+    if (context.abortSignal?.aborted) throw new Error(CANCELLED);
     const { value, job } = await runtime.execute(workActionId, input, context);
     return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }) };
   }
@@ -100,16 +104,12 @@ export class DerivedTexts {
     return planTexts(request, { services: this.#services, engines: this.#engines, countChars });
   }
 
-  async readKept({ actionId, blockIds }: KeptTextsRequest): Promise<KeptTexts> {
-    const vaultId = this.#services.getActiveVaultId();
-    const descriptor = findAugmentationDescriptor(actionId);
-    if (!vaultId || !descriptor) return { texts: [] };
-    const vault = (await this.#services.openVault(vaultId))();
-    const texts = [...loadBlocksForHydration(vault, blockIds).values()].flatMap((source) => {
-      const content = findDerivedText(vault, source, descriptor.entitySubtype, listVariants(descriptor));
-      return content === undefined ? [] : { sourceBlockId: source.id, content };
-    });
-    return { texts };
+  readKept(request: KeptTextsRequest): Promise<KeptTexts> {
+    return readKeptTexts(request, this.#services);
+  }
+
+  listJobs(): Promise<TextJobs> {
+    return listTextJobs(this.#services);
   }
 
   /** 0 where that can't be told. */
@@ -119,7 +119,7 @@ export class DerivedTexts {
     try {
       const connect = await this.#services.openVault(vaultId);
       const blocks = [...loadBlocksForHydration(connect(), blockIds).values()].slice(0, MAX_SELECTED_BLOCKS);
-      return blocks.reduce((chars, block) => chars + readWholeText(connect(), block).length, 0);
+      return blocks.reduce((chars, block) => chars + readWholeText(connect(), block).text.length, 0);
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);

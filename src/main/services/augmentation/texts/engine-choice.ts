@@ -6,7 +6,7 @@ import {
   type CloudProviderType,
   PROVIDER_CREDENTIALS,
 } from "../../agent/credentials/provider-credentials.ts";
-import { type AugmentationDescriptor, findAugmentationDescriptor } from "./augment-actions.ts";
+import { findAugmentationDescriptor } from "./augment-actions.ts";
 
 const EnginePreferenceSchema = z.discriminatedUnion("mode", [
   z.object({ mode: z.literal("local") }),
@@ -52,17 +52,9 @@ export function decideAugmentationEngine(
   if (!hasCredential(modelId)) return fallBack(`No valid ${providerKind} credential found`);
   return {
     ...{ kind: "remote", providerModelId: modelId, providerKind },
-    entityVariant: toRemoteVariant(providerKind),
+    entityVariant: `remote-${providerKind}-v1`,
   };
 }
-
-const toRemoteVariant = (providerKind: CloudProviderType) => `remote-${providerKind}-v1`;
-
-/** Whatever a text of this kind can have been written by. */
-export const listVariants = ({ entityVariant }: AugmentationDescriptor): string[] => [
-  entityVariant,
-  ...PROVIDER_CREDENTIALS.map(({ providerId }) => toRemoteVariant(providerId)),
-];
 
 function fallBack(cause: string): EngineDecision {
   return { kind: "local", fellBackToLocal: true, reason: `${cause}; fell back to local.` };

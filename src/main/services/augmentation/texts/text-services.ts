@@ -3,6 +3,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { SettingsStorage } from "../../../database/storage/settings-storage.ts";
+import type { ActionWorkStore } from "../../action-registry/work/action-work-store.ts";
 import type { ProviderManager } from "../../agent/providers/provider-manager.ts";
 import type { ModelExpenses } from "../../agent/usage/model-expenses.ts";
 import type { LocalTextEngineParts } from "./engines/local-text-engine.ts";
@@ -15,6 +16,8 @@ export interface TextServices extends Pick<LocalTextEngineParts, "createUtilityS
   readonly getUserId: () => string | undefined;
   readonly getSettingsStorage: () => Pick<SettingsStorage, "getUserSettings"> | undefined;
   readonly getWorkerPool: () => Pick<WorkerPoolSubsystem, "runTask"> | undefined;
+  /** The records of what is done in the background. */
+  readonly getJobs: () => Pick<ActionWorkStore, "getJob" | "listJobs"> | undefined;
   readonly getProviders: () => Promise<TextProviders | undefined>;
   readonly openExpenses: () => Pick<ModelExpenses, "begin" | "getRunBudget">;
   readonly getConfigFolder: () => string;

@@ -79,19 +79,6 @@ export function ensureAugmentationDatastore(vault: QueryConnection): {
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
 }
 
-/** The newest text of this kind that was derived from a block, whoever has written it. */
-export function findDerivedText(
-  vault: QueryConnection,
-  source: DerivedBlockRecord["source"],
-  entitySubtype: string,
-  entityVariants: readonly string[],
-): string | undefined {
-  const uids = entityVariants.map((entityVariant) => toDerivedUid({ source, entitySubtype, entityVariant }));
-  const sql = `SELECT content FROM block
-    WHERE source_uid IN (SELECT value FROM json_each(?)) ORDER BY mtime DESC LIMIT 1`;
-  return vault.get<{ content: string }>(sql, JSON.stringify(uids))?.content;
-}
-
 type Derivation = Pick<DerivedBlockRecord, "source" | "entitySubtype" | "entityVariant">;
 
 function toDerivedUid({ source, entitySubtype, entityVariant }: Derivation): string {

@@ -51,7 +51,9 @@ export class ConsentReceiptFilePersistence implements ConsentPersistence {
   /** It may hold consents that somebody can still read out of it. */
   async #setDamagedFileAside(): Promise<void> {
     if (!this.#isDamaged) return;
-    await rename(this.#path, `${this.#path}.damaged-${Date.now()}`);
+    await rename(this.#path, `${this.#path}.damaged-${Date.now()}`).catch((error) => {
+      if (!hasErrorCode(error, "ENOENT")) throw error;
+    });
     this.#isDamaged = false;
   }
 }

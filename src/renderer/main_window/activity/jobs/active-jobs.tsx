@@ -11,6 +11,7 @@ import { useDatastores } from "../../queries/datastores.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { isActiveJob } from "./job.ts";
 import { JobRow } from "./job-row.tsx";
+import { TextJobRow, useTextJobs } from "./text-jobs.tsx";
 import { useJobs } from "./use-jobs.ts";
 
 /** All that is being worked on: imports, then what follows from them. Nothing while nothing is. */
@@ -22,7 +23,8 @@ export function ActiveJobs() {
   const imports = listActive(useStore(runStore));
   const exports = useStore(exportRuns).filter(({ state }) => state === "running");
   const packages = (usePackages().data ?? []).filter(isAtWork);
-  if (active.length + imports.length + exports.length + packages.length === 0) return null;
+  const { data: textJobs = [] } = useTextJobs();
+  if ([active, imports, exports, packages, textJobs].every(({ length }) => length === 0)) return null;
   return (
     <section
       aria-label="In progress"
@@ -38,6 +40,9 @@ export function ActiveJobs() {
         ))}
         {packages.map((summary) => (
           <PackageRow key={summary.jobId} summary={summary} />
+        ))}
+        {textJobs.map((job) => (
+          <TextJobRow key={job.jobId} job={job} />
         ))}
         {active.map((job) => (
           <JobRow

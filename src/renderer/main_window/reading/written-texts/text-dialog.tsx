@@ -22,7 +22,7 @@ import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
 import { textRequest } from "./text-request.ts";
-import { writeTexts } from "./write-texts.ts";
+import { type WrittenTexts, writeTexts } from "./write-texts.ts";
 import { WriterChoice } from "./writer-choice.tsx";
 
 const TASKS = [
@@ -56,7 +56,7 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
     },
     [task, plan?.writer],
   );
-  const texts = writing.data as readonly string[] | undefined;
+  const written = writing.data as WrittenTexts | undefined;
   const { verb } = TASKS.find(({ value }) => value === task)!;
   const isReady = plan?.writer.kind === "remote" || plan?.writer.isReady;
   return (
@@ -65,13 +65,13 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
       onClose={close}
       actions={
         <>
-          {texts && (
-            <Button icon={Copy} onClick={() => void copy(texts)}>
+          {written && (
+            <Button icon={Copy} onClick={() => void copy(written.texts)}>
               Copy
             </Button>
           )}
-          <Button onClick={close}>{writing.isPending ? "Stop" : texts ? "Close" : "Cancel"}</Button>
-          {!texts && (
+          <Button onClick={close}>{writing.isPending ? "Stop" : written ? "Close" : "Cancel"}</Button>
+          {!written && (
             <Button
               kind="primary"
               disabled={!plan || !isReady || plan.blockIds.length === 0}
@@ -84,8 +84,8 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
         </>
       }
     >
-      {texts ? (
-        <Texts texts={texts} />
+      {written ? (
+        <Texts {...written} />
       ) : (
         <div className="flex flex-col gap-4 pb-1">
           <Segments label="What is written" value={task} options={TASKS} onChange={setTask} />
@@ -150,15 +150,23 @@ function Destination({ task, plan: { blockIds, chars, writer }, onChange }: Dest
   );
 }
 
-const Texts = ({ texts }: { texts: readonly string[] }) => (
-  <ul role="status" className="flex flex-col gap-4 py-1">
-    {texts.map((text, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-      <li key={index} dir="auto" className="break-words whitespace-pre-wrap">
-        {text}
-      </li>
-    ))}
-  </ul>
+const Texts = ({ texts, reasons }: WrittenTexts) => (
+  <div role="status" className="py-1">
+    <ul className="flex flex-col gap-4">
+      {texts.map((text, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <li key={index} dir="auto" className="break-words whitespace-pre-wrap">
+          {text}
+        </li>
+      ))}
+    </ul>
+    {reasons.length > 0 && (
+      <p className="mt-4 text-text-secondary">
+        Nothing was written about {countOf(reasons.length, "other entry", "other entries")}:{" "}
+        {[...new Set(reasons)].join("; ")}.
+      </p>
+    )}
+  </div>
 );
 
 async function planFor(actionId: string, entries: ChosenEntries): Promise<TextPlan> {

@@ -5,9 +5,10 @@ import { ask, askToDo } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { runAction } from "../../bridge/run-action.ts";
 
-interface Job {
-  readonly status: string;
-  readonly error?: { readonly message: string };
+export interface WrittenTexts {
+  readonly texts: readonly string[];
+  /** Why there are no others, entry by entry. */
+  readonly reasons: readonly string[];
 }
 
 const LOOK_AGAIN_MS = 500;
@@ -17,33 +18,30 @@ export async function writeTexts(
   actionId: string,
   { blockIds, writer }: TextPlan,
   signal: AbortSignal,
-): Promise<readonly string[]> {
+): Promise<WrittenTexts> {
   if (writer.kind === "remote" && !writer.isAllowed) {
     const consent = { modelId: writer.modelId, actionIds: [actionId] };
     await askToDo(AugmentationIpcChannel.GRANT_EGRESS_CONSENT, consent);
   }
   const { augmentedBlocks, jobId } = await runAction<AugmentOutput>(actionId, { blockIds }, signal);
-  if (jobId) {
-    await waitForEnd(jobId, signal);
-    const { texts } = await ask<KeptTexts>(AugmentationIpcChannel.GET_KEPT_TEXTS, { actionId, blockIds });
-    return texts.map(({ content }) => content);
-  }
-  const texts = augmentedBlocks.flatMap(({ outputText }) => outputText ?? []);
-  if (texts.length > 0) return texts;
-  throw new RequestError(actionId, augmentedBlocks[0]?.reason ?? "There was nothing to read.");
+  const written = jobId
+    ? await waitForTexts(jobId, signal)
+    : {
+        texts: augmentedBlocks.flatMap(({ outputText }) => outputText ?? []),
+        reasons: augmentedBlocks.flatMap(({ reason }) => reason ?? []),
+      };
+  if (written.texts.length > 0) return written;
+  throw new RequestError(actionId, written.reasons[0] ?? "There was nothing to read.");
 }
 
-async function waitForEnd(jobId: string, signal: AbortSignal): Promise<void> {
+async function waitForTexts(jobId: string, signal: AbortSignal): Promise<WrittenTexts> {
   for (;;) {
     if (signal.aborted) {
       await runAction("action.work.cancel", { jobId });
       signal.throwIfAborted();
     }
-    const { job } = await runAction<{ readonly job: Job }>("action.work.get", { jobId });
-    if (job.status === "succeeded") return;
-    if (job.status === "failed" || job.status === "canceled") {
-      throw new RequestError("action.work.get", job.error?.message ?? "It was stopped.");
-    }
+    const kept = await ask<KeptTexts>(AugmentationIpcChannel.GET_KEPT_TEXTS, { jobId });
+    if (kept.state !== "working") return kept;
     await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
   }
 }

@@ -65,6 +65,9 @@ const TASKS: Readonly<
   },
 };
 
+/** Not every service says why it has stopped. */
+const CUT_OFF: readonly string[] = ["length", "content-filter", "error"];
+
 const PROVIDER_UNAVAILABLE = "The chosen model is not available; check its provider's key in the settings";
 
 export const explainMissingConsent = ({ providerKind, providerModelId }: RemoteEngine): string =>
@@ -133,7 +136,7 @@ export class RemoteTextEngine implements TextEngine {
       completionTokens: usage.outputTokens ?? 0,
       cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
     });
-    if (finishReason !== "stop") return refuse(truncated);
+    if (CUT_OFF.includes(finishReason)) return refuse(truncated);
     const written = answer.trim();
     if (!written) return refuse(empty);
     return {

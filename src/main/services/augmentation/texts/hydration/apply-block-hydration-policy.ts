@@ -2,6 +2,7 @@ import { decideSlotState } from "../../../agent/memory/scope/decide-slot-state.t
 import type { AugmentedBlockResult } from "../augment-actions.ts";
 import { buildHydrationReceipt, type HydrationReason, type HydrationReceipt } from "./hydration-receipt.ts";
 import type { SourceBlock } from "./load-blocks-for-hydration.ts";
+import type { WholeText } from "./read-whole-text.ts";
 import type { HydrationScope } from "./resolve-hydration-scope-authority.ts";
 
 export const MAX_SELECTED_BLOCKS = 50;
@@ -20,7 +21,7 @@ export interface HydrationRequest extends HydrationScope {
   readonly perBlockContentCharBudget?: number | undefined;
   readonly loadBlocks: (blockIds: readonly number[]) => ReadonlyMap<number, SourceBlock>;
   /** What is read of a block; its own content unless this says more. */
-  readonly readText?: ((block: SourceBlock) => string) | undefined;
+  readonly readText?: ((block: SourceBlock) => WholeText) | undefined;
 }
 
 export interface SelectedBlock extends SourceBlock {
@@ -57,9 +58,9 @@ export function applyBlockHydrationPolicy(request: HydrationRequest): HydratedBl
       skipped.push({ sourceBlockId, augmentationBlockId: 0, status: "skipped", reason });
       continue;
     }
-    const text = request.readText?.(block) ?? block.content;
+    const { text, isCut } = request.readText?.(block) ?? { text: block.content, isCut: false };
     const content = text.slice(0, Math.min(budget, request.perBlockContentCharBudget ?? budget));
-    const isTrimmed = content.length < text.length;
+    const isTrimmed = isCut || content.length < text.length;
     reasons.push(...(isTrimmed ? (["content-trimmed"] as const) : []), "selected");
     selected.push({ ...block, content, isTrimmed });
     budget -= content.length;
@@ -96,7 +97,7 @@ function refuse(
     const { hiddenReason = "Block is outside the workflow context scope" } = request;
     return { cause: "out-of-scope", reason: hiddenReason };
   }
-  if (budget > 0 || block.content === "") return undefined;
+  if (budget > 0 || (block.content === "" && !request.readText)) return undefined;
   const reason = `Hydration policy omitted block after ${contentCharBudget} character budget was exhausted`;
   return { cause: "content-budget-exhausted", reason };
 }

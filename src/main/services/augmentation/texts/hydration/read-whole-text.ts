@@ -10,10 +10,17 @@ const TEXTS = `
   SELECT ${readableText("block")} AS content
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value ORDER BY wanted.key`;
 
+export interface WholeText {
+  readonly text: string;
+  /** There may be more. */
+  readonly isCut: boolean;
+}
+
 /** Mostly, an entry itself is no more than its title: what it says lies in the blocks below it. */
-export function readWholeText(vault: QueryConnection, { id }: SourceBlock): string {
+export function readWholeText(vault: QueryConnection, { id }: Pick<SourceBlock, "id">): WholeText {
   const page = { rootId: id, maxDepth: MOST_LEVELS, isBounded: true };
   const ids = selectDocumentIds(vault, page, { limit: MOST_BLOCKS, offset: 0 });
   const blocks = vault.all<{ content: string }>(TEXTS, JSON.stringify(ids));
-  return blocks.flatMap(({ content }) => (content.trim() ? content : [])).join("\n");
+  const text = blocks.flatMap(({ content }) => (content.trim() ? content : [])).join("\n");
+  return { text, isCut: ids.length === MOST_BLOCKS };
 }

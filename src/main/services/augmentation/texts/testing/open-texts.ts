@@ -36,6 +36,7 @@ export async function openTexts() {
     getUserId: () => "user-1",
     getSettingsStorage: () => ({ getUserSettings: async () => settings as never }),
     getWorkerPool: () => undefined,
+    getJobs: () => workRuntime.store,
     getProviders: async () => providers,
     openExpenses: () => new ModelExpenses({ recordUsage: async () => {} }),
     getConfigFolder: () => folder,
