@@ -91,6 +91,51 @@ it("tells who wrote a mail to whom, and when", async () => {
   );
 });
 
+const details = (type: string, properties: object, original = {}) => ({
+  ...{ entity: { type, properties }, original },
+});
+
+it.each([
+  ["markdown", "Ferries\n\n  <https://a.org/_x_?a=1&b=2>\n"],
+  ["html", '<a href="https://a.org/_x_?a=1&amp;b=2">https://a.org/_x_?a=1&amp;b=2</a>'],
+  ["enex", "<p>https://a.org/_x_?a=1&amp;b=2</p>"],
+  ["roam-json", '"https://a.org/_x_?a=1&b=2"'],
+])("tells where a bookmark leads to: %s", async (format, expected) => {
+  const metadata = details("Bookmark", { url: "https://a.org/_x_?a=1&b=2" });
+  const blocks = [
+    { id: 1, content: "Bookmarks" },
+    { id: 2, container: 1, content: "Ferries", metadata },
+  ];
+  expect((await render(blocks, format)).files[0]).toContain(expected);
+});
+
+it("tells when and where an event is, also when it is exported alone", async () => {
+  const start = "2024-03-01T01:00:00Z";
+  const properties = { start_datetime: start, end_datetime: "2024-03-01T02:30:00Z", location: "Town hall" };
+  const description = "Please<br>bring <b>the</b> scores.";
+  const metadata = details(
+    "Event",
+    { ...properties, description },
+    { start, timezone: "Asia/Tokyo", rrule: { FREQ: "WEEKLY" } },
+  );
+  const { files } = await render([{ id: 1, content: "Choir", metadata }]);
+  expect(bodyOf(files[0]!)).toBe(
+    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall\n\nPlease  \nbring the scores.\n",
+  );
+});
+
+it("writes a table once, though its rows are blocks as well", async () => {
+  const part = (blockType: string) => ({ processed_data: { blockType } });
+  const { files } = await render([
+    { id: 1, content: "Games", metadata: TEXT },
+    { id: 2, container: 1, content: "| a |\n| --- |", metadata: part("table") },
+    { id: 3, container: 2, content: "a", metadata: part("table-row") },
+    { id: 4, container: 3, content: "a", metadata: part("table-cell") },
+    { id: 5, container: 1, content: "After" },
+  ]);
+  expect(bodyOf(files[0]!)).toBe("# Games\n\n| a |\n| --- |\n\nAfter\n");
+});
+
 it("shows the pictures that come with a message, once", async () => {
   const pictures = ["![a](resources/a.png)", "![b](resources/b.png)"];
   const { files } = await render([

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
+import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { cx } from "../../primitives/cx.ts";
 import type { DocumentRow } from "../document/document-row.ts";
-import type { CalendarEvent } from "./calendar-event.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
 import { writeDescription } from "./write-description.ts";
 

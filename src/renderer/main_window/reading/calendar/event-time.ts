@@ -1,5 +1,5 @@
+import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
-import type { CalendarEvent } from "./calendar-event.ts";
 
 type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay">;
 

@@ -1,7 +1,7 @@
+import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
-import { type CalendarEvent, readCalendarEvent } from "../calendar/calendar-event.ts";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type Mail, readMail } from "../mail/mail.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";

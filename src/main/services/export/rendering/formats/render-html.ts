@@ -1,7 +1,9 @@
-import { escapeAroundTags } from "../../transform/marked-tags.ts";
+import { escapeHref } from "../../transform/escape-xml.ts";
+import { escapeAroundTags, markTag } from "../../transform/marked-tags.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
+import { isWebAddress } from "../write-details.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 /** A page with the root as its heading and everything else in nested lists. */
@@ -25,11 +27,15 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     for (; level > depth; level--) output.write("</ul>\n");
     for (; level < depth; level++) output.write("<ul>\n");
   };
-  for (const row of rowsToShow(tree)) {
+  for (const row of rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"))) {
     moveTo(row.depth);
     const text = escapeAroundTags(textOf(row), escapeHtml);
     output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);
   }
   moveTo(0);
   output.write("</body>\n</html>");
+}
+
+function linkAddress(line: string): string {
+  return isWebAddress(line) ? `${markTag(`<a href="${escapeHref(line)}">`)}${line}${markTag("</a>")}` : line;
 }

@@ -1,7 +1,9 @@
-import { escapeMarkdownText } from "../../transform/escape-markdown.ts";
+import { escapeLineStarts, escapeMarkdownText } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { keepTablesWhole } from "../keep-tables-whole.ts";
 import { nameTurns } from "../name-turns.ts";
+import { isWebAddress, writeDetails } from "../write-details.ts";
 import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -40,7 +42,7 @@ function renderText(
 ): void {
   document.write(`# ${title}`);
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
-  const rows = writeEnvelopes(tree.rows, (lines) => lines.map(escapeMarkdownText).join("  \n"));
+  const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), writeLines), writeLines);
   for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {
     if (row === root) writeRootText(row, title, document);
     else if (isSection(row)) body.addLine(`## ${headingOf(row)}`);
@@ -48,6 +50,12 @@ function renderText(
   }
   body.end();
 }
+
+const writeLines = (lines: readonly string[]): string =>
+  lines
+    .map((line) => (isWebAddress(line) ? `<${line}>` : escapeLineStarts(escapeMarkdownText(line))))
+    .join("  \n")
+    .replaceAll("  \n  \n", "\n\n");
 
 function writeRootText(root: DocumentRow, title: string, document: MarkdownWriter): void {
   const text = textOf(root).trim();

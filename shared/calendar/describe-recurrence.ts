@@ -1,4 +1,4 @@
-import { formatDay } from "../../formats/times.ts";
+const dayFormat = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 
 const UNITS: Readonly<Record<string, string>> = {
   ...{ SECONDLY: "second", MINUTELY: "minute", HOURLY: "hour" },
@@ -40,7 +40,7 @@ function nameDay(text: string): string | [] {
 
 function describeEnd(until: string): string {
   const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)/.exec(until) ?? [];
-  return year ? `, until ${formatDay(new Date(Number(year), Number(month) - 1, Number(day)))}` : "";
+  return year ? `, until ${dayFormat.format(new Date(Number(year), Number(month) - 1, Number(day)))}` : "";
 }
 
 const joinWords = (words: readonly string[]): string =>

@@ -1,0 +1,57 @@
+import { fromHtml } from "hast-util-from-html";
+import { toText } from "hast-util-to-text";
+import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+
+const MARKUP = /<(?:a|b|br|div|i|li|ol|p|span|strong|u|ul)\b[^<>]*>/i;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const DAY = { weekday: "short", day: "numeric", month: "long", year: "numeric" } as const;
+
+/** All that a calendar tells besides the title, line by line. */
+export function describeEvent(event: CalendarEvent): string[] {
+  const { recurrence, changes, location, organizer, guests, address, description } = event;
+  const entries = {
+    When: writeTime(event),
+    Repeats: recurrence,
+    "Changed once": changes
+      .map(({ start, title }) => [start && writeTime({ ...event, start, end: null }), title])
+      .map((change) => change.filter(Boolean).join(", "))
+      .join("; "),
+    Where: location,
+    "Invited by": organizer,
+    Guests: guests.join(", "),
+  };
+  return [
+    ...Object.entries(entries).flatMap(([label, value]) => (value ? `${label}: ${value}` : [])),
+    ...(address ? [address] : []),
+    ...(description ? ["", ...writeDescription(description).split(/\r?\n/)] : []),
+  ];
+}
+
+function writeTime({ start, end, isAllDay, timeZone }: CalendarEvent): string {
+  if (!start) return "";
+  if (isAllDay) {
+    // The end is the first day after it.
+    const last = end && end.getTime() - start.getTime() > DAY_MS ? new Date(end.getTime() - DAY_MS) : start;
+    return new Intl.DateTimeFormat("en-GB", DAY).formatRange(start, last);
+  }
+  const zone = isTimeZone(timeZone) ? timeZone : "UTC";
+  const format = new Intl.DateTimeFormat("en-GB", {
+    ...DAY,
+    ...{ hour: "2-digit", minute: "2-digit", timeZone: zone },
+  });
+  return `${format.formatRange(start, end && end > start ? end : start)} (${zone})`;
+}
+
+/** Calendars also have zones of their own. */
+function isTimeZone(name: string): boolean {
+  try {
+    return name !== "" && new Intl.DateTimeFormat("en", { timeZone: name }) !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+/** Some calendars write descriptions as HTML, others as plain text. */
+function writeDescription(text: string): string {
+  return MARKUP.test(text) ? toText(fromHtml(text, { fragment: true })).trim() : text;
+}
