@@ -17,6 +17,8 @@ export const TextPlanSchema = z.object({
   blockIds: z.array(z.int()).readonly(),
   /** How much there is to read. */
   chars: z.int(),
+  /** Of some entries, only the beginning is read. */
+  isShortened: z.boolean(),
   writer: z.discriminatedUnion("kind", [
     z.object({ kind: z.literal("local"), isReady: z.boolean() }),
     z.object({

@@ -155,3 +155,16 @@ it("tells who gets the text before an agent may send it", async () => {
     impact: expect.stringMatching(/estimated cost ~\$0\.00\d+\.$/),
   });
 });
+
+it("says beforehand how much is read, and of what only a part", async () => {
+  const { addDatastore, addBlock, texts } = await openTexts();
+  const datastore = addDatastore();
+  const short = addBlock(datastore, "a letter", { source_uid: "short" });
+  const long = addBlock(datastore, "x".repeat(20_000), { source_uid: "long" });
+  const plan = (actionId: string, ...sourceUids: string[]) => texts.plan({ actionId, sourceUids });
+  expect(await plan("augment.summarize", "short", "long")).toEqual({
+    ...{ blockIds: [short, long], chars: 12_008, isShortened: true },
+    writer: { kind: "local", isReady: true },
+  });
+  expect(await plan("augment.translate", "long")).toMatchObject({ chars: 20_000, isShortened: false });
+});

@@ -33,9 +33,7 @@ import type {
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { CANCELLED } from "./engines/text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
-import { MAX_SELECTED_BLOCKS } from "./hydration/apply-block-hydration-policy.ts";
-import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
-import { readWholeText } from "./hydration/read-whole-text.ts";
+import { measureTexts } from "./measure-texts.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { promoteText } from "./promote-text.ts";
@@ -100,8 +98,7 @@ export class DerivedTexts {
 
   /** For people, before they have anything written. */
   plan(request: TextPlanRequest): Promise<TextPlan> {
-    const countChars = (blockIds: readonly number[]) => this.estimateAugmentationInputChars(blockIds);
-    return planTexts(request, { services: this.#services, engines: this.#engines, countChars });
+    return planTexts(request, this.#services, this.#engines);
   }
 
   readKept(request: KeptTextsRequest): Promise<KeptTexts> {
@@ -118,8 +115,8 @@ export class DerivedTexts {
     if (!vaultId || blockIds.length === 0) return 0;
     try {
       const connect = await this.#services.openVault(vaultId);
-      const blocks = [...loadBlocksForHydration(connect(), blockIds).values()].slice(0, MAX_SELECTED_BLOCKS);
-      return blocks.reduce((chars, block) => chars + readWholeText(connect(), block).text.length, 0);
+      const lengths = await measureTexts(connect, blockIds);
+      return lengths.reduce((sum, length) => sum + length, 0);
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);

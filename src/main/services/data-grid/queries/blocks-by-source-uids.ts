@@ -13,8 +13,12 @@ export function findSourceUids(db: QueryConnection, sourceUids: readonly string[
 
 /** The blocks in the order of their ids. Several datastores may hold a block of the same id: the oldest one counts. */
 export function loadBlocksBySourceUids(db: QueryConnection, sourceUids: readonly string[]): UiBlock[] {
-  const ids = findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
-  return toUiBlocks(db, loadBlocks(db, ids));
+  return toUiBlocks(db, loadBlocks(db, findBlockIds(db, sourceUids)));
+}
+
+/** How the vault itself numbers these blocks. */
+export function findBlockIds(db: QueryConnection, sourceUids: readonly string[]): number[] {
+  return findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
 }
 
 function findFirstBlocks(db: QueryConnection, sourceUids: readonly string[]) {

@@ -106,10 +106,11 @@ interface DestinationProps {
   readonly onChange: () => void;
 }
 
-function Destination({ task, plan: { blockIds, chars, writer }, onChange }: DestinationProps) {
+function Destination({ task, plan: { blockIds, chars, isShortened, writer }, onChange }: DestinationProps) {
   const isFull = blockIds.length === MOST_ENTRIES_AT_ONCE;
   const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length, "entry", "entries")}`;
   const amount = `${entries} with ${countOf(chars, "character")}`;
+  const limit = isShortened && " Of long entries, only the beginning is read.";
   if (writer.kind === "remote") {
     const { providerKind, modelId, costUsd, isAllowed } = writer;
     const forget = async () => {
@@ -121,6 +122,7 @@ function Destination({ task, plan: { blockIds, chars, writer }, onChange }: Dest
       <div className="text-text-secondary">
         <p>
           {amount} will be sent to {nameProvider(providerKind)}. Estimated cost: {formatDollars(costUsd)}.
+          {limit}
         </p>
         {isAllowed ? (
           <Button size="small" className="mt-2" onClick={() => void forget()}>
@@ -132,7 +134,13 @@ function Destination({ task, plan: { blockIds, chars, writer }, onChange }: Dest
       </div>
     );
   }
-  if (writer.isReady) return <p className="text-text-secondary">{amount}. Nothing leaves this computer.</p>;
+  if (writer.isReady) {
+    return (
+      <p className="text-text-secondary">
+        {amount}. Nothing leaves this computer.{limit}
+      </p>
+    );
+  }
   return (
     <div>
       <p className="text-text-secondary">No model on this computer is ready for this yet.</p>
