@@ -208,6 +208,15 @@ it.each(["per-root", "single-file"] as const)(
   },
 );
 
+it.each(["html", "enex"])(
+  "names a document after its text where its source only has a number: %s",
+  async (format) => {
+    const source_uid = "67a3c0de-1b2c-4d5e-8f90-123456789abc";
+    const { files } = await render([{ id: 1, content: "Trip to Kyoto", source_uid }], format);
+    expect(files[0]).toContain("<title>Trip to Kyoto</title>");
+  },
+);
+
 it("nests lists in pages", async () => {
   const { files } = await render(
     [

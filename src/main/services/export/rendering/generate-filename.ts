@@ -2,7 +2,7 @@ import { safeFileName } from "../packaging/safe-file-name.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 import { firstCharacters } from "./first-characters.ts";
 
-const GENERATED_UID = /^[\da-f-]{20,}$/i;
+export const GENERATED_UID = /^[\da-f-]{20,}$/i;
 const LONGEST_TITLE_CHARS = 50;
 const LONGEST_STEM_CHARS = 100;
 

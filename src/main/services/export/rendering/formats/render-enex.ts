@@ -1,5 +1,6 @@
 import { breakXmlLines } from "../../transform/escape-xml.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
+import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -23,7 +24,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
       `${line.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>")}\n`,
     );
   output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
-  write(`<title>${escapeHtml(root.source_uid)}</title>`);
+  write(`<title>${escapeHtml(documentTitle(root))}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
   for (const row of rowsToShow(tree)) write(toElement(row));
   if (footnotes.length > 0) write("<hr/>");

@@ -1,5 +1,6 @@
 import { escapeHref } from "../../transform/escape-xml.ts";
 import { escapeAroundTags, markTag } from "../../transform/marked-tags.ts";
+import { documentTitle } from "../document-title.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -12,7 +13,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 <html lang="en">
 <head>
   <meta charset="UTF-8">
-  <title>${escapeHtml(tree.root.source_uid)}</title>
+  <title>${escapeHtml(documentTitle(tree.root))}</title>
   <style>
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }

@@ -6,6 +6,7 @@ export interface TestBlock {
   readonly id: number;
   readonly container?: number;
   readonly content: string;
+  readonly source_uid?: string;
   readonly metadata?: object;
   readonly annotations_marks?: string;
   /** As a rule wrote it. */
@@ -22,11 +23,13 @@ export async function openRendering(
   const { tempDb } = context;
   const nothing = { annotations_text: null, annotations_blocks: null };
   await tempDb.insertSourceBlocksBatch(
-    blocks.map(({ id, container = null, content, metadata, annotations_marks = null }) => ({
-      ...{ _id: id, source_uid: `uid-${id}`, content, container, sequence: 0, ...nothing },
-      annotations_marks,
-      ...{ metadata: metadata ? JSON.stringify(metadata) : null, ctime: null, mtime: null },
-    })),
+    blocks.map(
+      ({ id, container = null, content, metadata, annotations_marks = null, source_uid = `uid-${id}` }) => ({
+        ...{ _id: id, source_uid, content, container, sequence: 0, ...nothing },
+        annotations_marks,
+        ...{ metadata: metadata ? JSON.stringify(metadata) : null, ctime: null, mtime: null },
+      }),
+    ),
   );
   await tempDb.computeTreeMetadata();
   await tempDb.insertTransformationsBatch(
