@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readPropertyList } from "../../libs/property-list.ts";
 
 export interface BackupInfo {
   readonly deviceName: string;
@@ -40,5 +39,7 @@ export function isTrue(plist: string, key: string): boolean {
 export async function isEncryptedBackup(folder: string): Promise<boolean> {
   const manifest = await readFile(join(folder, "Manifest.plist")).catch(() => undefined);
   if (!manifest) return false;
-  return isTrue(manifest.toString("utf8"), "IsEncrypted") || readPropertyList(manifest)?.IsEncrypted === true;
+  if (isTrue(manifest.toString("utf8"), "IsEncrypted")) return true;
+  const { readPropertyList } = await import("../../libs/property-list.ts");
+  return readPropertyList(manifest)?.IsEncrypted === true;
 }
