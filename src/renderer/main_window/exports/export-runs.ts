@@ -11,6 +11,7 @@ import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { notify } from "../notifications/notify.ts";
+import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { openFolder } from "../vaults/folders.ts";
 import { describeMissing, describeYield, type ExportRun } from "./export-run.ts";
 
@@ -34,12 +35,13 @@ export function followExports(): void {
   );
   hear<ExportCompleted>(ExportEventType.COMPLETED, ({ exportId, outputPath, statistics, problems }) =>
     endExport(exportId, {
-      ...{ state: "done", folder: outputPath, documents: statistics.filesCreated, problems },
+      ...{ state: "done", folder: outputPath, documents: statistics.filesCreated },
       ...{ bytes: statistics.totalBytes, missing: statistics.missingDocuments },
+      problems: problems.map(inPlainWords),
     }),
   );
   hear<ExportFailed>(ExportEventType.FAILED, ({ exportId, error }) =>
-    endExport(exportId, { state: "failed", problems: [error.message] }),
+    endExport(exportId, { state: "failed", problems: [inPlainWords(error.message)] }),
   );
   hear<{ readonly exportId: string }>(ExportEventType.CANCELLED, ({ exportId }) =>
     endExport(exportId, { state: "stopped" }),
