@@ -34,6 +34,6 @@ export const entryMenu = (
             onSelect: () => copyLink(block.datastoreId, block.rootId ?? block._id, block._id),
           },
         ],
-        gatheringMenu(chooseOne(block.sourceUid)),
+        gatheringMenu(chooseOne(block)),
       ]
     : [];

@@ -15,17 +15,19 @@ export function foundEntries(
   { hits, last }: { readonly hits: readonly Hit[]; readonly last: HitPage | undefined },
 ): ChosenEntries {
   const isComplete = last?.nextOffset === undefined;
+  const readAll = async () => {
+    const all = [...hits];
+    const { signal } = new AbortController();
+    for (let offset = last?.nextOffset; offset !== undefined && all.length < MOST_MATCHES; ) {
+      const page = await findPage(database, search, { view: VIEW, limit: PAGE, offset, signal });
+      all.push(...page.hits);
+      offset = page.nextOffset;
+    }
+    return withoutRepetitions(all);
+  };
   return {
     what: isComplete ? countOf(withoutRepetitions(hits).length, "match", "matches") : "all matches",
-    async readUids() {
-      const all = [...hits];
-      const { signal } = new AbortController();
-      for (let offset = last?.nextOffset; offset !== undefined && all.length < MOST_MATCHES; ) {
-        const page = await findPage(database, search, { view: VIEW, limit: PAGE, offset, signal });
-        all.push(...page.hits);
-        offset = page.nextOffset;
-      }
-      return withoutRepetitions(all).map(({ sourceUid }) => sourceUid);
-    },
+    readUids: async () => (await readAll()).map(({ sourceUid }) => sourceUid),
+    readBlockIds: async () => (await readAll()).map(({ _id }) => _id),
   };
 }

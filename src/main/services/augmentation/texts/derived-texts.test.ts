@@ -161,10 +161,13 @@ it("says beforehand how much is read, and of what only a part", async () => {
   const datastore = addDatastore();
   const short = addBlock(datastore, "a letter", { source_uid: "short" });
   const long = addBlock(datastore, "x".repeat(20_000), { source_uid: "long" });
-  const plan = (actionId: string, ...sourceUids: string[]) => texts.plan({ actionId, sourceUids });
+  const plan = (actionId: string, ...entries: string[]) => texts.plan({ actionId, entries });
   expect(await plan("augment.summarize", "short", "long")).toEqual({
     ...{ blockIds: [short, long], chars: 12_008, isShortened: true },
     writer: { kind: "local", isReady: true },
   });
   expect(await plan("augment.translate", "long")).toMatchObject({ chars: 20_000, isShortened: false });
+  const other = addBlock(addDatastore(), "another one", { source_uid: "short" });
+  const chosen = { actionId: "augment.translate", entries: [other] };
+  expect(await texts.plan(chosen)).toMatchObject({ blockIds: [other], chars: 11 });
 });

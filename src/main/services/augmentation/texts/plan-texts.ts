@@ -10,7 +10,7 @@ import type { TextServices } from "./text-services.ts";
 
 /** Tells what would be read, by whom and at which price. */
 export async function planTexts(
-  { actionId, sourceUids }: TextPlanRequest,
+  { actionId, entries }: TextPlanRequest,
   services: TextServices,
   engines: TextEngines,
 ): Promise<TextPlan> {
@@ -18,7 +18,7 @@ export async function planTexts(
   const descriptor = findAugmentationDescriptor(actionId);
   if (!vaultId || !descriptor) throw new Error("No vault is open, or nothing can do that");
   const connect = await services.openVault(vaultId);
-  const blockIds = findBlockIds(connect(), sourceUids);
+  const blockIds = isNamedByVault(entries) ? entries : findBlockIds(connect(), entries);
   const lengths = await measureTexts(connect, blockIds);
   const most = descriptor.task === "summarize" ? UTILITY_TASKS.summarize.maxInputChars : Infinity;
   const chars = lengths.reduce((sum, length) => sum + Math.min(length, most), 0);
@@ -33,3 +33,6 @@ export async function planTexts(
   const costUsd = estimateRunCost(descriptor, engine, chars);
   return { ...amount, writer: { kind: "remote", providerKind, modelId, costUsd, isAllowed } };
 }
+
+const isNamedByVault = (entries: TextPlanRequest["entries"]): entries is readonly number[] =>
+  typeof entries[0] === "number";

@@ -177,9 +177,9 @@ const Texts = ({ texts, reasons }: WrittenTexts) => (
   </div>
 );
 
-async function planFor(actionId: string, entries: ChosenEntries): Promise<TextPlan> {
-  const sourceUids = (await entries.readUids()).slice(0, MOST_ENTRIES_AT_ONCE);
-  const request: TextPlanRequest = { actionId, sourceUids };
+async function planFor(actionId: string, { readBlockIds, readUids }: ChosenEntries): Promise<TextPlan> {
+  const entries = readBlockIds ? await readBlockIds() : await readUids();
+  const request: TextPlanRequest = { actionId, entries: entries.slice(0, MOST_ENTRIES_AT_ONCE) };
   return ask<TextPlan>(AugmentationIpcChannel.PLAN_TEXTS, request);
 }
 

@@ -144,18 +144,19 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     }
   };
 
+  const readChosen = async () => {
+    const rows = await tree.readAll(chosenFrom, chosenTo);
+    return rows.flatMap((row) => (isGroup(row) ? [] : row));
+  };
   const gathering = gatheringMenu({
     what: countOf(chosenTo - chosenFrom + 1, "row"),
-    readUids: async () => {
-      const rows = await tree.readAll(chosenFrom, chosenTo);
-      return rows.flatMap((row) => (isGroup(row) ? [] : row.sourceUid));
-    },
+    readUids: async () => (await readChosen()).map(({ sourceUid }) => sourceUid),
+    readBlockIds: async () => (await readChosen()).map(({ _id }) => _id),
   });
 
   const suggest = async () => {
     try {
-      const rows = await tree.readAll(chosenFrom, chosenTo);
-      suggestFor(rows.flatMap((row) => (isGroup(row) ? [] : row)));
+      suggestFor(await readChosen());
     } catch (error) {
       notify("error", `The rows could not be read. ${explainProblem(error).reason}`);
     }
