@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
 import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
 import { SettingsIpcChannel } from "../shared/channels/settings.ts";
 import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
@@ -70,6 +72,17 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.click("button", "Translate");
   await ada.read("The keeper counts ships.");
   await ada.click("button", "Close");
+
+  services.reply = async ({ hungUp }) => {
+    await once(hungUp, "abort");
+    return { text: "Nobody hears that." };
+  };
+  const work = { actionId: "augment.translate", input: { blockIds: [1] } };
+  await ask(ada.page, ActionRegistryIpcChannel.INVOKE, work);
+  await ada.click("link", "Activity");
+  await ada.click("radio", "Tasks");
+  await ada.click("button", "Stop “Translating entries”");
+  await until(async () => !(await ada.examine("button", "Stop “Translating entries”")));
 
   await ada.page.evaluate(() => {
     window.location.hash = "#/settings/assistant";
