@@ -13,7 +13,7 @@ const NOTES = {
     "---\ntags: [travel]\n---\n\n# Home\n\nSee [[kyoto|the city]] and [the plan](plans/Plan%20A.md#costs).\n\n* one\n\t* two\n",
   "places/Kyoto.md": "Temples\n=======\n\n1. one\n1. two\n\n> quoted\n",
   "places/Map.md":
-    "![map](<../my maps/map.png>) ![[sea.png|300]]\n\n> [!note]\n> ![same](../my%20maps/map.png)\n",
+    "![map](<../my maps/map.png>) ![[sea.png|300]] ![[sea.png#top]]\n\n> [!note]\n> ![same](../my%20maps/map.png)\n",
   "my maps/map.png": "a map",
   "resources/sea.png": "the sea",
   "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",

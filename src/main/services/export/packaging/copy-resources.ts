@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { ResourceResolver } from "../../../features/import-v2/packages/resource-resolver.ts";
 import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { findStoredFileLinks } from "../transform/media-target.ts";
 import { giveUpWithoutDestination } from "./rendered-files.ts";
@@ -35,7 +36,9 @@ export async function copyResources(
   const missing: string[] = [];
   for (const [place, name] of places) {
     try {
-      await fsApi.copyFile(await find(name), fsApi.join(packageDir, place));
+      const path = fsApi.join(packageDir, place);
+      await fsApi.copyFile(await find(name), path);
+      await makeWritable(fsApi.toPhysicalPath(path));
     } catch (error) {
       giveUpWithoutDestination(error);
       context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });

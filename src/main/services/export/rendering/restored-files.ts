@@ -32,7 +32,8 @@ export class RestoredFiles {
 }
 
 function findPlace({ link, isByName, notePath }: FileLink): string {
-  const path = isByName ? link : decode(link.replace(/[?#].*$/s, ""));
+  // What follows the sign is a place within the file: `[[Books.base#Author]]`.
+  const path = isByName ? link.replace(/#.*$/s, "") : decode(link.replace(/[?#].*$/s, ""));
   if (isByName && !path.includes("/")) return `${FOLDER_OF_NAMED_FILES}/${path}`;
   const isFromTop = path.startsWith("/") || (isByName && !path.startsWith("."));
   return isFromTop ? posix.join("/", path).slice(1) : posix.join(posix.dirname(notePath), path);

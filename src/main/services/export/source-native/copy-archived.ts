@@ -1,6 +1,7 @@
 import { constants } from "node:fs";
 import { cp, mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
+import { makeWritable } from "../make-writable.ts";
 import { joinArchived } from "./source-archive.ts";
 import type { EmittedFile } from "./source-native-emitter.ts";
 
@@ -18,5 +19,6 @@ export async function copyArchived(
     force: false,
     mode: constants.COPYFILE_FICLONE,
   });
+  await makeWritable(path);
   return { path, sizeBytes, bytesMatchSourceArchive: true };
 }
