@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert, X } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { createElement, Fragment, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
@@ -53,7 +53,7 @@ function ToastCard({ toast }: { toast: Toast }) {
     >
       <Icon aria-hidden className={cx("mt-0.5 size-4 shrink-0", color)} />
       <div className="min-w-0 flex-1">
-        <p className="break-words">{message}</p>
+        <p className="break-words">{isolateNames(message)}</p>
         {progress !== undefined && <Progress label={message} value={progress} className="mt-2 mb-1" />}
       </div>
       {action && (
@@ -71,5 +71,15 @@ function ToastCard({ toast }: { toast: Toast }) {
       )}
       <IconButton icon={X} label="Dismiss" className="-my-1" onClick={() => dismissToast(id)} />
     </div>
+  );
+}
+
+/** A name that is written from right to left would take the words after it along. */
+function isolateNames(message: string): ReactNode {
+  const parts = message.split(/(?<=“)([^“”]+)(?=”)/);
+  return createElement(
+    Fragment,
+    null,
+    ...parts.map((part, index) => (index % 2 === 1 ? createElement("bdi", null, part) : part)),
   );
 }
