@@ -19,6 +19,8 @@ export type TextPlanRequest = z.infer<typeof TextPlanRequestSchema>;
 
 export const TextPlanSchema = z.object({
   blockIds: z.array(z.int()).readonly(),
+  /** How each of them begins. */
+  titles: z.array(z.string()).readonly(),
   /** How much there is to read. */
   chars: z.int(),
   /** Of some entries, only the beginning is read. */
@@ -43,7 +45,7 @@ export type KeptTextsRequest = z.infer<typeof KeptTextsRequestSchema>;
 /** What has come of texts that are written in the background. */
 export const KeptTextsSchema = z.object({
   state: z.enum(["working", "done", "failed"]),
-  texts: z.array(z.string()).readonly(),
+  texts: z.array(z.object({ sourceBlockId: z.int(), content: z.string() })).readonly(),
   /** Why there are no others, entry by entry, or why there are none. */
   reasons: z.array(z.string()).readonly(),
 });

@@ -115,8 +115,8 @@ export class DerivedTexts {
     if (!vaultId || blockIds.length === 0) return 0;
     try {
       const connect = await this.#services.openVault(vaultId);
-      const lengths = await measureTexts(connect, blockIds);
-      return lengths.reduce((sum, length) => sum + length, 0);
+      const measures = await measureTexts(connect, blockIds);
+      return [...measures.values()].reduce((sum, { length }) => sum + length, 0);
     } catch (error) {
       const details = { error: messageOf(error) };
       this.#services.logger.debug("Failed to size augmentation input for cost estimate", details);

@@ -19,10 +19,12 @@ export async function planTexts(
   if (!vaultId || !descriptor) throw new Error("No vault is open, or nothing can do that");
   const connect = await services.openVault(vaultId);
   const blockIds = isNamedByVault(entries) ? entries : findBlockIds(connect(), entries);
-  const lengths = await measureTexts(connect, blockIds);
+  const measures = await measureTexts(connect, blockIds);
+  const lengths = [...measures.values()].map(({ length }) => length);
   const most = descriptor.task === "summarize" ? UTILITY_TASKS.summarize.maxInputChars : Infinity;
   const chars = lengths.reduce((sum, length) => sum + Math.min(length, most), 0);
-  const amount = { blockIds, chars, isShortened: lengths.some((length) => length > most) };
+  const titles = blockIds.map((id) => measures.get(id)?.title ?? "");
+  const amount = { blockIds, titles, chars, isShortened: lengths.some((length) => length > most) };
   const engine = await engines.decide(actionId);
   if (engine.kind === "local") {
     const { ok: isReady } = await resolveLocalUtilitySettings(services, services.getUserId() ?? "");

@@ -31,11 +31,14 @@ export async function readKeptTexts({ jobId }: KeptTextsRequest, services: Servi
     return { state: "failed", texts: [], reasons: [job.error?.message ?? "It was stopped."] };
   }
   const { augmentedBlocks } = AugmentOutputSchema.parse(job.result);
-  const ids = augmentedBlocks.map(({ augmentationBlockId }) => augmentationBlockId);
+  const ids = augmentedBlocks.map(({ augmentationBlockId: id }) => id);
   const kept = loadBlocksForHydration((await services.openVault(job.vaultId))(), ids);
   return {
     state: "done",
-    texts: ids.flatMap((id) => kept.get(id)?.content ?? []),
+    texts: augmentedBlocks.flatMap(({ sourceBlockId, augmentationBlockId }) => {
+      const content = kept.get(augmentationBlockId)?.content;
+      return content ? { sourceBlockId, content } : [];
+    }),
     reasons: augmentedBlocks.flatMap(({ reason }) => reason ?? []),
   };
 }

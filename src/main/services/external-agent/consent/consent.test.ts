@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -64,6 +64,16 @@ it("takes a damaged file for no consent, and doesn't overwrite it", async () => 
   const [current, aside, ...others] = readdirSync(folder).sort();
   expect([current, others]).toEqual(["consent.json", []]);
   expect(readFileSync(join(folder, aside!), "utf8")).toBe(damaged);
+});
+
+it("saves also when somebody has removed the damaged file", async () => {
+  const path = join(tempFolder(), "consent.json");
+  writeFileSync(path, "damaged");
+  const store = new ExternalRuntimeConsentStore(new ConsentReceiptFilePersistence(path));
+  await store.initialize();
+  rmSync(path);
+  await store.recordAndPersist(REQUEST);
+  expect(readFileSync(path, "utf8")).toContain(REQUEST.userId);
 });
 
 it("names the same consent alike, whether its defaults are written out or not", () => {

@@ -66,7 +66,7 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
       actions={
         <>
           {written && (
-            <Button icon={Copy} onClick={() => void copy(written.texts)}>
+            <Button icon={Copy} onClick={() => void copy(written.texts.map(({ content }) => content))}>
               Copy
             </Button>
           )}
@@ -161,10 +161,16 @@ function Destination({ task, plan: { blockIds, chars, isShortened, writer }, onC
 const Texts = ({ texts, reasons }: WrittenTexts) => (
   <div role="status" className="py-1">
     <ul className="flex flex-col gap-4">
-      {texts.map((text, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <li key={index} dir="auto" className="break-words whitespace-pre-wrap">
-          {text}
+      {texts.map(({ id, title, content }) => (
+        <li key={id}>
+          {texts.length + reasons.length > 1 && (
+            <h3 dir="auto" className="truncate font-medium">
+              {title}
+            </h3>
+          )}
+          <p dir="auto" className="break-words whitespace-pre-wrap">
+            {content}
+          </p>
         </li>
       ))}
     </ul>

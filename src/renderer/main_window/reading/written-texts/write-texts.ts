@@ -5,8 +5,11 @@ import { ask, askToDo } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { runAction } from "../../bridge/run-action.ts";
 
+type Written = Pick<KeptTexts, "texts" | "reasons">;
+
 export interface WrittenTexts {
-  readonly texts: readonly string[];
+  /** With the title of their entry. */
+  readonly texts: readonly { readonly id: number; readonly title: string; readonly content: string }[];
   /** Why there are no others, entry by entry. */
   readonly reasons: readonly string[];
 }
@@ -16,7 +19,7 @@ const LOOK_AGAIN_MS = 500;
 /** Has the texts written. Whoever asks for that agrees to where the plan says that the entries go. */
 export async function writeTexts(
   actionId: string,
-  { blockIds, writer }: TextPlan,
+  { blockIds, titles, writer }: TextPlan,
   signal: AbortSignal,
 ): Promise<WrittenTexts> {
   if (writer.kind === "remote" && !writer.isAllowed) {
@@ -24,17 +27,25 @@ export async function writeTexts(
     await askToDo(AugmentationIpcChannel.GRANT_EGRESS_CONSENT, consent);
   }
   const { augmentedBlocks, jobId } = await runAction<AugmentOutput>(actionId, { blockIds }, signal);
-  const written = jobId
+  const { texts, reasons }: Written = jobId
     ? await waitForTexts(jobId, signal)
     : {
-        texts: augmentedBlocks.flatMap(({ outputText }) => outputText ?? []),
+        texts: augmentedBlocks.flatMap(({ sourceBlockId, outputText: content }) =>
+          content ? { sourceBlockId, content } : [],
+        ),
         reasons: augmentedBlocks.flatMap(({ reason }) => reason ?? []),
       };
-  if (written.texts.length > 0) return written;
-  throw new RequestError(actionId, written.reasons[0] ?? "There was nothing to read.");
+  if (texts.length === 0) throw new RequestError(actionId, reasons[0] ?? "There was nothing to read.");
+  return {
+    texts: texts.map(({ sourceBlockId: id, content }) => ({
+      ...{ id, content },
+      title: titles[blockIds.indexOf(id)] ?? "",
+    })),
+    reasons,
+  };
 }
 
-async function waitForTexts(jobId: string, signal: AbortSignal): Promise<WrittenTexts> {
+async function waitForTexts(jobId: string, signal: AbortSignal): Promise<Written> {
   for (;;) {
     if (signal.aborted) {
       await runAction("action.work.cancel", { jobId });
