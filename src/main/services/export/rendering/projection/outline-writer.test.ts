@@ -54,6 +54,19 @@ it("keeps the levels of outlines, whatever their items hold", () => {
   ]);
 });
 
+it("nests the items of a document as their blanks tell", () => {
+  const rows = ["1. a", "2. b", "  1. c\n     more", "    - d", "3. e", "text", "  - f"];
+  expect(write(rows.map((text) => [1, text]))).toEqual([
+    "list/listItem/paragraph a",
+    "list/listItem/paragraph b",
+    "list/listItem/list/listItem/paragraph c\nmore",
+    "list/listItem/list/listItem/list/listItem/paragraph d",
+    "list/listItem/paragraph e",
+    "paragraph text",
+    "list/listItem/paragraph f",
+  ]);
+});
+
 it("puts text into the item or the quotation that it belongs to, once", () => {
   const rows = [
     [1, "10. a"],

@@ -14,6 +14,8 @@ interface Enclosing {
 }
 
 const LIST_MARKER = /^(?:[-*+]|\d{1,9}[.)])\s+/;
+/** Items of documents all lie directly in them. How deep they are in their list shows in their blanks. */
+const ITEM_INDENTATION = /^ +(?=(?:[-*+]|\d{1,9}[.)])\s)/;
 const MARKED = /"blockType":"callout"|"markerType":"checkbox"/;
 const LOOSE_MARGIN = "  ";
 
@@ -66,9 +68,11 @@ export class OutlineWriter {
   }
 
   #write(row: DocumentRow): void {
-    const text = writeMarks(row, textOf(row).trimEnd());
+    const written = textOf(row).trimEnd();
+    const indentation = ITEM_INDENTATION.exec(written)?.[0].length ?? 0;
+    const text = writeMarks(row, withoutIndentation(written, indentation));
     if (text === "") return;
-    const margin = this.#marginAt(row);
+    const margin = this.#marginAt(row, indentation);
     const marker = this.#isOutline ? "- " : LIST_MARKER.exec(text)?.[0];
     if (!(marker && this.#followsItem)) this.#document.gap(margin);
     this.#followsItem = marker !== undefined;
@@ -79,12 +83,12 @@ export class OutlineWriter {
     const within = margin + " ".repeat(marker.length);
     if (this.#isOutline) this.#document.write(text, within, margin + marker);
     else this.#document.write(text, margin);
-    this.#enclosing.push({ depth: row.depth, textDepth: textDepthOf(row), margin: within });
+    this.#enclosing.push({ depth: row.depth, textDepth: textDepthOf(row) + indentation, margin: within });
   }
 
   // Four blanks would make code of a text that is in no list.
-  #marginAt(row: DocumentRow): string {
-    const textDepth = this.#enclosing.length > 0 ? textDepthOf(row) : 0;
+  #marginAt(row: DocumentRow, indentation = 0): string {
+    const textDepth = this.#enclosing.length > 0 ? textDepthOf(row) + indentation : 0;
     for (let last = this.#enclosing.at(-1); last; last = this.#enclosing.at(-1)) {
       if (row.depth > last.depth || (row.depth === last.depth && textDepth > last.textDepth))
         return last.margin;
@@ -92,6 +96,10 @@ export class OutlineWriter {
     }
     return row.depth > this.#baseDepth ? LOOSE_MARGIN : "";
   }
+}
+
+function withoutIndentation(text: string, length: number): string {
+  return length === 0 ? text : text.replace(new RegExp(`^ {1,${length}}`, "gm"), "");
 }
 
 /** The pieces of a message all lie directly in it. Where each one was in its text, it tells itself. */
