@@ -108,7 +108,9 @@ const noHtml = { markdownHtmlPassthrough: false };
 it.each<[string, string, string, object, string, string?]>([
   ["markdown", "media", "", { src: `res://${STORED}.png`, alt: "" }, `![](resources/${STORED}.png)`],
   ["markdown", "media", "x", { src: "a b.mp4", type: "video" }, "[x](<a b.mp4>)"],
+  ["markdown", "media", "", { src: "a.pdf", type: "file", filename: "My plan.pdf" }, "[My plan.pdf](a.pdf)"],
   ["markdown", "media", "", { src: " " }, "[Media unavailable]", "MEDIA_WITHOUT_URI"],
+  ["markdown", "media", "", { filename: "a.pdf" }, "[Media unavailable: a.pdf]", "MEDIA_WITHOUT_URI"],
   ["markdown", "media", "", { alt: "cat" }, "[Media unavailable: cat]", "MEDIA_WITHOUT_URI"],
   ["markdown", "html_block", "<b>x</b>", {}, "x", "HTML passthrough disabled — HTML block tags stripped"],
   ["markdown", "html_block", "<hr>", {}, "", "HTML passthrough disabled — HTML block stripped entirely"],

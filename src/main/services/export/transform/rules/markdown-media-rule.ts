@@ -10,8 +10,8 @@ export class MarkdownMediaRule extends MarkdownRule {
   }
 
   override transform({ attributes }: TransformAnnotation, children: readonly string[]) {
-    const text = children.join("");
-    const { alt, src } = attributes;
+    const { alt, src, filename } = attributes;
+    const text = children.join("") || (typeof filename === "string" ? escapeLabel(filename) : "");
     const description = typeof alt === "string" ? escapeLabel(alt) : undefined;
     const source = typeof src === "string" ? src.trim() : "";
     if (source === "") return writePlaceholder(description ?? text);
