@@ -61,10 +61,13 @@ it("writes conversations turn by turn", async () => {
 });
 
 it.each([
-  ["markdown", "# Groups\n\nChoir\n\n  **Ann**\n\n  Cake?\n"],
-  ["html", "<li>Choir</li>\n<ul>\n<li>Ann</li>\n<ul>\n<li>Cake?</li>"],
-])("tells who speaks in chats that lie in a folder: %s", async (format, expected) => {
-  const metadata = { ...turn("group"), entity: { properties: { sender_name: "Ann" } } };
+  ["markdown", "# Groups\n\nChoir\n\n  **Ann** · Fri, 01 Mar 2024 09:00:00 GMT\n\n  Cake?\n"],
+  ["html", "<li>Choir</li>\n<ul>\n<li>Ann · Fri, 01 Mar 2024 09:00:00 GMT</li>\n<ul>\n<li>Cake?</li>"],
+])("tells who speaks in chats that lie in a folder, and when: %s", async (format, expected) => {
+  const metadata = {
+    ...turn("group"),
+    entity: { properties: { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" } },
+  };
   const { files } = await render(
     [
       { id: 1, content: "Groups", metadata: { shape: ["structural", "container", "folder"] } },

@@ -3,6 +3,7 @@ import type { ExportedTree } from "./exported-tree.ts";
 import { isConversation, ownTextOf, TURN_DEPTH } from "./projection/conversation-template.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 import { inferTurnRole, roleLabel } from "./projection/turn-role.ts";
+import { timeOf } from "./time-of.ts";
 import { TurnFiles } from "./turn-files.ts";
 
 const MESSAGE = /"shape":\["chat","turn","message"/;
@@ -17,8 +18,11 @@ export function* nameTurns(
   const isTurn = ({ depth, metadata }: DocumentRow) =>
     (isChat && depth === TURN_DEPTH) || (depth > 0 && metadata !== null && MESSAGE.test(metadata));
   const writeName = (turn: DocumentRow): DocumentRow => {
-    const role = inferTurnRole(parseProjectionMetadata(turn.metadata));
-    return { ...turn, content: toText(roleLabel(role)), transformed_content: null };
+    const metadata = parseProjectionMetadata(turn.metadata);
+    const name = toText(roleLabel(inferTurnRole(metadata)));
+    // Among people, it matters when something was said.
+    const time = isChat ? undefined : timeOf(metadata.raw);
+    return { ...turn, content: time ? `${name} · ${time}` : name, transformed_content: null };
   };
   let turn: DocumentRow | undefined;
   let files: TurnFiles | undefined;

@@ -2,13 +2,14 @@ import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 import { describeEvent } from "./describe-event.ts";
+import { timeOf } from "./time-of.ts";
 
-const DETAILED = /"entity":\{"type":"(?:Bookmark|Event)"/;
+const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"/;
 const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
 
 export const isWebAddress = (line: string): boolean => WEB_ADDRESS.test(line);
 
-/** The text of a bookmark or an event is only its title. Below it follows where it leads to, or when and where it is. */
+/** Bookmarks, events and posts don't say in their texts where they lead to, or when they are. That follows below. */
 export function* writeDetails(
   rows: Iterable<DocumentRow>,
   toText = (lines: readonly string[]) => lines.join("\n"),
@@ -23,12 +24,17 @@ export function* writeDetails(
 }
 
 function describe(metadata: string, text: string): string[] {
-  const { entity, original } = parseRecord(metadata) ?? {};
+  const record = parseRecord(metadata);
+  const { entity, original } = record ?? {};
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
   if (entity.type === "Event") {
     const event = readCalendarEvent(properties, isRecord(original) ? original : {});
     return event ? describeEvent(event) : [];
+  }
+  if (entity.type === "Post") {
+    const time = timeOf(record);
+    return time ? [`Posted: ${time}`] : [];
   }
   const { url } = properties;
   return typeof url === "string" && url !== "" && !text.includes(url) ? [url] : [];

@@ -1,0 +1,10 @@
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+
+/** When a message or a post was written, as the import has told. */
+export function timeOf(metadata: PlainRecord | null | undefined): string | undefined {
+  const { entity } = metadata ?? {};
+  const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
+  const time = new Date(typeof properties.timestamp === "string" ? properties.timestamp : Number.NaN);
+  // Imports write the beginning of 1970 for a time that nobody knows.
+  return time.getTime() ? time.toUTCString() : undefined;
+}
