@@ -127,6 +127,21 @@ it("tells when and where an event is, also when it is exported alone", async () 
   );
 });
 
+it("tells who said what when in a chat of people", async () => {
+  const entity = { properties: { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" } };
+  const { files } = await render([
+    { id: 1, content: "Choir", metadata: CHAT },
+    { id: 2, container: 1, content: "Cake?", metadata: { ...turn("group"), entity } },
+  ]);
+  expect(bodyOf(files[0]!)).toBe("# Choir\n\n## Ann\n\nFri, 01 Mar 2024 09:00:00 GMT\n\nCake?\n");
+});
+
+it("keeps the picture of a text that is exported alone", async () => {
+  const written = { transformed_content: "Cake\n\n![](resources/cake.png)" };
+  const { files } = await render([{ id: 1, content: "Cake", written }]);
+  expect(bodyOf(files[0]!)).toBe("# Cake\n\nCake\n\n![](resources/cake.png)\n");
+});
+
 it("writes a table once, though its rows are blocks as well", async () => {
   const part = (blockType: string) => ({ processed_data: { blockType } });
   const { files } = await render([

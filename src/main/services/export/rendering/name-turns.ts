@@ -3,7 +3,7 @@ import type { ExportedTree } from "./exported-tree.ts";
 import { isConversation, ownTextOf, TURN_DEPTH } from "./projection/conversation-template.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 import { inferTurnRole, roleLabel } from "./projection/turn-role.ts";
-import { timeOf } from "./time-of.ts";
+import { timeOfTurn } from "./time-of.ts";
 import { TurnFiles } from "./turn-files.ts";
 
 const MESSAGE = /"shape":\["chat","turn","message"/;
@@ -20,8 +20,7 @@ export function* nameTurns(
   const writeName = (turn: DocumentRow): DocumentRow => {
     const metadata = parseProjectionMetadata(turn.metadata);
     const name = toText(roleLabel(inferTurnRole(metadata)));
-    // Among people, it matters when something was said.
-    const time = isChat ? undefined : timeOf(metadata.raw);
+    const time = timeOfTurn(metadata);
     return { ...turn, content: time ? `${name} · ${time}` : name, transformed_content: null };
   };
   let turn: DocumentRow | undefined;

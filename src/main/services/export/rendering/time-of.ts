@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import type { ProjectionRootMetadata } from "./projection/projection-metadata.ts";
 
 /** When a message or a post was written, as the import has told. */
 export function timeOf(metadata: PlainRecord | null | undefined): string | undefined {
@@ -8,3 +9,9 @@ export function timeOf(metadata: PlainRecord | null | undefined): string | undef
   // Imports write the beginning of 1970 for a time that nobody knows.
   return time.getTime() ? time.toUTCString() : undefined;
 }
+
+const PEOPLE_TALK = new Set(["group", "direct", "broadcast"]);
+
+/** Among people, it matters when something was said. An assistant answers at once. */
+export const timeOfTurn = ({ shape, raw }: ProjectionRootMetadata): string | undefined =>
+  PEOPLE_TALK.has(shape[3] ?? "") ? timeOf(raw) : undefined;

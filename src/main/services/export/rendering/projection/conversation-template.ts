@@ -1,5 +1,6 @@
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { timeOfTurn } from "../time-of.ts";
 import { TurnFiles } from "../turn-files.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -60,13 +61,16 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
 };
 
 function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): void {
-  const role = inferTurnRole(parseProjectionMetadata(metadata));
+  const turn = parseProjectionMetadata(metadata);
+  const role = inferTurnRole(turn);
   if (role === undefined) {
     const message = "Turn role could not be inferred from shape or processed data.";
     document.note("CHAT_ROLE_MISSING", message, _id);
   }
   document.gap();
   document.write(`## ${roleLabel(role)}`);
+  const time = timeOfTurn(turn);
+  if (time) writeText(time, document);
 }
 
 function writeOwnText(turn: DocumentRow, document: MarkdownWriter): void {

@@ -11,6 +11,8 @@ import { OutlineWriter } from "./outline-writer.ts";
 import { parseProjectionMetadata, plainTextOf } from "./projection-metadata.ts";
 
 const BASE_DEPTH = 1;
+/** Also the picture or the file that comes with a text. */
+const LINK = /\]\(|\[Media unavailable/;
 
 /** A text with its headings. */
 export const DOCUMENT_TEMPLATE: MarkdownProjectionTemplate = {
@@ -59,7 +61,7 @@ const writeLines = (lines: readonly string[]): string =>
 
 function writeRootText(root: DocumentRow, title: string, document: MarkdownWriter): void {
   const text = textOf(root).trim();
-  if (text === "" || plainTextOf(root) === title) return;
+  if (text === "" || (plainTextOf(root) === title && !LINK.test(text))) return;
   document.gap();
   document.write(text);
 }
