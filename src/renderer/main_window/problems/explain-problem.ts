@@ -88,6 +88,10 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     },
   ],
   [
+    /^Destination is protected/,
+    { reason: "This folder belongs to the operating system.", remedy: "Choose one of your own." },
+  ],
+  [
     /\bENOENT\b|^(File|Directory) not found/,
     { reason: "The file or folder is not there any more.", remedy: "It may have been moved or deleted." },
   ],
