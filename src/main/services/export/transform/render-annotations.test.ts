@@ -115,6 +115,8 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "html_block", "<b>x</b>", {}, "x", "HTML passthrough disabled — HTML block tags stripped"],
   ["markdown", "html_block", "<hr>", {}, "", "HTML passthrough disabled — HTML block stripped entirely"],
   ["markdown", "list_item", "x\n\n", { markerType: "number", depth: 2 }, "    1. x"],
+  ["markdown", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "- iv: x"],
+  ["html", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "iv: x"],
   [
     "markdown",
     "roam_component",

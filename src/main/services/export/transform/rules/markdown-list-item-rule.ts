@@ -1,7 +1,7 @@
 import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformAnnotation } from "../transform-rule.ts";
 import { MarkdownRule } from "./markdown-rule.ts";
-import { indentLines, numberIn } from "./rule-basics.ts";
+import { indentLines, noteLabelIn, numberIn } from "./rule-basics.ts";
 
 const BOX = /^(?=\[[ xX]\](?:\s|$))/;
 
@@ -16,10 +16,11 @@ export class MarkdownListItemRule extends MarkdownRule {
     children: readonly string[],
     context: TransformContext,
   ) {
-    const text = children.join("").replace(/(?<!\n)\n+$/, "");
+    const noteLabel = noteLabelIn(attributes);
+    const text = (noteLabel ? `${noteLabel}: ` : "") + children.join("").replace(/(?<!\n)\n+$/, "");
     const depth = numberIn(attributes, "depth") ?? context.currentBlock.depth;
     const indentation = "  ".repeat(depth);
-    const marker = markerOf(attributes);
+    const marker = noteLabel ? "- " : markerOf(attributes);
     const isTask = attributes.markerType === "checkbox";
     // The box of a task is text of the item, so what lies in it is aligned with the box.
     const alignment = indentation + " ".repeat(isTask ? 2 : marker.length);

@@ -26,6 +26,13 @@ export function numberIn(attributes: AnnotationAttributes, name: string): number
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;
 }
 
+/** Footnotes and comments are items without a number of their own, known by their labels: "1", "iv", "MW2". */
+export function noteLabelIn(attributes: AnnotationAttributes): string | undefined {
+  const label = textIn(attributes, "label");
+  const isNote = numberIn(attributes, "listOrder") === 0 && label !== "0";
+  return isNote && label && /^[\p{L}\p{N}]+$/u.test(label) ? label : undefined;
+}
+
 /** Puts something before the first line, and something else before each further one that isn't empty. */
 export function indentLines(text: string, first: string, further: string): string {
   return first + text.replace(/\n(?=[^\n])/g, `\n${further}`);

@@ -1,6 +1,6 @@
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
-import { indentLines, NO_LOSS, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { indentLines, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
@@ -52,6 +52,8 @@ export function createTextRules(targetFormat: string): TransformRule[] {
 }
 
 function markerOf(attributes: AnnotationAttributes): string {
+  const noteLabel = noteLabelIn(attributes);
+  if (noteLabel) return `${noteLabel}: `;
   if (attributes.markerType === "number") return `${numberIn(attributes, "listOrder") ?? 1}. `;
   if (attributes.markerType === "checkbox") return attributes.isChecked === true ? "[x] " : "[ ] ";
   return "- ";
