@@ -33,6 +33,7 @@ it.each([
   ["follows the first of two answers", ["a", "b>a", "d>a", "c>b"], [3]],
   ["finds a thread whose latest post comes first", ["c>b", "b>a", "a"], [3]],
   ["begins with an answer to a deleted post", ["b>gone", "c>b"], [2]],
+  ["has a thread once that the archive has twice", ["b>gone", "c>b", "b>gone", "c>b"], [2]],
   ["has none without answers to oneself", ["a", "b"], []],
 ])("%s", async (_, posts, lengths) => {
   const tweets = posts.map((post) => {

@@ -95,7 +95,7 @@ function analyzeMediaFiles({ mediaFiles }: AnalyzedMetadata) {
 }
 
 function addFile(tally: FileTally, key: string, size: number): void {
-  const { count, bytes } = tally[key] ?? { count: 0, bytes: 0 };
+  const { count, bytes } = (Object.hasOwn(tally, key) && tally[key]) || { count: 0, bytes: 0 };
   tally[key] = { count: count + 1, bytes: bytes + size };
 }
 

@@ -15,19 +15,22 @@ export class SelfThreads {
     if (answers) this.selfReplyCount += 1;
   }
 
-  /** The lengths of the threads. Of several answers to one post, the first in the archive goes on with it. */
+  /**
+   * The lengths of the threads. Of several answers to one post, the first in the archive goes on with it. Posts that the
+   * archive repeats don't make another thread.
+   */
   measure(): number[] {
     const known = new Set(this.#posts.map(idOf));
     const answers = Map.groupBy(this.#posts.filter(isReply), (reply) => reply.answers);
-    const taken = new Set<string | SelfReply>();
+    const taken = new Set<string>();
     const lengths: number[] = [];
     for (const post of this.#posts) {
       const isStart = answers.has(idOf(post)) && !(isReply(post) && known.has(post.answers));
-      if (!isStart || taken.has(post)) continue;
+      if (!isStart || taken.has(idOf(post))) continue;
       let length = 0;
       for (let next: string | SelfReply | undefined = post; next; length += 1) {
-        taken.add(next);
-        next = answers.get(idOf(next))?.find((reply) => !taken.has(reply));
+        taken.add(idOf(next));
+        next = answers.get(idOf(next))?.find(({ id }) => !taken.has(id));
       }
       if (length > 1) lengths.push(length);
     }
