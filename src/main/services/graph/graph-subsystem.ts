@@ -15,6 +15,7 @@ import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { createGraphConfig, type GraphConfig } from "./graph-config.ts";
 import type { GraphEventBridge } from "./graph-event-bridge.ts";
 import { IdentityResolver } from "./identity/identity-resolver.ts";
+import type { MergeEvent } from "./identity/resolver-records.ts";
 import { hasGraphSchema } from "./identity/vault-salt.ts";
 import { GRAPH_CONSUMER } from "./jobs/graph-job-source.ts";
 import type { GraphProjectionJobs } from "./jobs/graph-projection-jobs.ts";
@@ -40,6 +41,8 @@ export interface GraphSubsystemParts {
   readonly threads: Pick<VaultQueryThreads, "read" | "shutdown">;
   readonly config?: GraphConfig;
 }
+
+export type RendererMergePayload = Omit<MergeEvent, "ruleInputsHash">;
 
 const VaultSelectedSchema = z.object({ vault: z.object({ id: z.string() }) });
 
@@ -98,6 +101,11 @@ export class GraphSubsystem {
   /** For auditing: says how much was read, not what. */
   publishGraphReadEvent(payload: GraphReadEvent): void {
     this.#parts.eventBus.publish(GraphEventType.GRAPH_READ, payload);
+  }
+
+  /** What the window may know of a merge: not the hash of the numbers and addresses that identified somebody. */
+  buildRendererMergePayload({ ruleInputsHash: _private, ...merge }: MergeEvent): RendererMergePayload {
+    return merge;
   }
 
   getIdentityResolver(vaultId: string): IdentityResolver {
