@@ -1,0 +1,1 @@
+export const nativeCategoryId = (datasourceName: string, id: string): string => `${datasourceName}.${id}`;

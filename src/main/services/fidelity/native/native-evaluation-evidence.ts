@@ -1,0 +1,23 @@
+import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+
+/** What the vault holds of the import, by the name of each counter. */
+export type NormalizedCounters = Readonly<Record<string, number>>;
+
+/** Everything that an evaluator knows of one import. */
+export interface NativeEvaluationEvidence {
+  readonly datasourceName: string;
+  readonly datastoreGuid: string;
+  readonly operationCorrelationId: string;
+  readonly eventSequence: number | null;
+  readonly eventPackagePath: string | null;
+  readonly pluginVersion: string | null;
+  readonly reportSchemaVersion: string | null;
+  /** What the importer itself counted in the source. */
+  readonly pluginSourceAnalysis: PlainRecord | null;
+  readonly report: EvaluationReport | null;
+  readonly normalizedCounts: NormalizedCounters | null;
+  /** Whether the import kept what it was made from, so that its counts can be checked. */
+  readonly hasSourceArtifactReceipt: boolean;
+  readonly warnings: readonly string[];
+}
