@@ -1,0 +1,6 @@
+import type { SourceAnalyzer } from "./source-inventory.ts";
+
+type LoadAnalyzer = () => Promise<SourceAnalyzer>;
+
+/** By datasource. The parsers that an analyzer needs are loaded with it. */
+export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<string, LoadAnalyzer>([]);
