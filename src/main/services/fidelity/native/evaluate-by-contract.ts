@@ -3,9 +3,10 @@ import type {
   NativeEvaluationResult,
 } from "../../../../../shared/fidelity/native-evaluation.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { NormalizedCounts } from "../counters/normalized-counts.ts";
 import { evaluateNativeCategory } from "./evaluate-native-category.ts";
 import { nativeCategoryId } from "./native-category-id.ts";
-import type { NativeEvaluationEvidence, NormalizedCounters } from "./native-evaluation-evidence.ts";
+import type { NativeEvaluationEvidence } from "./native-evaluation-evidence.ts";
 import type { NativeEvaluatorDefinition, NativeSource } from "./native-evaluator-definition.ts";
 import { buildGradedResult, buildNotEvaluatedResult, listNativeEvidenceSources } from "./native-results.ts";
 import { unwrapSourceAnalysis } from "./source-counts.ts";
@@ -56,7 +57,7 @@ function evaluateCategories(
   definition: NativeEvaluatorDefinition,
   evidence: NativeEvaluationEvidence,
   source: NativeSource,
-  counters: NormalizedCounters,
+  counters: Partial<NormalizedCounts>,
 ): NativeCategoryResult[] {
   return definition.categories.map((category) =>
     evaluateNativeCategory({

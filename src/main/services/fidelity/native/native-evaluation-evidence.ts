@@ -1,8 +1,6 @@
 import type { EvaluationReport } from "../../../../../shared/imports/evaluation-report.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
-
-/** What the vault holds of the import, by the name of each counter. */
-export type NormalizedCounters = Readonly<Record<string, number>>;
+import type { NormalizedCounts } from "../counters/normalized-counts.ts";
 
 /** Everything that an evaluator knows of one import. */
 export interface NativeEvaluationEvidence {
@@ -16,7 +14,8 @@ export interface NativeEvaluationEvidence {
   /** What the importer itself counted in the source. */
   readonly pluginSourceAnalysis: PlainRecord | null;
   readonly report: EvaluationReport | null;
-  readonly normalizedCounts: NormalizedCounters | null;
+  /** What the vault holds of the import. */
+  readonly normalizedCounts: Partial<NormalizedCounts> | null;
   /** Whether the import kept what it was made from, so that its counts can be checked. */
   readonly hasSourceArtifactReceipt: boolean;
   readonly warnings: readonly string[];

@@ -5,6 +5,7 @@ import type {
   NativeRequirement,
 } from "../../../../../shared/fidelity/native-evaluation.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { NormalizedCountKey } from "../counters/normalized-counts.ts";
 import type { NativeEvaluationEvidence } from "./native-evaluation-evidence.ts";
 
 /** One kind of element that is counted in the source and again in the vault. */
@@ -16,7 +17,7 @@ export interface NativeCategoryDefinition {
   /** What becomes of it in the vault. */
   readonly normalizedRepresentation: string;
   /** The counter of the vault that it is compared with. */
-  readonly normalizedKey: string;
+  readonly normalizedKey: NormalizedCountKey;
   /** Where the importer's analysis tells how many there were. */
   readonly sourcePaths: readonly string[];
   /** "required" when missing. */
@@ -63,7 +64,7 @@ export interface NativeContractCategory {
     readonly provenance: "plugin_source_analysis";
     readonly paths: readonly string[];
   };
-  readonly normalizedEvidence: { readonly provenance: "normalized_output"; readonly key: string };
+  readonly normalizedEvidence: { readonly provenance: "normalized_output"; readonly key: NormalizedCountKey };
   readonly gradeCap: null;
   readonly rationale: string;
 }
