@@ -8,8 +8,8 @@ export interface BlockTreeRow {
   readonly is_boundary: number | null;
   readonly structure_type: string | null;
   readonly metadata: string;
-  readonly ctime: number | string | null;
-  readonly mtime: number | string | null;
+  readonly ctime: number | null;
+  readonly mtime: number | null;
   readonly annotations_blocks: string;
   readonly annotations_marks: string;
 }
