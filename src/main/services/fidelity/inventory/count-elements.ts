@@ -1,15 +1,20 @@
-export type ElementCounts = Readonly<Record<string, number>>;
+export type ElementCounts<Name extends string = string> = Readonly<Record<Name, number>>;
 
 /** By which an element is found in a text: one pattern, or several whose findings are added. */
 export type ElementPattern = string | readonly string[];
-export type ElementPatterns = Readonly<Record<string, ElementPattern>>;
+export type ElementPatterns<Name extends string = string> = Readonly<Record<Name, ElementPattern>>;
 
 const EXPRESSION_CHARACTERS = /[\\()[\]{}+?|^$]/;
 
-export function countElements(text: string, patterns: ElementPatterns): Record<string, number> {
-  return Object.fromEntries(
-    Object.entries(patterns).map(([element, pattern]) => [element, countPattern(text, pattern)]),
-  );
+export function countElements<Name extends string>(
+  text: string,
+  patterns: ElementPatterns<Name>,
+): ElementCounts<Name> {
+  const counts = Object.entries<ElementPattern>(patterns).map(([name, pattern]) => [
+    name,
+    countPattern(text, pattern),
+  ]);
+  return Object.fromEntries(counts);
 }
 
 /** Counts in a source and in the blocks made from it alike. */
@@ -48,10 +53,10 @@ function expressionOf(pattern: string): RegExp | undefined {
 }
 
 /** Adds the counts of all records, element by element. */
-export function sumCounts(all: readonly ElementCounts[]): Record<string, number> {
+export function sumCounts<Name extends string>(all: readonly ElementCounts<Name>[]): ElementCounts<Name> {
   const sums = new Map<string, number>();
   for (const counts of all) {
-    for (const [name, count] of Object.entries(counts)) sums.set(name, (sums.get(name) ?? 0) + count);
+    for (const [name, count] of Object.entries<number>(counts)) sums.set(name, (sums.get(name) ?? 0) + count);
   }
-  return Object.fromEntries(sums);
+  return Object.fromEntries(sums) as ElementCounts<Name>;
 }

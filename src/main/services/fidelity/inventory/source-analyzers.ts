@@ -3,4 +3,6 @@ import type { SourceAnalyzer } from "./source-inventory.ts";
 type LoadAnalyzer = () => Promise<SourceAnalyzer>;
 
 /** By datasource. The parsers that an analyzer needs are loaded with it. */
-export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<string, LoadAnalyzer>([]);
+export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<string, LoadAnalyzer>([
+  ["markdown", async () => (await import("./notes/analyze-markdown-source.ts")).analyzeMarkdownSource],
+]);

@@ -1,0 +1,80 @@
+import { readFileSync } from "node:fs";
+import { basename } from "node:path";
+import { decodeText } from "../../../../../../shared/decode-text.ts";
+import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
+import { countElements, sumCounts } from "../count-elements.ts";
+import { FramedDigest } from "../digest-source.ts";
+import { refuseAboveLimit } from "../eager-limit.ts";
+import { listSourceFiles, sumFileSizes } from "../list-source-files.ts";
+import { MARKDOWN_PATTERNS } from "../markdown-patterns.ts";
+import type { ComponentInventory, SourceInventory } from "../source-inventory.ts";
+import { stampVersion } from "../version-stamp.ts";
+import { readMarkdownFrontmatter } from "./read-markdown-frontmatter.ts";
+
+const PICTURE = "(?i:avif|bmp|gif|heic|jpe?g|png|svg|tiff?|webp)";
+
+const NOTE_PATTERNS = {
+  embedded_image: "!\\[[^\\[\\]\\n]*\\]\\(",
+  // Notes can be embedded in the same way.
+  wikilink_embed: `!\\[\\[[^\\[\\]\\n]*\\.${PICTURE}(?:[#|][^\\[\\]\\n]*)?\\]\\]`,
+  ...MARKDOWN_PATTERNS,
+};
+
+type NoteRecord = ReturnType<typeof readNote>["record"];
+
+/** Reads one note, or all in a folder. */
+export async function analyzeMarkdownSource(
+  sourcePath: string,
+  versionInput: unknown,
+): Promise<SourceInventory> {
+  const paths = listSourceFiles(sourcePath, (name) => /\.(?:md|markdown)$/i.test(name));
+  const fileSize = sumFileSizes(paths);
+  refuseAboveLimit("markdown source", fileSize);
+  const digest = new FramedDigest();
+  const notes = paths.map((path) => {
+    const text = decodeText(readFileSync(path));
+    digest.add(basename(path), text);
+    return readNote(path, text);
+  });
+  const records = notes.map(({ record }) => record);
+  const imageCount = records.reduce((sum, { resourceCount }) => sum + resourceCount, 0);
+  const detection = notes.some(({ hasFrontmatter }) => hasFrontmatter)
+    ? { family: "markdown", version: "frontmatter", confidence: 80 }
+    : { family: "markdown", version: "plain", confidence: 60 };
+  return buildInventory({
+    ...{ pluginId: "markdown", filePath: sourcePath, fileSize, fileHash: digest.finish(), records },
+    elementPatterns: NOTE_PATTERNS,
+    resources: {
+      ...NO_RESOURCES,
+      total: imageCount,
+      byMimeType: imageCount > 0 ? { "image/*": imageCount } : {},
+    },
+    versionStamp: stampVersion(versionInput, detection),
+    ...(records.length > 0 && { componentInventory: countComponents(records) }),
+  });
+}
+
+function readNote(path: string, text: string) {
+  const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
+  const elements = countElements(body, NOTE_PATTERNS);
+  const record = {
+    ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
+    resourceCount: elements.embedded_image + elements.wikilink_embed,
+    elements,
+    attributes: { _rawContent: body },
+  };
+  return { record, hasFrontmatter };
+}
+
+function countComponents(records: readonly NoteRecord[]): ComponentInventory {
+  const counts = sumCounts(records.map(({ elements }) => elements));
+  return {
+    entries: records.length,
+    images: counts.embedded_image + counts.wikilink_embed,
+    links: 0,
+    tables: 0,
+    code_blocks: counts.code_block,
+    lists: counts.list_item + counts.numbered_item,
+    headings: counts.heading_1 + counts.heading_2 + counts.heading_3,
+  };
+}
