@@ -52,7 +52,7 @@ export interface EnexContent {
 
 export type EnexAttachment = EnexResource | EnexResourceRef;
 
-interface EnexResourceFields {
+export interface EnexResourceFields {
   /** MD5 of the bytes, in lower case: the body refers to an attachment by it. */
   readonly hash: string;
   readonly mime: string;

@@ -77,3 +77,6 @@ function countBy(messages: readonly ParseError[], keyOf: (message: ParseError) =
   }
   return counts;
 }
+
+/** One that several parsers may share. Without a `clear` it keeps what all of them find. */
+export type SharedErrorCollector = Omit<ErrorCollector, "clear"> & Partial<Pick<ErrorCollector, "clear">>;
