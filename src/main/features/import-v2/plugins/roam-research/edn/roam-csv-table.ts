@@ -1,0 +1,37 @@
+import { createCsvParser } from "../../../shared/csv.ts";
+
+/** The table that the import makes of a backup in EDN: the pages, then their blocks. */
+export const ROAM_CSV_HEADER = [
+  ...["uid", "title", "parent", "string", "order"],
+  ...["create-time", "create-user-uid", "create-user-name"],
+  ...["edit-time", "edit-user-uid", "edit-user-name"],
+  /** "1" or "0": whether the blocks below it are shown. */
+  "open",
+  /** The title of the page that the block stands on. */
+  "page",
+  /** The uids of what it refers to, with spaces between them. */
+  "refs",
+] as const;
+
+export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];
+
+/** Short rows lack their last cells. */
+export type RoamCsvRow = Readonly<Partial<Record<RoamCsvColumn, string>>>;
+
+/** An absent or impossible time leaves its cell empty. */
+export function writeRoamTime(milliseconds: number | undefined): string {
+  const time = new Date(milliseconds ?? Number.NaN);
+  return Number.isNaN(time.getTime()) ? "" : time.toISOString();
+}
+
+/** Milliseconds since the epoch. */
+export function readRoamTime(cell: string | undefined): number | undefined {
+  const time = cell ? Date.parse(cell) : Number.NaN;
+  return Number.isNaN(time) ? undefined : time;
+}
+
+export const isPageRow = ({ parent }: RoamCsvRow): boolean => !parent;
+
+export function readRoamCsvTable(bytes: NodeJS.ReadableStream): AsyncIterable<RoamCsvRow> {
+  return bytes.pipe(createCsvParser({ relaxColumnCount: true, relaxQuotes: true }));
+}

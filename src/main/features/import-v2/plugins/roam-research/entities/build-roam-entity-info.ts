@@ -1,0 +1,109 @@
+import { withoutAbsent } from "../../../parsing/without-absent.ts";
+import { toISOString } from "../../../shared/to-iso-string.ts";
+import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
+import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
+import { OutlineShapes } from "../../../shared/vocabulary/shapes.ts";
+import type { EmbeddedEntity } from "../../ai-conversations/embedded-entity.ts";
+import { collectRoamComponentEntities } from "./component-entities.ts";
+import { isRoamDailyNoteTitle } from "./is-roam-daily-note-title.ts";
+import {
+  findEntity,
+  listOf,
+  type RoamDatabase,
+  type RoamEntity,
+  type RoamVariant,
+  textOf,
+} from "./roam-entity.ts";
+import { type RoamText, readRoamText } from "./roam-text.ts";
+import { findRoamVariant } from "./roam-variant.ts";
+
+/** Describes a page or block of a graph's database; nothing else of it. */
+export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) {
+  const variant = findRoamVariant(entity);
+  if (!variant) return undefined;
+  const isPage = variant.startsWith("page");
+  const title = textOf(entity, ":node/title");
+  const string = textOf(entity, ":block/string");
+  const text = readRoamText(string ?? title ?? "");
+  const components = string ? collectRoamComponentEntities(text) : [];
+  const isDated = title !== undefined && isRoamDailyNoteTitle(title);
+  return {
+    entity: {
+      type: EntityType.Note,
+      subtype: isPage ? DatasourceSubtypes.Roam.page : DatasourceSubtypes.Roam.block,
+      properties: withoutAbsent({
+        ...describeNote(entity, text, database),
+        ...(isPage ? describePage(entity, variant, title) : describeBlock(entity, variant, database)),
+        variant,
+        seen_by: entity[":edit/seen-by"] == null ? undefined : nameUsers(entity[":edit/seen-by"], database),
+        has_attributes: entity[":entity/attrs"] == null ? undefined : true,
+      }),
+    },
+    ...(components.length > 0 && { component_entities: components as readonly EmbeddedEntity[] }),
+    shape: isPage ? OutlineShapes.container.page(isDated ? ["daily"] : []) : OutlineShapes.container.block(),
+    propertyFlags: { ...flagMedia(text), hasAttachments: components.length > 0, hasLink: text.hasLink },
+  };
+}
+
+export function flagMedia({ images, components, codeBlockCount }: RoamText) {
+  const hasEmbed = (...kinds: readonly string[]) =>
+    components.some(({ kind, value }) => kinds.includes(kind) && value);
+  return {
+    hasImage: images.length > 0,
+    hasVideo: hasEmbed("youtube", "video"),
+    hasAudio: false,
+    hasDocument: hasEmbed("pdf"),
+    hasCodeBlock: codeBlockCount > 0,
+  };
+}
+
+function describeNote(entity: RoamEntity, text: RoamText, database: RoamDatabase) {
+  const { hasImage, hasVideo, hasDocument } = flagMedia(text);
+  return {
+    created_at: toISOString(entity[":create/time"] as number) ?? undefined,
+    updated_at: toISOString(entity[":edit/time"] as number) ?? undefined,
+    author: nameUsers(entity[":create/user"], database)[0],
+    updated_by: nameUsers(entity[":edit/user"], database)[0],
+    has_backlinks: false,
+    has_forward_links: text.pageLinks.length > 0,
+    forward_links: text.pageLinks.length > 0 ? text.pageLinks : undefined,
+    has_media: hasImage || hasVideo || hasDocument,
+    word_count: text.wordCount,
+    is_daily_note: false,
+  };
+}
+
+function describePage(entity: RoamEntity, variant: RoamVariant, title: string | undefined) {
+  const { ":block/children": children, ":block/refs": refs, ":log/id": logId } = entity;
+  const isDailyNote = variant === "page-daily-note";
+  return {
+    ...{ title, source_page: title, is_daily_note: isDailyNote },
+    ...(isDailyNote && {
+      daily_note_date: toISOString(logId as number) ?? undefined,
+      log_id: logId ?? undefined,
+    }),
+    has_children: Array.isArray(children),
+    child_count: Array.isArray(children) ? children.length : 0,
+    ref_count: refs == null ? undefined : listOf(refs).length,
+  };
+}
+
+function describeBlock(entity: RoamEntity, variant: RoamVariant, database: RoamDatabase) {
+  const page = findEntity(database, entity[":block/page"]);
+  const pageTitle = textOf(page, ":node/title");
+  return {
+    source_page: pageTitle,
+    sequence: entity[":block/order"] ?? undefined,
+    is_open: entity[":block/open"] ?? undefined,
+    is_empty: variant === "block-empty",
+    page_uid: textOf(page, ":block/uid"),
+    page_title: pageTitle,
+  };
+}
+
+function nameUsers(ids: unknown, database: RoamDatabase): string[] {
+  return listOf(ids).flatMap((id) => {
+    const user = findEntity(database, id);
+    return textOf(user, ":user/display-name") ?? textOf(user, ":user/uid") ?? [];
+  });
+}
