@@ -2,7 +2,8 @@ import filenamify from "filenamify";
 import { extensionsOf, normalizeMimeType } from "../../../shared/known-file-types.ts";
 import { type ResourceType, resolveResourceIdentity } from "../../../shared/resource-identity.ts";
 
-const MAX_NAME_LENGTH = 100;
+/** In UTF-16 units, of which each can take three bytes. Names of files end at 255 bytes. */
+const MAX_NAME_LENGTH = 60;
 
 /** The usual extension of files of this type, without a dot. */
 export function getExtension(mimeType: string): string {
@@ -15,5 +16,5 @@ export function attachmentTypeFromMime(mimeType: string): ResourceType {
 
 /** Makes a name that came with an attachment one that a file can have in any folder. */
 export function sanitizeFilename(name: string): string {
-  return filenamify(name, { replacement: "_", maxLength: MAX_NAME_LENGTH });
+  return filenamify(name, { replacement: "_", maxLength: MAX_NAME_LENGTH }).slice(0, MAX_NAME_LENGTH);
 }
