@@ -4,5 +4,7 @@ type LoadAnalyzer = () => Promise<SourceAnalyzer>;
 
 /** By datasource. The parsers that an analyzer needs are loaded with it. */
 export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<string, LoadAnalyzer>([
+  ["chatgpt", async () => (await import("./conversations/analyze-chatgpt-source.ts")).analyzeChatGptSource],
+  ["claude", async () => (await import("./conversations/analyze-claude-source.ts")).analyzeClaudeSource],
   ["markdown", async () => (await import("./notes/analyze-markdown-source.ts")).analyzeMarkdownSource],
 ]);

@@ -1,13 +1,14 @@
-import { readFileSync } from "node:fs";
 import { basename } from "node:path";
-import { decodeText } from "../../../../../../shared/decode-text.ts";
+
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
+import { countMarkdownComponents } from "../count-markdown-components.ts";
 import { FramedDigest } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import { listSourceFiles, sumFileSizes } from "../list-source-files.ts";
 import { MARKDOWN_PATTERNS } from "../markdown-patterns.ts";
-import type { ComponentInventory, SourceInventory } from "../source-inventory.ts";
+import { readSourceText } from "../read-source-text.ts";
+import type { ComponentInventory, SourceInventory, SourceRecord } from "../source-inventory.ts";
 import { stampVersion } from "../version-stamp.ts";
 import { readMarkdownFrontmatter } from "./read-markdown-frontmatter.ts";
 
@@ -20,8 +21,6 @@ const NOTE_PATTERNS = {
   ...MARKDOWN_PATTERNS,
 };
 
-type NoteRecord = ReturnType<typeof readNote>["record"];
-
 /** Reads one note, or all in a folder. */
 export async function analyzeMarkdownSource(
   sourcePath: string,
@@ -32,7 +31,7 @@ export async function analyzeMarkdownSource(
   refuseAboveLimit("markdown source", fileSize);
   const digest = new FramedDigest();
   const notes = paths.map((path) => {
-    const text = decodeText(readFileSync(path));
+    const text = readSourceText(path);
     digest.add(basename(path), text);
     return readNote(path, text);
   });
@@ -50,7 +49,7 @@ export async function analyzeMarkdownSource(
       byMimeType: imageCount > 0 ? { "image/*": imageCount } : {},
     },
     versionStamp: stampVersion(versionInput, detection),
-    ...(records.length > 0 && { componentInventory: countComponents(records) }),
+    ...(records.length > 0 && { componentInventory: countComponents(records, imageCount) }),
   });
 }
 
@@ -66,15 +65,7 @@ function readNote(path: string, text: string) {
   return { record, hasFrontmatter };
 }
 
-function countComponents(records: readonly NoteRecord[]): ComponentInventory {
-  const counts = sumCounts(records.map(({ elements }) => elements));
-  return {
-    entries: records.length,
-    images: counts.embedded_image + counts.wikilink_embed,
-    links: 0,
-    tables: 0,
-    code_blocks: counts.code_block,
-    lists: counts.list_item + counts.numbered_item,
-    headings: counts.heading_1 + counts.heading_2 + counts.heading_3,
-  };
+function countComponents(records: readonly SourceRecord[], images: number): ComponentInventory {
+  const texts = records.map(({ attributes }) => countMarkdownComponents(attributes._rawContent));
+  return { entries: records.length, images, ...sumCounts(texts), links: 0, tables: 0 };
 }
