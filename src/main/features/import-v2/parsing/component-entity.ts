@@ -6,10 +6,10 @@ export interface ComponentEntityProperties {
   /** The address by which the text of the block knows it. */
   readonly asset_uri?: string;
   readonly sha256?: string;
-  readonly filename?: string;
+  readonly filename?: string | null;
   readonly file_name?: string;
-  readonly size_bytes?: number;
-  readonly mime_type?: string;
+  readonly size_bytes?: number | null;
+  readonly mime_type?: string | null;
   readonly extension?: string;
   readonly dimensions?: { readonly width?: number; readonly height?: number } | null;
   readonly width?: number;

@@ -18,6 +18,8 @@ import type { MarkdownPass } from "./markdown/markdown-pass.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
 import { protectChatgptText } from "./markdown/protect-chatgpt-text.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
+import { protectRoamSyntax } from "./roam/protect-roam-syntax.ts";
+import { ROAM_PASSES } from "./roam/roam-passes.ts";
 import { buildWordDomainAst } from "./word/build-word-domain-ast.ts";
 
 /** How the text of a data source's blocks is parsed. */
@@ -86,6 +88,16 @@ const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
   ["telegram", { ...CONFIGS.plain, buildTree: buildTelegramDomainAst }],
   ["imessage", { ...CONFIGS.plain, buildTree: buildIMessageDomainAst }],
   ["apple-notes", { ...CONFIGS.plain, buildTree: buildAppleNotesDomainAst }],
+  [
+    "roam-research",
+    {
+      ...MARKDOWN,
+      format: "roam-markdown",
+      markdownPasses: ROAM_PASSES,
+      markup: /[#[({]|\^\^|::|[\uFDD0-\uFDEF]/,
+      preprocess: protectRoamSyntax,
+    },
+  ],
   ["evernote", { ...CONFIGS.plain, format: "enml", astType: "ENMLAST", buildTree: buildTitleTree }],
 ]);
 

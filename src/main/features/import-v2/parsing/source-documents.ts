@@ -31,6 +31,20 @@ import {
   Subscript_Mark,
   Superscript_Mark,
 } from "./transformers/markdown/text-marks.ts";
+import {
+  RoamAlias_Mark,
+  RoamHighlight_Mark,
+  RoamItalic_Mark,
+  RoamTag_Mark,
+  RoamWikilink_Mark,
+} from "./transformers/roam/roam-marks.ts";
+import {
+  RoamAttribute_Object,
+  RoamBlockReference_Object,
+  RoamComponent_Object,
+  RoamEmbed_Object,
+  RoamImage_Object,
+} from "./transformers/roam/roam-objects.ts";
 import { WordHighlight_Mark, WordStyledSpan_Mark } from "./transformers/word/word-marks.ts";
 
 const MARKDOWN_TRANSFORMERS = [
@@ -99,7 +113,19 @@ export class RoamSource extends SourceDocument {
   static override readonly contentType = "application/vnd.atjson+kestrune-roam";
 
   static {
-    TransformerRegistry.registerAll([Date_Mark]);
+    TransformerRegistry.registerAll([
+      Date_Mark,
+      RoamTag_Mark,
+      RoamWikilink_Mark,
+      RoamBlockReference_Object,
+      RoamComponent_Object,
+      RoamHighlight_Mark,
+      RoamItalic_Mark,
+      RoamImage_Object,
+      RoamEmbed_Object,
+      RoamAlias_Mark,
+      RoamAttribute_Object,
+    ]);
   }
 }
 

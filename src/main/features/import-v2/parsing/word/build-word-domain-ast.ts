@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { buildInternalUri } from "../build-internal-uri.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { SyntaxNode } from "../syntax-node.ts";
 import { withoutAbsent } from "../without-absent.ts";
@@ -93,7 +94,7 @@ function runToNode(run: WordFragmentRun, { datastoreId }: PlainRecord): SyntaxNo
   if (run.type === "media") return buildWordMediaNode(run.media);
   if (run.type === "text") return wrapWordRunFormatting(textNode(run.text), run.formatting, run.url);
   const { uid, label } = run.note;
-  const url = `kestrune://internal/${datastoreId}/block/${encodeURIComponent(uid)}`;
+  const url = buildInternalUri(datastoreId, "block", uid);
   return {
     type: "superscript",
     children: [{ type: "link", url, children: [textNode(label)] } as SyntaxNode],
