@@ -1,5 +1,5 @@
 import { parser as createXmlParser, type SAXParser, type Tag } from "sax";
-import { ErrorCollector } from "../enex/error-collector.ts";
+import { ErrorCollector, type SharedErrorCollector } from "../enex/error-collector.ts";
 import {
   E001_MALFORMED_XML,
   E103_UNKNOWN_ENML_ELEMENT,
@@ -27,7 +27,7 @@ import { createPlainTextFallbackTree } from "./plain-text-fallback.ts";
 export interface EnmlParserOptions {
   /** Unknown elements pass without a warning. */
   readonly strict?: boolean;
-  readonly errorCollector?: Omit<ErrorCollector, "clear"> & Partial<Pick<ErrorCollector, "clear">>;
+  readonly errorCollector?: SharedErrorCollector;
   /** Whether messages tell the line of a fault. */
   readonly trackPositions?: boolean;
 }
@@ -55,7 +55,7 @@ const MAX_DEPTH = 200;
 export class EnmlParser {
   readonly #isStrict: boolean;
   readonly #tracksPositions: boolean;
-  readonly #collector: NonNullable<EnmlParserOptions["errorCollector"]>;
+  readonly #collector: SharedErrorCollector;
 
   constructor({ strict = false, errorCollector, trackPositions = true }: EnmlParserOptions = {}) {
     this.#isStrict = strict;
