@@ -1,0 +1,181 @@
+import { existsSync } from "node:fs";
+import type { FidelityAnalysisResult } from "../../../../../shared/fidelity/fidelity-analysis-result.ts";
+import type {
+  FidelityResultsAnswer,
+  FidelityResultsQuery,
+} from "../../../../../shared/fidelity/fidelity-results-query.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { isSqliteBusyError } from "../../../core/retry/sqlite-busy-error.ts";
+import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { serializeRawComparisonData } from "./native-import-quality-envelope.ts";
+import { type ImportQualityRow, rowToResult } from "./row-to-result.ts";
+
+export type VaultConnections = Pick<ConnectionManager, "getConnection" | "getDatabasePath">;
+
+const NO_RESULT: FidelityResultsAnswer = { result: null };
+
+/** Keeps one result for each import, in the vault that it went to. */
+export class FidelityResults {
+  readonly #connections: VaultConnections;
+  readonly #logger: NamedLogger;
+
+  constructor(connections: VaultConnections, logger: NamedLogger) {
+    this.#connections = connections;
+    this.#logger = logger;
+  }
+
+  /** Where the vault's database lies. Nothing when it is gone: opening it would create an empty one. */
+  findVaultDatabase(vaultId: string): string | undefined {
+    try {
+      const path = this.#connections.getDatabasePath(vaultDatabaseNames(toVaultId(vaultId)).blocks);
+      return existsSync(path) ? path : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** False when the result could not be kept. An earlier one of the same import goes. */
+  async persistResult(
+    vaultId: string,
+    result: FidelityAnalysisResult,
+    warnings: readonly string[],
+    eventSequence: number | null,
+  ): Promise<boolean> {
+    const { importId: correlationId, datastoreGuid, analysisType } = result;
+    if (!this.findVaultDatabase(vaultId)) {
+      this.#logger.warn("Could not get vault DB for persistence", { vaultId });
+      return false;
+    }
+    try {
+      const row = toRow(vaultId, result, warnings, eventSequence);
+      await this.#write(vaultId, (vault) => insertRow(vault, row));
+      this.#logger.info("Fidelity result persisted", { correlationId, datastoreGuid, analysisType });
+      return true;
+    } catch (error) {
+      const details = { vaultId, correlationId, error: messageOf(error) };
+      this.#logger.error("Failed to persist fidelity result", details);
+      return false;
+    }
+  }
+
+  getFidelityResults(query: FidelityResultsQuery): FidelityResultsAnswer {
+    const { vaultId, operationCorrelationId, datastoreGuid } = query;
+    if (!vaultId || !this.findVaultDatabase(vaultId)) return NO_RESULT;
+    try {
+      const row = findRow(this.#open(vaultId), query);
+      return row && this.#isMeant(row, query) ? { result: rowToResult(row) } : NO_RESULT;
+    } catch (error) {
+      this.#logger.error("Failed to read fidelity results", {
+        ...{ vaultId, datastoreGuid: datastoreGuid ?? null },
+        ...{ operationCorrelationId: operationCorrelationId ?? null, error: messageOf(error) },
+      });
+      return NO_RESULT;
+    }
+  }
+
+  #open(vaultId: string): QueryConnection {
+    return this.#connections.getConnection(vaultDatabaseNames(toVaultId(vaultId)).blocks);
+  }
+
+  /** A large import can write for longer than any patience: then it is this one's turn once the import has ended. */
+  async #write(vaultId: string, write: (vault: QueryConnection) => void): Promise<void> {
+    const open = () => this.#open(vaultId);
+    try {
+      await writeWithoutStalling(open, write);
+    } catch (error) {
+      if (!isSqliteBusyError(error)) throw error;
+      this.#logger.info("The vault is busy, so the fidelity result waits", { vaultId });
+      const gate = getVaultCommitGate();
+      await gate.acquire(vaultId, "auto");
+      try {
+        await writeWithoutStalling(open, write);
+      } finally {
+        gate.release(vaultId);
+      }
+    }
+  }
+
+  #isMeant(row: ImportQualityRow, query: FidelityResultsQuery): boolean {
+    const { vaultId, operationCorrelationId, datastoreGuid, eventSequence } = query;
+    if (operationCorrelationId && datastoreGuid && row.datastore_guid !== datastoreGuid) {
+      this.#logger.warn("Fidelity result datastore cross-check failed", {
+        ...{ vaultId, operationCorrelationId },
+        ...{ requestedDatastoreGuid: datastoreGuid, actualDatastoreGuid: row.datastore_guid },
+      });
+      return false;
+    }
+    const actualEventSequence = row.event_sequence;
+    if (
+      eventSequence !== undefined &&
+      actualEventSequence !== null &&
+      eventSequence !== actualEventSequence
+    ) {
+      const details = { requestedEventSequence: eventSequence, actualEventSequence };
+      this.#logger.warn("Fidelity result event sequence cross-check failed", {
+        ...{ vaultId, operationCorrelationId },
+        ...details,
+      });
+      return false;
+    }
+    return true;
+  }
+}
+
+function toRow(
+  vaultId: string,
+  result: FidelityAnalysisResult,
+  warnings: readonly string[],
+  eventSequence: number | null,
+) {
+  const { dimensions, categoryResults } = result;
+  return {
+    correlationId: result.importId,
+    vaultId: toVaultId(vaultId),
+    datastoreGuid: result.datastoreGuid,
+    datasourceName: result.pluginId,
+    analysisType: result.analysisType,
+    overallGrade: result.overallGrade,
+    dimensionalScores: dimensions && JSON.stringify(dimensions),
+    categoryLabels: categoryResults && JSON.stringify(categoryResults),
+    rawComparisonData: serializeRawComparisonData(result),
+    warnings: warnings.length > 0 ? JSON.stringify(warnings) : null,
+    eventSequence,
+  };
+}
+
+function insertRow(vault: QueryConnection, row: ReturnType<typeof toRow>): void {
+  vault.run(
+    `INSERT OR REPLACE INTO import_quality (
+      correlation_id, vault_id, datastore_guid, datasource_name, analysis_type, overall_grade,
+      dimensional_scores, category_labels, raw_comparison_data, warnings, event_sequence, analyzed_at
+    ) VALUES (
+      $correlationId, $vaultId, $datastoreGuid, $datasourceName, $analysisType, $overallGrade,
+      $dimensionalScores, $categoryLabels, $rawComparisonData, $warnings, $eventSequence, datetime('now')
+    )`,
+    row,
+  );
+}
+
+function findRow(
+  vault: QueryConnection,
+  { vaultId, operationCorrelationId, datastoreGuid }: FidelityResultsQuery,
+): ImportQualityRow | undefined {
+  const [column, value] = operationCorrelationId
+    ? ["correlation_id", operationCorrelationId]
+    : ["datastore_guid", datastoreGuid];
+  if (!value) return undefined;
+  const id = toVaultId(vaultId);
+  // Older rows have the id without its prefix.
+  return vault.get<ImportQualityRow>(
+    `SELECT * FROM import_quality WHERE vault_id IN (?, ?) AND ${column} = ?
+     ORDER BY analyzed_at DESC, id DESC LIMIT 1`,
+    id,
+    stripVaultPrefix(id),
+    value,
+  );
+}
