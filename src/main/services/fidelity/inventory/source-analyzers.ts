@@ -7,4 +7,5 @@ export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<strin
   ["chatgpt", async () => (await import("./conversations/analyze-chatgpt-source.ts")).analyzeChatGptSource],
   ["claude", async () => (await import("./conversations/analyze-claude-source.ts")).analyzeClaudeSource],
   ["markdown", async () => (await import("./notes/analyze-markdown-source.ts")).analyzeMarkdownSource],
+  ["word", async () => (await import("./notes/analyze-word-source.ts")).analyzeWordSource],
 ]);

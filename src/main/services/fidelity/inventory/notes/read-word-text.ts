@@ -1,0 +1,114 @@
+import { type ParagraphRole, readParagraphRole, readWordStyles } from "./read-word-styles.ts";
+import { readXml, type XmlAttributes, type XmlReader } from "./read-xml.ts";
+
+const MAX_HEADING_LEVEL = 6;
+const LINK_FIELD = /^\s*HYPERLINK\b/i;
+
+/** Reads the text of a document or of its notes, and counts what else a person sees in it. */
+export function readWordText(xml: string, stylesXml?: string) {
+  const reader = new WordTextReader(stylesXml ? readWordStyles(stylesXml) : new Map());
+  readXml(xml, reader);
+  return { text: reader.pieces.join("").trim(), elements: reader.elements };
+}
+
+class WordTextReader implements XmlReader {
+  readonly pieces: string[] = [];
+  readonly elements = {
+    ...{ image: 0, hyperlink: 0, table: 0, list_item: 0 },
+    ...{ heading_1: 0, heading_2: 0, heading_3: 0, heading_4: 0, heading_5: 0, heading_6: 0 },
+  };
+  readonly #styles: ReadonlyMap<string, ParagraphRole>;
+  readonly #paragraphs: ParagraphRole[] = [];
+  /** How much had been found where each of the open alternatives begins. */
+  readonly #alternatives: number[] = [];
+  #tableDepth = 0;
+  /** The depth of an element of which a reader sees nothing. */
+  #hiddenDepth = Number.POSITIVE_INFINITY;
+
+  constructor(styles: ReadonlyMap<string, ParagraphRole>) {
+    this.#styles = styles;
+  }
+
+  open(name: string, attributes: XmlAttributes, path: readonly string[]): void {
+    if (path.length > this.#hiddenDepth) return;
+    switch (name) {
+      case "p":
+        this.#paragraphs.push({});
+        break;
+      case "pStyle":
+      case "outlineLvl":
+      case "numId":
+        this.#readProperty(name, attributes.val ?? "", path);
+        break;
+      case "tbl":
+        // A table in a cell is a part of the cell's text.
+        if (this.#tableDepth === 0) this.elements.table += 1;
+        this.#tableDepth += 1;
+        break;
+      case "blip":
+        if (attributes.embed) this.elements.image += 1;
+        break;
+      case "imagedata":
+        // In an embedded spreadsheet it is only its icon.
+        if (attributes.id && !path.includes("object")) this.elements.image += 1;
+        break;
+      case "hyperlink":
+        this.elements.hyperlink += 1;
+        break;
+      case "fldSimple":
+        if (LINK_FIELD.test(attributes.instr ?? "")) this.elements.hyperlink += 1;
+        break;
+      case "tab":
+      case "br":
+      case "cr":
+        if (path.at(-2) === "r") this.pieces.push(name === "tab" ? "\t" : "\n");
+        break;
+      case "AlternateContent":
+        this.#alternatives.push(this.#found);
+        break;
+      case "Fallback":
+        // It draws the same for older programs.
+        if (this.#found > this.#alternatives.at(-1)!) this.#hiddenDepth = path.length;
+        break;
+      case "moveFrom":
+        this.#hiddenDepth = path.length;
+    }
+  }
+
+  text(text: string, path: readonly string[]): void {
+    if (path.length > this.#hiddenDepth) return;
+    const name = path.at(-1);
+    if (name === "t" || name === "delText") this.pieces.push(text);
+    else if (name === "instrText" && LINK_FIELD.test(text)) this.elements.hyperlink += 1;
+  }
+
+  close(name: string, path: readonly string[]): void {
+    if (path.length > this.#hiddenDepth) return;
+    this.#hiddenDepth = Number.POSITIVE_INFINITY;
+    if (name === "p") this.#endParagraph(this.#paragraphs.pop()!);
+    else if (name === "tbl") this.#tableDepth -= 1;
+    else if (name === "AlternateContent") this.#alternatives.pop();
+  }
+
+  get #found(): number {
+    return this.pieces.length + this.elements.image;
+  }
+
+  /** What a paragraph was before a change is told in the same way, but deeper. */
+  #readProperty(name: string, value: string, path: readonly string[]): void {
+    const owner = path.at(name === "numId" ? -4 : -3);
+    if (owner !== "p") return;
+    const role = name === "pStyle" ? this.#styles.get(value) : readParagraphRole(name, value);
+    Object.assign(this.#paragraphs.at(-1)!, role);
+  }
+
+  #endParagraph({ headingLevel = 0, isListItem }: ParagraphRole): void {
+    this.pieces.push("\n");
+    if (this.#tableDepth > 0) return;
+    if (headingLevel > 0 && headingLevel <= MAX_HEADING_LEVEL) {
+      this.elements[`heading_${headingLevel}` as keyof typeof this.elements] += 1;
+    } else if (isListItem && headingLevel === 0) {
+      this.elements.list_item += 1;
+    }
+  }
+}
