@@ -57,7 +57,7 @@ export function entityToMediaNode(entity: ComponentEntity): MediaNode {
     type: mediaNodeKindForEntity(type, mime_type),
     url: resource_uri ?? "",
     alt: type === "Pdf" ? "PDF" : type,
-    title: filename,
+    title: filename ?? undefined,
     ...dimensions,
     data: {
       source: "metadata",

@@ -39,4 +39,6 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   mbox: async () => new (await import("../plugins/mail/mbox/mbox-plugin-v2.ts")).MboxPluginV2(),
   "outlook-pst": async () =>
     new (await import("../plugins/mail/pst/outlook-pst-plugin-v2.ts")).OutlookPstPluginV2(),
+  "apple-notes": async () =>
+    new (await import("../plugins/apple-notes/apple-notes-plugin-v2.ts")).AppleNotesPluginV2(),
 };

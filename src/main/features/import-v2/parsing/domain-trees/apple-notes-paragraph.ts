@@ -19,15 +19,22 @@ const characterRunSchema = z.object({
   text: z.string(),
   isBold: flag,
   isItalic: flag,
+  isUnderlined: flag,
   isStrikethrough: flag,
+  isSuperscript: flag,
+  isSubscript: flag,
   link: text,
   /** The number of a highlight's colour. */
   emphasis: z.number().nullish(),
   isAttachmentPlaceholder: flag,
   attachmentIdentifier: text,
   attachmentTypeUti: text,
+  attachmentName: text,
   hashtag: text,
+  /** The address of another note. */
   noteLink: text,
+  /** The title of that note. */
+  noteTitle: text,
   mention: text,
 });
 
@@ -36,6 +43,9 @@ export const appleNotesParagraphSchema = z.object({
   text: z.string(),
   paragraphStyle: z.number().nullish(),
   checklistDone: flag,
+  /** Of an item in a numbered list. */
+  listNumber: z.number().nullish(),
+  blockQuoteLevel: z.number().nullish(),
   characterRuns: z.array(characterRunSchema).nullish(),
 });
 

@@ -1,4 +1,5 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import type { MediaNodeKind } from "../augment-tree-with-metadata-media.ts";
 import { buildPlainTextDomainAst } from "../build-plain-text-domain-ast.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
@@ -35,7 +36,7 @@ const MEDIA_KINDS: readonly (readonly [kind: MediaNodeKind, prefixes: readonly s
 ];
 
 /** The text of such a block is the JSON of one paragraph, which nobody wants to read as it is. */
-export function buildAppleNotesDomainAst(text: string): ParsedTree {
+export function buildAppleNotesDomainAst(text: string, metadata?: PlainRecord): ParsedTree {
   let value: unknown;
   try {
     value = JSON.parse(text);
@@ -57,38 +58,64 @@ export function buildAppleNotesDomainAst(text: string): ParsedTree {
       ...describe(text),
     });
   }
-  const node = paragraph ? appleNotesParagraphToNode(paragraph) : parentNode("paragraph");
+  const node = paragraph
+    ? appleNotesParagraphToNode(paragraph, metadata?.datastoreId)
+    : parentNode("paragraph");
   return { type: "DomainAST", ast: parentNode("root", node), tool: "custom" };
 }
 
-export function appleNotesParagraphToNode(paragraph: AppleNotesParagraph): DomainNode {
-  const { text, paragraphStyle, checklistDone, characterRuns } = paragraph;
+export function appleNotesParagraphToNode(paragraph: AppleNotesParagraph, datastoreId?: unknown): DomainNode {
+  const node = toUnquotedNode(paragraph, datastoreId);
+  return paragraph.blockQuoteLevel ? parentNode("blockquote", node) : node;
+}
+
+function toUnquotedNode(paragraph: AppleNotesParagraph, datastoreId: unknown): DomainNode {
+  const { text, paragraphStyle, checklistDone, listNumber, characterRuns } = paragraph;
   if (paragraphStyle === ParagraphStyleType.MONOSPACED) return { type: "code", value: text };
-  const inline = characterRuns?.length ? characterRuns.map(appleNotesRunToNode) : [textNode(text)];
+  const inline = characterRuns?.length
+    ? characterRuns.map((run) => appleNotesRunToNode(run, datastoreId))
+    : [textNode(text)];
   const depth = HEADING_DEPTHS.get(paragraphStyle);
   if (depth !== undefined) return { ...parentNode("heading", ...inline), depth };
   const body = parentNode("paragraph", ...inline);
   if (!LIST_STYLES.has(paragraphStyle)) return body;
   const isTask = paragraphStyle === ParagraphStyleType.CHECKBOX;
   const item = { ...parentNode("listItem", body), ...(isTask && { checked: checklistDone ?? false }) };
-  return { ...parentNode("list", item), ordered: paragraphStyle === ParagraphStyleType.NUMBERED_LIST };
+  const ordered = paragraphStyle === ParagraphStyleType.NUMBERED_LIST;
+  return { ...parentNode("list", item), ordered, ...(listNumber && { start: listNumber }) };
 }
 
-export function appleNotesRunToNode(run: AppleNotesCharacterRun): DomainNode {
-  const { attachmentIdentifier, attachmentTypeUti, link, emphasis } = run;
+export function appleNotesRunToNode(run: AppleNotesCharacterRun, datastoreId?: unknown): DomainNode {
+  const { attachmentIdentifier, attachmentTypeUti, attachmentName, emphasis, noteLink } = run;
   if (run.isAttachmentPlaceholder) {
-    if (!attachmentIdentifier) return textNode(run.hashtag || run.noteLink || run.mention || run.text);
-    const data = { attachmentIdentifier, attachmentTypeUti, source: "content" };
+    if (noteLink) return linkNode(addressOf(noteLink, datastoreId), textNode(run.noteTitle || noteLink));
+    const token = run.hashtag || run.mention;
+    if (token || !attachmentIdentifier) return textNode(token || run.text);
+    const filename = attachmentName || undefined;
+    const data = { attachmentIdentifier, attachmentTypeUti, filename, source: "content" };
     return { type: mediaKindFromUti(attachmentTypeUti), data };
   }
   let node = textNode(run.text);
-  if (link) node = linkNode(link, node);
+  if (run.link) node = linkNode(addressOf(run.link, datastoreId), node);
   if (emphasis && emphasis > 0) {
     node = { ...parentNode("highlight", node), color: HIGHLIGHT_COLORS[emphasis - 1] ?? "unknown" };
   }
+  if (run.isSuperscript) node = parentNode("superscript", node);
+  if (run.isSubscript) node = parentNode("subscript", node);
+  if (run.isUnderlined) node = { ...parentNode("wordStyledSpan", node), style: { underline: true } };
   if (run.isStrikethrough) node = parentNode("delete", node);
   if (run.isItalic) node = parentNode("emphasis", node);
   return run.isBold ? parentNode("strong", node) : node;
+}
+
+/** How Notes writes the address of another note, now and formerly. */
+const NOTE_ADDRESS =
+  /^(?:applenotes:note\/|(?:apple|mobile)?notes:\/\/showNote\?identifier=)([0-9a-f-]{36})/i;
+
+/** A link to another note leads to its block. */
+function addressOf(link: string, datastoreId: unknown): string {
+  const note = NOTE_ADDRESS.exec(link)?.[1]?.toUpperCase();
+  return note && datastoreId !== undefined ? `kestrune://internal/${datastoreId}/block/note-${note}` : link;
 }
 
 export function mediaKindFromUti(uti: string | null | undefined): MediaNodeKind {

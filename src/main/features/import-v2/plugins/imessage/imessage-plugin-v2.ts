@@ -11,13 +11,13 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourceSchemaDetection } from "../../framework/source-schema-detection.ts";
 import type { AppleContact } from "../../shared/address-book/apple-contact.ts";
 import { buildContactLookup } from "../../shared/address-book/contact-lookup.ts";
+import { BlockWriter } from "../../shared/block-writer.ts";
 import { enforceSourceSchemaGate } from "../../shared/sqlite-source/enforce-source-schema-gate.ts";
 import { createEmptySchemaFindings } from "../../shared/sqlite-source/schema-findings.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { analyzeIMessageDatabase } from "./analysis/analyze-messages.ts";
 import { mergeIMessageAnalyses } from "./analysis/merge-analyses.ts";
 import type { IMessageSourceAnalysis } from "./analysis/source-analysis.ts";
-import { BlockWriter } from "./blocks/block-writer.ts";
 import { buildContactBlocks, CONTACT_UID_START } from "./blocks/contact-blocks.ts";
 import { ChatsImport } from "./chats-import.ts";
 import { readContacts } from "./contacts/read-contacts.ts";

@@ -1,9 +1,9 @@
 import { setImmediate } from "node:timers/promises";
-import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
-import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../../../framework/recommended-batch-size.ts";
-import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
-import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
+import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
+import type { PluginContext } from "../framework/plugin-context.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
+import type { TempDbBlock } from "../framework/temp-db-block.ts";
+import { toTempDbBlock } from "./to-temp-db-block.ts";
 
 /** Hands blocks to the import's database, a batch at a time. */
 export class BlockWriter {

@@ -1,0 +1,134 @@
+import Database from "better-sqlite3";
+import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
+import { APPLE_NOTES_ENTITY_TYPES } from "../apple-notes-entity-types.ts";
+import { type NoteStoreColumns, SQL_QUERIES } from "./notes-queries.ts";
+import type {
+  AccountRow,
+  AttachmentRow,
+  FolderRow,
+  InlineAttachmentRow,
+  MediaRow,
+  NoteDataRow,
+  NoteRow,
+} from "./notes-rows.ts";
+
+export interface FolderDates {
+  readonly ZFOLDER: number | null;
+  readonly count: number;
+  readonly ZCREATIONDATE3: number | null;
+  readonly ZMODIFICATIONDATE1: number | null;
+}
+
+const NOTES_AT_ONCE = 200;
+
+/** The kinds of rows, by the names that Notes has for them. */
+const ENTITY_NAMES = {
+  NOTE: "ICNote",
+  FOLDER: "ICFolder",
+  ATTACHMENT: "ICAttachment",
+  ACCOUNT: "ICAccount",
+  INLINE_ATTACHMENT: "ICInlineAttachment",
+} as const;
+
+/** Notes doesn't need them to find the rows of one note. */
+const INDEXES = `
+  CREATE INDEX IF NOT EXISTS import_by_note ON ZICCLOUDSYNCINGOBJECT (ZNOTE);
+  CREATE INDEX IF NOT EXISTS import_by_identifier ON ZICCLOUDSYNCINGOBJECT (ZIDENTIFIER);
+  CREATE INDEX IF NOT EXISTS import_by_entity ON ZICCLOUDSYNCINGOBJECT (Z_ENT);
+  CREATE INDEX IF NOT EXISTS import_data_by_note ON ZICNOTEDATA (ZNOTE);`;
+
+/** Reads a copy of the database of Notes, of any version, one note at a time. */
+export class NotesDatabase {
+  readonly #database: Database.Database;
+  readonly #columns: NoteStoreColumns;
+  readonly #entities: Readonly<Record<keyof typeof ENTITY_NAMES, number>>;
+  readonly #statements = new Map<string, Database.Statement>();
+
+  constructor(path: string, columns: NoteStoreColumns) {
+    this.#database = new Database(path, { fileMustExist: true });
+    this.#database.exec(INDEXES);
+    this.#columns = columns;
+    this.#entities = this.#readEntities();
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+
+  listFolders(): FolderRow[] {
+    return this.#all(SQL_QUERIES.folders(this.#columns), { entity: this.#entities.FOLDER });
+  }
+
+  listAccounts(): AccountRow[] {
+    return this.#all(SQL_QUERIES.accounts(this.#columns), { entity: this.#entities.ACCOUNT });
+  }
+
+  summarizeNotes(includeDeleted: boolean): FolderDates[] {
+    return this.#all(SQL_QUERIES.noteDates(this.#columns, includeDeleted), { entity: this.#entities.NOTE });
+  }
+
+  countAttachments(): number {
+    const sql =
+      "SELECT COUNT(*) AS count FROM ZICCLOUDSYNCINGOBJECT WHERE Z_ENT = @entity AND ZNOTE NOT NULL";
+    return this.#all<{ count: number }>(sql, { entity: this.#entities.ATTACHMENT })[0]!.count;
+  }
+
+  *iterateNotes(includeDeleted: boolean): Generator<NoteRow> {
+    const sql = SQL_QUERIES.notes(this.#columns, includeDeleted);
+    let page: NoteRow[];
+    let after = 0;
+    do {
+      page = this.#all<NoteRow>(sql, { entity: this.#entities.NOTE, after, limit: NOTES_AT_ONCE });
+      yield* page;
+      after = page.at(-1)?.Z_PK ?? after;
+    } while (page.length === NOTES_AT_ONCE);
+  }
+
+  findBody(note: number): NoteDataRow | undefined {
+    return this.#all<NoteDataRow>(SQL_QUERIES.noteData(), { note })[0];
+  }
+
+  listAttachments(note: number): AttachmentRow[] {
+    return this.#all(SQL_QUERIES.attachments(this.#columns), { entity: this.#entities.ATTACHMENT, note });
+  }
+
+  findMedia(media: number): MediaRow | undefined {
+    return this.#all<MediaRow>(SQL_QUERIES.media(this.#columns), { media })[0];
+  }
+
+  findInlineAttachment(identifier: string): InlineAttachmentRow | undefined {
+    const parameters = { entity: this.#entities.INLINE_ATTACHMENT, identifier };
+    return this.#all<InlineAttachmentRow>(SQL_QUERIES.inlineAttachments(this.#columns), parameters)[0];
+  }
+
+  /** Each version of Notes numbers its kinds of rows anew. */
+  #readEntities() {
+    const rows = this.#all<{ Z_ENT: number; Z_NAME: string }>("SELECT Z_ENT, Z_NAME FROM Z_PRIMARYKEY", {});
+    const numbers = new Map(rows.map(({ Z_ENT, Z_NAME }) => [Z_NAME, Z_ENT]));
+    const entities = Object.entries(ENTITY_NAMES).map(([kind, name]) => [
+      kind,
+      numbers.get(name) ?? APPLE_NOTES_ENTITY_TYPES[kind as keyof typeof ENTITY_NAMES],
+    ]);
+    return Object.fromEntries(entities) as Record<keyof typeof ENTITY_NAMES, number>;
+  }
+
+  #all<Row>(sql: string, parameters: Readonly<Record<string, unknown>>): Row[] {
+    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
+    this.#statements.set(sql, statement);
+    return statement.all(parameters) as Row[];
+  }
+}
+
+/** Whether the file is a database in which Notes keeps what was written. */
+export function holdsNotes(path: string): boolean {
+  const database = new Database(path, { fileMustExist: true });
+  try {
+    const tables = "'ZICCLOUDSYNCINGOBJECT', 'ZICNOTEDATA', 'Z_PRIMARYKEY'";
+    return database.prepare(`SELECT 1 FROM sqlite_schema WHERE name IN (${tables})`).all().length === 3;
+  } catch (error) {
+    if (hasErrorCode(error, "SQLITE_NOTADB")) return false;
+    throw error;
+  } finally {
+    database.close();
+  }
+}
