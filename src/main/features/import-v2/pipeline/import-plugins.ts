@@ -14,6 +14,8 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
     new (
       await import("../plugins/claude-code-local/claude-code-local-plugin-v2.ts")
     ).ClaudeCodeLocalPluginV2(),
+  "roam-research": async () =>
+    new (await import("../plugins/roam-research/roam-research-plugin-v2.ts")).RoamResearchPluginV2(),
   readwise: async () => new (await import("../plugins/readwise/readwise-plugin-v2.ts")).ReadwisePluginV2(),
   raindrop: async () => new (await import("../plugins/raindrop/raindrop-plugin-v2.ts")).RaindropPluginV2(),
   word: async () => new (await import("../plugins/word/word-plugin-v2.ts")).WordPluginV2(),
@@ -27,6 +29,7 @@ export const IMPORT_PLUGINS: Readonly<Record<string, ImportPluginFactory>> = {
   "ics-calendar": async () =>
     new (await import("../plugins/ics-calendar/ics-calendar-plugin-v2.ts")).IcsCalendarPluginV2(),
   markdown: async () => new (await import("../plugins/markdown/markdown-plugin-v2.ts")).MarkdownPluginV2(),
+  evernote: async () => new (await import("../plugins/evernote/evernote-plugin-v2.ts")).EvernotePluginV2(),
   filesystem: async () =>
     new (await import("../plugins/filesystem/filesystem-plugin-v2.ts")).FilesystemPluginV2(),
   otter: async () => new (await import("../plugins/otter/otter-plugin-v2.ts")).OtterPluginV2(),

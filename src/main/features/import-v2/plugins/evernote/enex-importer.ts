@@ -1,0 +1,129 @@
+import { join } from "node:path";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import type { PluginContext } from "../../framework/plugin-context.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../framework/recommended-batch-size.ts";
+import { createResourceReference } from "../../shared/vocabulary/create-resource-reference.ts";
+import { EnexNotesAnalyzer } from "./analysis/analyze-enex-notes.ts";
+import type { EnexNote } from "./enex/enex-note.ts";
+import { forEachNote } from "./enex/for-each-note.ts";
+import type { ParseError } from "./enex/parse-error.ts";
+import { parseEnexStream, type StreamingProgress } from "./enex/streaming-enex-parser.ts";
+import { EnexBlockifier } from "./enml/blocks/enex-blockifier.ts";
+import { describeDamage, ExportErrors } from "./export-errors.ts";
+import { processEnexNote } from "./notes/process-enex-note.ts";
+import { ValidationLog } from "./validation-log.ts";
+
+export interface EnexFile {
+  readonly path: string;
+  /** Its place among those of the import. */
+  readonly index: number;
+  readonly count: number;
+}
+
+/** What was read of all files. */
+export interface ParserStats {
+  successfulNotes: number;
+  /** Whose markup was broken. */
+  recoveredNotes: number;
+  totalResources: number;
+  /** Places that show an attachment which the export lacks. */
+  missingAttachments: number;
+  totalTasks: number;
+  completedTasks: number;
+}
+
+type WriteBlocks = (blocks: readonly PluginBlockOutput[]) => Promise<number>;
+
+/** Brings exports into the temporary database, one after the other. Of their notes nothing but counts stays in memory. */
+export class EnexImporter {
+  blocksWritten = 0;
+  readonly stats: ParserStats = {
+    ...{ successfulNotes: 0, recoveredNotes: 0, totalResources: 0, missingAttachments: 0 },
+    ...{ totalTasks: 0, completedTasks: 0 },
+  };
+  readonly #outputDir: string;
+  readonly #context: PluginContext;
+  readonly #writeBlocks: WriteBlocks;
+  readonly #blockifier: EnexBlockifier;
+  #batch: PluginBlockOutput[] = [];
+
+  constructor(outputDir: string, context: PluginContext, writeBlocks: WriteBlocks) {
+    this.#outputDir = outputDir;
+    this.#context = context;
+    this.#writeBlocks = writeBlocks;
+    this.#blockifier = new EnexBlockifier({ outputDir });
+  }
+
+  async importFile(file: EnexFile): Promise<void> {
+    const { fsApi, tempDb } = this.#context;
+    fsApi.validateReadable(file.path);
+    const errors = new ExportErrors();
+    const validation = new ValidationLog(tempDb, file.index);
+    const analyzer = new EnexNotesAnalyzer();
+    const stream = parseEnexStream(fsApi.toPhysicalPath(file.path), {
+      resourceDir: join(this.#outputDir, String(file.index)),
+      errorCollector: errors,
+      onProgress: (progress) => {
+        errors.throwDiskFailure();
+        this.#showProgress(file, progress);
+      },
+    });
+    const { attributes, stats } = await forEachNote(stream, async (note) => {
+      await validation.add(await this.#importNote(note), note.data.title);
+      analyzer.add(note);
+    });
+    errors.throwDiskFailure();
+    await this.#flush();
+    await this.#storeAttachments(file);
+    await validation.add([...errors.getErrors(), ...errors.getWarnings()]);
+    const fileName = fsApi.basename(file.path);
+    const facts = { fileName, fileSizeBytes: stats.bytesProcessed };
+    await tempDb.insertSourceAnalysis(analyzer.finish(attributes, facts, validation));
+    if (errors.hasErrors()) this.#reportDamage(fileName, errors.getErrors());
+  }
+
+  /** Answers what is wrong with its markup. */
+  async #importNote(note: EnexNote): Promise<ParseError[]> {
+    this.#context.cancellationToken.throwIfCancelled();
+    const { resourceStats, taskStats, outcome, errors, warnings } = processEnexNote(note);
+    this.stats.successfulNotes += 1;
+    if (outcome !== "clean") this.stats.recoveredNotes += 1;
+    this.stats.missingAttachments += resourceStats.unresolved.length;
+    this.stats.totalTasks += taskStats.total;
+    this.stats.completedTasks += taskStats.completed;
+    for (const block of this.#blockifier.processNote(note)) this.#batch.push(block);
+    if (this.#batch.length >= RECOMMENDED_BATCH_SIZE) await this.#flush();
+    return [...errors, ...warnings];
+  }
+
+  async #flush(): Promise<void> {
+    const blocks = this.#batch;
+    this.#batch = [];
+    this.blocksWritten += await this.#writeBlocks(blocks);
+  }
+
+  async #storeAttachments({ path, index: importFileIndex }: EnexFile): Promise<void> {
+    const { tempDb } = this.#context;
+    const writer = this.#blockifier.getResourceWriter();
+    const resources = this.#blockifier.getAttachmentReferences().map((attachment) => ({
+      importFileIndex,
+      reference: createResourceReference(attachment.sourcePath, attachment.referencedBy, attachment),
+    }));
+    await tempDb.insertResources(resources);
+    await tempDb.insertDataSources([{ importFileIndex, dataSource: writer.getProcessedDataSource(path) }]);
+    this.stats.totalResources += resources.length;
+    writer.reset();
+  }
+
+  /** Notes that were there before may stand where nothing could be read. */
+  #reportDamage(fileName: string, errors: readonly ParseError[]): void {
+    const { pushWarning, reportUnread } = this.#context;
+    pushWarning({ code: "ENEX_DAMAGED", message: describeDamage(fileName, errors) });
+    reportUnread({ rootsFrom: "" });
+  }
+
+  #showProgress({ index, count }: EnexFile, { bytesRead, totalBytes }: StreamingProgress): void {
+    const percent = (100 * (index + bytesRead / totalBytes)) / count;
+    this.#context.emitProgress(percent, `Read ${this.stats.successfulNotes} notes`);
+  }
+}
