@@ -23,8 +23,10 @@ import {
   Paragraph_Block,
 } from "./transformers/markdown/text-blocks.ts";
 import {
+  Delete_Mark,
   Emphasis_Mark,
   Formula_Mark,
+  Highlight_Mark,
   InlineCode_Mark,
   Link_Mark,
   Strong_Mark,
@@ -147,6 +149,8 @@ export class SlackSource extends SourceDocument {
 
 // Lists of all sources have items, and Word documents lie in folders of all kinds.
 TransformerRegistry.registerAll([ListItem_Block, WordStyledSpan_Mark, WordHighlight_Mark]);
+// Words that somebody crossed out would else be read as if they still held.
+TransformerRegistry.registerAll([Delete_Mark, Highlight_Mark]);
 // No other transformer accepts what notes of Evernote consist of.
 TransformerRegistry.registerAll([...Object.values(enmlBlocks), ...Object.values(enmlMarks)]);
 

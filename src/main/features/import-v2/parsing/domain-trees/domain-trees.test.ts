@@ -102,13 +102,13 @@ describe("paragraphs of Apple Notes", () => {
   it("show formatting, attachments and tags", () => {
     const placeholder = { isAttachmentPlaceholder: true };
     const characterRuns = [
-      run("site", { isBold: true, link: "https://a.example", emphasis: 9 }),
+      run("site", { isBold: true, isStrikethrough: true, link: "https://a.example", emphasis: 9 }),
       run("\uFFFC", { ...placeholder, hashtag: "#tag" }),
       run("\uFFFC", { ...placeholder, attachmentIdentifier: "x", attachmentTypeUti: "public.mp3" }),
     ];
     const parsed = read(JSON.stringify({ text: "", characterRuns }), "apple-notes");
     expect(parsed.text).toBe("\uFFFCsite#tag\uFFFC");
-    expect(parsed.marked.sort()).toEqual(["link: site", "strong: site"]);
+    expect(parsed.marked.sort()).toEqual(["delete: site", "highlight: site", "link: site", "strong: site"]);
     expect(parsed.blocks[1]!.attributes).toMatchObject({ mediaType: "audio", attachmentIdentifier: "x" });
   });
 

@@ -29,9 +29,9 @@ it("shows the formatting of a text, and where a note belongs", () => {
     marks: [
       ["link", { url: "https://a.example" }],
       ["strong", {}],
+      ["delete", {}],
       ["subscript", {}],
       ["highlight", { color: "yellow" }],
-      ["styled_span", { style: { strikethrough: true } }],
       ["superscript", {}],
       ["link", { url: "kestrune://internal/d/block/word%3Aa%23note%3Afootnote.1" }],
     ],

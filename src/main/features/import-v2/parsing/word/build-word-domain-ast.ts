@@ -2,7 +2,6 @@ import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInternalUri } from "../build-internal-uri.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { SyntaxNode } from "../syntax-node.ts";
-import { withoutAbsent } from "../without-absent.ts";
 import type {
   WordFormatting,
   WordFragment,
@@ -107,14 +106,9 @@ export function wrapWordRunFormatting(
   url = formatting.url,
 ): SyntaxNode {
   const { bold, italic, underline, strikethrough, highlight, verticalAlign } = formatting;
-  // Fonts, sizes and colours are those of the reader's own window.
-  const style = withoutAbsent({
-    underline: underline || undefined,
-    // No annotation stands for a deletion.
-    strikethrough: strikethrough || undefined,
-  });
   const wrappers = [
-    Object.keys(style).length > 0 && { type: "wordStyledSpan", style },
+    // Fonts, sizes and colours are those of the reader's own window.
+    underline && { type: "wordStyledSpan", style: { underline } },
     highlight && highlight !== "none" && { type: "wordHighlight", color: highlight },
     verticalAlign && { type: verticalAlign },
     strikethrough && { type: "delete" },

@@ -8,6 +8,10 @@ interface InlineCodeNode extends SyntaxNode {
   readonly language?: string;
 }
 
+interface HighlightNode extends SyntaxNode {
+  readonly color?: string;
+}
+
 interface LinkNode extends SyntaxNode {
   readonly url?: string;
   readonly title?: string | null;
@@ -33,6 +37,14 @@ export class Link_Mark extends inlineAnnotation({
   type: ANNOTATION_TYPES.LINK,
   accepts: "link",
   attributes: (node: LinkNode) => ({ url: node.url ?? "", title: node.title || undefined }),
+}) {}
+
+export class Delete_Mark extends inlineAnnotation({ type: ANNOTATION_TYPES.DELETE, accepts: "delete" }) {}
+
+export class Highlight_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.HIGHLIGHT,
+  accepts: "highlight",
+  attributes: ({ color }: HighlightNode) => ({ color }),
 }) {}
 
 export class Superscript_Mark extends inlineAnnotation({
