@@ -1,12 +1,14 @@
 import type { ReactNode } from "react";
 import { Aside } from "./asides.tsx";
 import { CodeBlock } from "./code/code-block.tsx";
-import { type ContentElement, type ContentNode, textOf } from "./content-tree.ts";
+import { Component } from "./components/component.tsx";
+import { type ContentElement, type ContentNode, isRunningText, textOf } from "./content-tree.ts";
 import { Formula, isDisplayFormula } from "./formulas/formula.tsx";
 import { Citation } from "./links/citation.tsx";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
 import { EntryCitation, EntryMention } from "./links/entry-mention.tsx";
-import { BlockReference } from "./links/internal-link.tsx";
+import { PageName } from "./links/page-name.tsx";
+import { Transclusion } from "./links/transclusion.tsx";
 import { Media } from "./media/media.tsx";
 
 type Shown = (element: ContentElement, key: number) => ReactNode;
@@ -44,9 +46,6 @@ const showParagraph: Shown = ({ children }, key) =>
       {show(children)}
     </div>
   );
-
-const isRunningText = (node: ContentNode): boolean =>
-  typeof node === "string" || (node.kind === "mark" && node.children.every(isRunningText));
 
 /** Below the headings of the screen. */
 const HEADINGS = ["h3", "h3", "h4", "h5", "h6", "h6"] as const;
@@ -101,7 +100,8 @@ const showBox = (isDone: boolean, key?: number): ReactNode => (
 
 const showComponent: Shown = ({ attributes, children }, key) => {
   const [, state] = /^(?:\[\[)?(TODO|DONE)\b/.exec(String(attributes.componentName)) ?? [];
-  return state ? showBox(state === "DONE", key) : <span key={key}>{show(children)}</span>;
+  if (state) return showBox(state === "DONE", key);
+  return <Component key={key} source={children.map(textOf).join("")} draw={show} />;
 };
 
 const showTable: Shown = ({ attributes, children }, key) => {
@@ -123,10 +123,15 @@ const showTable: Shown = ({ attributes, children }, key) => {
               <tr key={rowIndex}>
                 {cells.map((cell, column) => {
                   const Cell = isHeader(cell) ? "th" : "td";
-                  const colSpan = typeof cell === "object" ? Number(cell.attributes.colSpan) : 0;
+                  const { colSpan, rowSpan } = typeof cell === "object" ? cell.attributes : {};
                   return (
-                    // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
-                    <Cell key={column} colSpan={colSpan || undefined} data-align={align[column] ?? undefined}>
+                    <Cell
+                      // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change places
+                      key={column}
+                      colSpan={Number(colSpan) || undefined}
+                      rowSpan={Number(rowSpan) || undefined}
+                      data-align={align[column] ?? undefined}
+                    >
                       {show(typeof cell === "object" && cell.type === "table_cell" ? cell.children : [cell])}
                     </Cell>
                   );
@@ -221,6 +226,17 @@ const showStyledText: Shown = ({ attributes, children }, key) => {
 
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
+/** A day in brackets is the page of that day. */
+const showDate: Shown = ({ attributes, children }, key) => {
+  const [, page] = /^\[\[(.+)\]\]$/.exec(String(attributes.originalSyntax)) ?? [];
+  if (!page) return <span key={key}>{show(children)}</span>;
+  return (
+    <PageName key={key} name={page}>
+      {show(children)}
+    </PageName>
+  );
+};
+
 const showEntryMention: Shown = ({ attributes: { handle, blockId }, children }, key) =>
   typeof handle === "string" ? (
     <EntryCitation key={key} handle={handle} />
@@ -261,11 +277,24 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["artifact", showArtifact],
   ["citation_marker", showSource],
   ["roam_component", showComponent],
-  ["roam_attribute", ({ attributes }, key) => <strong key={key}>{String(attributes.key)}: </strong>],
+  [
+    "roam_attribute",
+    ({ attributes }, key) => (
+      <strong key={key}>
+        <PageName name={String(attributes.key)}>{`${attributes.key}:`}</PageName>{" "}
+      </strong>
+    ),
+  ],
   [
     "transclusion",
     ({ attributes, children }, key) => (
-      <BlockReference key={key} address={String(attributes.target)} source={children.map(textOf).join("")} />
+      <Transclusion
+        key={key}
+        address={String(attributes.target)}
+        source={children.map(textOf).join("")}
+        isEmbedded={attributes.renderHint === "block"}
+        draw={show}
+      />
     ),
   ],
   [
@@ -295,8 +324,8 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["code_inline", ({ children }, key) => <code key={key}>{show(children)}</code>],
   [
     "highlight",
-    ({ children }, key) => (
-      <mark key={key} className="content-highlight">
+    ({ attributes, children }, key) => (
+      <mark key={key} className="content-highlight" data-color={attributes.color || undefined}>
         {show(children)}
       </mark>
     ),
@@ -330,12 +359,13 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ],
   [
     "roam_tag",
-    ({ children }, key) => (
-      <span key={key} className="content-tag">
+    ({ attributes, children }, key) => (
+      <PageName key={key} name={String(attributes.tag)} className="content-tag">
         #{show(children)}
-      </span>
+      </PageName>
     ),
   ],
+  ["date", showDate],
   [
     "entity_reference",
     ({ attributes, children }, key) => (

@@ -305,7 +305,7 @@ function readAttachments({ blocks }: AnnotatedContent, { component_entities }: F
 
 /** They are drawn without any text between the markers. */
 const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
-  ...["media", "image", "horizontal_rule", "thinking_block", "tool_use"],
+  ...["media", "image", "horizontal_rule", "thinking_block", "tool_use", "evernote_crypt"],
 ]);
 
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>

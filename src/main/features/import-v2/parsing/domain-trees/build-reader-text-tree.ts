@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
-import { type EnmlNode, parseEnml } from "./parse-enml.ts";
+import type { EnmlNode } from "./enml-node.ts";
+import { parseEnml } from "./parse-enml.ts";
 
 const EMBEDDED = new Set(["iframe", "video", "audio"]);
 

@@ -141,6 +141,31 @@ describe("notes of Evernote", () => {
     expect(read("<div>one<br/>two</div>", "evernote").text).toBe("\uFFFCone\ntwo");
   });
 
+  it("keep the lines and blanks of code", () => {
+    const style = "--en-codeblock:true;--en-codeblockLanguage:js;";
+    const lines = "<div>if (a) {</div><div><br/></div><div>  b();</div><div>}</div>";
+    const { text, blocks } = read(`<div style="${style}">${lines}</div>`, "evernote");
+    expect(text).toBe("\uFFFCif (a) {\n\n  b();\n}");
+    expect(blocks).toMatchObject([{ type: "code_block", attributes: { language: "js" } }]);
+  });
+
+  it("tell of a secret only its hint", () => {
+    const { text, blocks } = read('<en-crypt hint="dog" cipher="AES">RU5DMCR2</en-crypt>', "evernote");
+    expect(text).toBe("\uFFFC");
+    expect(blocks).toMatchObject([{ type: "evernote_crypt", attributes: { hint: "dog" } }]);
+  });
+
+  it("cross out and highlight words by their style, too", () => {
+    const note = `<div><span style="text-decoration: line-through">old</span>
+      <span style="--en-highlight:yellow;">new</span></div>`;
+    expect(read(note, "evernote").marked).toEqual(expect.arrayContaining(["delete: old", "highlight: new"]));
+  });
+
+  it("have tables with merged cells", () => {
+    const { blocks } = read('<table><tr><td colspan="2" rowspan="3">a</td></tr></table>', "evernote");
+    expect(blocks.at(-1)).toMatchObject({ type: "table_cell", attributes: { colSpan: 2, rowSpan: 3 } });
+  });
+
   it("have titles that are no markup", () => {
     const title = { processed_data: { blockType: "note" } };
     expect(read("a <b> c", "evernote", title).text).toBe("\uFFFCa <b> c");

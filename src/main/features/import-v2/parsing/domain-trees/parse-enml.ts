@@ -2,15 +2,8 @@ import { fromHtml } from "hast-util-from-html";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import type { ParsedTree } from "../parsed-tree.ts";
 import type { SyntaxNode } from "../syntax-node.ts";
-
-/** Of notes: an element, or a text. */
-export interface EnmlNode extends SyntaxNode {
-  readonly type: "enmlElement" | "enmlText";
-  readonly name?: string;
-  readonly attributes?: Readonly<PlainRecord>;
-  readonly children?: readonly EnmlNode[];
-  readonly value?: string;
-}
+import type { EnmlNode } from "./enml-node.ts";
+import { readEvernoteMarkup } from "./read-evernote-markup.ts";
 
 /** Of an HTML tree: every kind of node has some of these. */
 interface HtmlNode extends SyntaxNode {
@@ -27,16 +20,10 @@ const CLOSED_ELEMENT = /<(en-[a-z]+)((?:\s+[\w:-]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\
 export function parseEnml(text: string): ParsedTree {
   const html = fromHtml(text.replace(CLOSED_ELEMENT, "<$1$2></$1>"), { fragment: true });
   const converted = hastToEnmlAst(html as HtmlNode);
-  const ast = converted && breakLines(converted);
+  const ast = converted && readEvernoteMarkup(converted);
   // Attachments are put beside the text, which a mere text has no room for.
   const isElement = ast?.type === "enmlElement";
   return { type: "ENMLAST", ast: isElement ? ast : divOf(ast ? [ast] : []), tool: "hast" };
-}
-
-/** Else the last word of a line and the first of the next one would be one word, to searches for instance. */
-function breakLines(node: EnmlNode): EnmlNode {
-  if (node.name === "br") return { type: "enmlText", value: "\n" };
-  return node.children ? { ...node, children: node.children.map(breakLines) } : node;
 }
 
 export function hastToEnmlAst(node: HtmlNode): EnmlNode | null {

@@ -69,7 +69,11 @@ export class EnmlTableRow_Block extends blockAnnotation({
 export class EnmlTableCell_Block extends blockAnnotation({
   type: ANNOTATION_TYPES.TABLE_CELL,
   accepts: isEnmlElement("td", "th"),
-  attributes: ({ name }) => ({ isHeader: name!.toLowerCase() === "th" }),
+  attributes: ({ name, attributes = {} }) => ({
+    isHeader: name!.toLowerCase() === "th",
+    colSpan: spanOf(attributes.colSpan),
+    rowSpan: spanOf(attributes.rowSpan),
+  }),
 }) {}
 
 export class EnmlHorizontalRule_Block extends blockAnnotation({
@@ -135,4 +139,10 @@ export class EvernoteCrypt_Block extends blockAnnotation({
 
 function languageOf(node: EnmlElement): string | undefined {
   return CODE_LANGUAGE.exec(classOf(node) ?? "")?.[1];
+}
+
+/** How many columns or rows a cell covers, if it is more than one. */
+function spanOf(value: unknown): number | undefined {
+  const count = Number(value);
+  return count > 1 ? count : undefined;
 }
