@@ -1,0 +1,62 @@
+import type { FidelityIssue } from "../../../../../shared/fidelity/dimension-result.ts";
+import type { BlockTreeNode } from "../vault/block-tree.ts";
+import { blocksOf } from "./blocks-of.ts";
+import { type Comparator, matchInventory, withoutPairs } from "./comparator.ts";
+import type { MatchedRecord } from "./match-records-to-roots.ts";
+import { listIn, propertiesOf } from "./read-metadata.ts";
+
+const DIMENSION = "tags";
+
+export const compareTags: Comparator = (inventory, tree) => {
+  const { matched } = matchInventory(inventory, tree);
+  if (matched.length === 0) return withoutPairs(DIMENSION, "tags", { correctRecords: 0 });
+  const records = matched.map(compareRecord);
+  const correctRecords = records.filter(({ match }) => match).length;
+  return {
+    score: correctRecords / matched.length,
+    passed: correctRecords === matched.length,
+    detail: { matchedRecords: matched.length, correctRecords, records },
+    issues: records.flatMap(describeChanges),
+  };
+};
+
+/** Those of the record's block and of all below it: highlights have tags of their own, which are the book's too. */
+export function tagsOf(record: BlockTreeNode): string[] {
+  const tags = blocksOf(record).flatMap((node) => {
+    const properties = propertiesOf(node);
+    return [...listIn(properties, "tags"), ...listIn(properties, "hashtags")];
+  });
+  return sortDistinct(tags.filter((tag) => typeof tag === "string"));
+}
+
+type TagComparison = ReturnType<typeof compareRecord>;
+
+function compareRecord({ record, block }: MatchedRecord) {
+  const sourceTags = sortDistinct(record.tags);
+  const blockTags = tagsOf(block);
+  const missing = without(sourceTags, blockTags);
+  const extra = without(blockTags, sourceTags);
+  const match = missing.length === 0 && extra.length === 0;
+  return { title: record.title, sourceTags, blockTags, match, missing, extra };
+}
+
+function describeChanges({ title, sourceTags, blockTags, missing, extra }: TagComparison): FidelityIssue[] {
+  const issue = { dimension: DIMENSION, record: title, expected: sourceTags, actual: blockTags };
+  const issues: FidelityIssue[] = [];
+  if (missing.length > 0) {
+    const description = `Missing tags for "${title}": ${missing.join(", ")}`;
+    issues.push({ ...issue, severity: "high", description });
+  }
+  if (extra.length > 0) {
+    const description = `Extra tags for "${title}": ${extra.join(", ")}`;
+    issues.push({ ...issue, severity: "medium", description });
+  }
+  return issues;
+}
+
+const sortDistinct = (tags: readonly string[]): string[] => [...new Set(tags)].sort();
+
+function without(tags: readonly string[], others: readonly string[]): string[] {
+  const known = new Set(others);
+  return tags.filter((tag) => !known.has(tag));
+}

@@ -1,0 +1,35 @@
+import {
+  DIMENSION_IDS,
+  type DimensionMap,
+  FIDELITY_ISSUE_SEVERITIES,
+  type FidelityIssue,
+} from "../../../../../shared/fidelity/dimension-result.ts";
+import { type FidelityGrade, gradeOfScore } from "../../../../../shared/fidelity/fidelity-grade.ts";
+import { coreDimensionScores } from "./dimension-catalogue.ts";
+
+// In percent: sums of fractions would miss a grade by a hair.
+const COMPONENT_WEIGHT = 60;
+const TEXT_WEIGHT = 25;
+const TIME_WEIGHT = 15;
+
+/** Null when nothing was measured. */
+export function computeOverallGrade(dimensions: DimensionMap): FidelityGrade | null {
+  const { componentInventory, textPreservation, timestamps } = dimensions;
+  if (componentInventory) {
+    const composite =
+      componentInventory.score * COMPONENT_WEIGHT +
+      (textPreservation?.score ?? 0) * TEXT_WEIGHT +
+      (timestamps?.score ?? 0) * TIME_WEIGHT;
+    return gradeOfScore(composite / 100);
+  }
+  const scores = coreDimensionScores(dimensions);
+  return scores.length === 0 ? null : gradeOfScore(Math.min(...scores));
+}
+
+/** The gravest first, and among equals as they were found. */
+export function collectSortedIssues(dimensions: DimensionMap): FidelityIssue[] {
+  const rankOf = ({ severity }: FidelityIssue) => FIDELITY_ISSUE_SEVERITIES.indexOf(severity);
+  return DIMENSION_IDS.flatMap((id) => dimensions[id]?.issues ?? []).toSorted(
+    (one, other) => rankOf(one) - rankOf(other),
+  );
+}

@@ -1,0 +1,28 @@
+import type { DimensionMap } from "../../../../../shared/fidelity/dimension-result.ts";
+import type { SourceInventory } from "../inventory/source-inventory.ts";
+import type { BlockTree } from "../vault/block-tree.ts";
+import { compareAttributes } from "./compare-attributes.ts";
+import { compareComponentInventory } from "./compare-component-inventory.ts";
+import { comparePropertyFlags } from "./compare-property-flags.ts";
+import { compareRecordMatching } from "./compare-record-matching.ts";
+import { compareResources } from "./compare-resources.ts";
+import { compareStructuralElements } from "./compare-structural-elements.ts";
+import { compareTags } from "./compare-tags.ts";
+import { compareTextPreservation } from "./compare-text-preservation.ts";
+import { compareTimestamps } from "./compare-timestamps.ts";
+
+/** Measures what the vault has kept of a source. */
+export function runComparators(inventory: SourceInventory, tree: BlockTree): DimensionMap {
+  const componentInventory = compareComponentInventory(inventory.componentInventory, tree);
+  return {
+    recordMatching: compareRecordMatching(inventory, tree),
+    textPreservation: compareTextPreservation(inventory, tree),
+    structuralElements: compareStructuralElements(inventory, tree),
+    timestamps: compareTimestamps(inventory, tree),
+    tags: compareTags(inventory, tree),
+    resourceExtraction: compareResources(inventory, tree),
+    propertyFlags: comparePropertyFlags(inventory, tree),
+    attributes: compareAttributes(inventory, tree),
+    ...(componentInventory && { componentInventory }),
+  };
+}
