@@ -6,6 +6,7 @@ type LoadAnalyzer = () => Promise<SourceAnalyzer>;
 export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<string, LoadAnalyzer>([
   ["chatgpt", async () => (await import("./conversations/analyze-chatgpt-source.ts")).analyzeChatGptSource],
   ["claude", async () => (await import("./conversations/analyze-claude-source.ts")).analyzeClaudeSource],
+  ["evernote", async () => (await import("./notes/analyze-enex-source.ts")).analyzeEnexSource],
   ["markdown", async () => (await import("./notes/analyze-markdown-source.ts")).analyzeMarkdownSource],
   ["word", async () => (await import("./notes/analyze-word-source.ts")).analyzeWordSource],
 ]);
