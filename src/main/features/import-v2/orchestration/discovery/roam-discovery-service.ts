@@ -2,6 +2,7 @@ import type { RoamGraphDiscoveryResponse } from "../../../../../../shared/import
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { FileFolderItem } from "../../../../libs/file-folder-item.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { extractGraphName } from "../../plugins/roam-research/extract-graph-name.ts";
 import type { SourceFiles } from "./source-files.ts";
 
 export interface RoamBackupFile {
@@ -76,12 +77,7 @@ export class RoamDiscoveryService {
   }
 
   extractGraphNameFromPath(filePath: string): string {
-    const fileName = filePath.split(/[/\\]/).at(-1)!;
-    const name = fileName
-      .replace(/\.(?:edn|csv|msgpack)$/i, "")
-      .replace(/^backup-/, "")
-      .replace(/-\d{4}(?:-\d{2}){5}$/, "");
-    return name || "Unknown Graph";
+    return extractGraphName(filePath);
   }
 }
 

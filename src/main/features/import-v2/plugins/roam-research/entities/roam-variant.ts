@@ -9,8 +9,9 @@ export function findRoamVariant(entity: RoamEntity): RoamVariant | undefined {
     return isDailyNote ? "page-daily-note" : "page";
   }
   if (textOf(entity, ":block/string")) return "block";
-  // Blocks between others can be empty. The database has no text for some of them.
-  return ":block/string" in entity || ":block/parents" in entity ? "block-empty" : undefined;
+  // Of a deleted page or block, only its place above others may be left.
+  const hasPlace = [":block/string", ":block/parents", ":block/children"].some((name) => name in entity);
+  return hasPlace ? "block-empty" : undefined;
 }
 
 export const isTransformableRoamEntity = (entity: RoamEntity): boolean =>

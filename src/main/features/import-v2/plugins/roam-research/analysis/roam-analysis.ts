@@ -1,0 +1,158 @@
+import { computeDistributionStats } from "../../../shared/distribution-stats.ts";
+import { TimeSpan } from "../../../shared/time-span.ts";
+import { getSizeBucket } from "../../../shared/vocabulary/size-bucket.ts";
+import { countUp, type Tally } from "../../ai-conversations/tally.ts";
+import { isPageRow, type RoamCsvRow, readRoamTime } from "../edn/roam-csv-table.ts";
+import { isRoamDailyNoteTitle } from "../entities/is-roam-daily-note-title.ts";
+import { type RoamText, readRoamText } from "../entities/roam-text.ts";
+import { countFeatures } from "./count-features.ts";
+import { ReferenceCounts } from "./reference-counts.ts";
+import { RoamOutline } from "./roam-outline.ts";
+import type { RoamExportDescription, RoamSourceAnalysis } from "./roam-source-analysis.ts";
+
+const HEADING = /^(#{1,6})\s/;
+
+/** Counts what the table of a graph holds, row by row. */
+export class RoamAnalysis {
+  readonly #outline = new RoamOutline();
+  readonly #references = new ReferenceCounts();
+  readonly #created = new TimeSpan();
+  readonly #edited = new TimeSpan();
+  readonly #pageUids: string[] = [];
+  readonly #counts = startCounts();
+  #maxBlockOrder = 0;
+
+  childCountOf(uid: string): number {
+    return this.#outline.childrenOf(uid).count;
+  }
+
+  add(row: RoamCsvRow): void {
+    const { uid = "", title = "", parent = "", string = "" } = row;
+    const { contentFeatures, dataQuality } = this.#counts;
+    const text = readRoamText(string || title);
+    this.#counts.totalRows += 1;
+    this.#outline.add(uid, parent, string !== "");
+    if (string || title) this.#references.add(text, row.refs);
+    const featured = row.string ?? title;
+    if (featured) countFeatures(contentFeatures, featured, text);
+    if (!uid) dataQuality.missingUidCount += 1;
+    this.#addTimes(row);
+    if (isPageRow(row)) this.#addPage(uid, title);
+    else this.#addBlock(row, text);
+  }
+
+  #addTimes({ "create-time": created, "edit-time": edited }: RoamCsvRow): void {
+    const { temporal, dataQuality } = this.#counts;
+    const createdMs = readRoamTime(created);
+    const editedMs = readRoamTime(edited);
+    if (createdMs === undefined) temporal.missingCreateTimeCount += 1;
+    else {
+      this.#created.add(created);
+      countUp(temporal.createdByYear, created!.slice(0, -20));
+      countUp(temporal.createdByMonth, created!.slice(0, -17));
+    }
+    if (editedMs === undefined) temporal.missingEditTimeCount += 1;
+    else this.#edited.add(edited);
+    if (createdMs !== undefined && editedMs !== undefined && editedMs < createdMs) {
+      dataQuality.editBeforeCreateCount += 1;
+    }
+  }
+
+  #addPage(uid: string, title: string): void {
+    const { pageStructure, dataQuality } = this.#counts;
+    this.#counts.totalPages += 1;
+    this.#pageUids.push(uid);
+    pageStructure.perPageTitleLengths.push(title.length);
+    if (!title) dataQuality.emptyTitleCount += 1;
+    if (isRoamDailyNoteTitle(title)) pageStructure.dailyNoteCount += 1;
+    else if (title.includes("/")) {
+      pageStructure.namespacePageCount += 1;
+      countUp(pageStructure.namespacePrefixes, title.slice(0, title.indexOf("/")));
+    } else pageStructure.regularPageCount += 1;
+  }
+
+  #addBlock({ string = "", order }: RoamCsvRow, { wordCount }: RoamText): void {
+    const { contentStructure, blockMetadata } = this.#counts;
+    this.#counts.totalBlocks += 1;
+    contentStructure.perBlockContentLengths.push(string.length);
+    contentStructure.totalContentChars += string.length;
+    contentStructure.totalWordCount += string ? wordCount : 0;
+    countUp(contentStructure.contentLengthBuckets, getSizeBucket(string.length));
+    if (!string) contentStructure.emptyContentCount += 1;
+    const position = order ? Number(order) : 0;
+    if (Number.isFinite(position)) this.#maxBlockOrder = Math.max(this.#maxBlockOrder, position);
+    const [, heading] = HEADING.exec(string) ?? [];
+    if (!heading) return;
+    blockMetadata.totalHeadingBlocks += 1;
+    countUp(blockMetadata.headingDistribution, `h${heading.length}`);
+  }
+
+  summarize({ userNames = [], ...description }: RoamExportDescription & { readonly userNames?: string[] }) {
+    const { totalRows, totalPages, totalBlocks, temporal, pageStructure } = this.#counts;
+    const { contentStructure, contentFeatures, blockMetadata, dataQuality } = this.#counts;
+    const { missingCreateTimeCount, missingEditTimeCount } = temporal;
+    const children = this.#pageUids.map((uid) => this.#outline.childrenOf(uid));
+    const perPageBlockCounts = children.map(({ count }) => count);
+    const analysis: RoamSourceAnalysis = {
+      ...{ version: 1, totalRows, totalPages, totalBlocks },
+      export: description,
+      temporal: { ...temporal, ...describeSpans(this.#created, this.#edited) },
+      pageStructure: {
+        ...pageStructure,
+        totalPages,
+        emptyPageCount: children.filter(({ count }) => count === 0).length,
+        titleOnlyPageCount: children.filter(({ withTextCount }) => withTextCount === 0).length,
+        titleLengthStats: computeDistributionStats(pageStructure.perPageTitleLengths),
+        ...{ perPageBlockCounts, blocksPerPageStats: computeDistributionStats(perPageBlockCounts) },
+      },
+      graphTopology: this.#references.summarize(),
+      hierarchy: this.#outline.summarize(this.#maxBlockOrder),
+      contentStructure: {
+        ...contentStructure,
+        contentLengthStats: computeDistributionStats(contentStructure.perBlockContentLengths),
+      },
+      ...{ contentFeatures, blockMetadata },
+      users: { userCount: userNames.length, userNames },
+      dataQuality: {
+        ...{ ...dataQuality, missingCreateTimeCount, missingEditTimeCount },
+        emptyContentCount: contentStructure.emptyContentCount,
+        orphanBlockCount: this.#outline.countOrphans(),
+      },
+    };
+    return analysis;
+  }
+}
+
+export function describeSpans(created: TimeSpan, edited: TimeSpan) {
+  return {
+    ...{ earliestCreated: created.earliest ?? null, latestCreated: created.latest ?? null },
+    ...{ earliestEdited: edited.earliest ?? null, latestEdited: edited.latest ?? null },
+    dateSpanDays: created.days,
+  };
+}
+
+const startCounts = () => ({
+  ...{ totalRows: 0, totalPages: 0, totalBlocks: 0 },
+  temporal: {
+    ...{ createdByYear: {} as Tally, createdByMonth: {} as Tally },
+    ...{ missingCreateTimeCount: 0, missingEditTimeCount: 0 },
+  },
+  pageStructure: {
+    ...{ dailyNoteCount: 0, namespacePageCount: 0, regularPageCount: 0 },
+    ...{ perPageTitleLengths: [] as number[], namespacePrefixes: {} as Tally },
+  },
+  contentStructure: {
+    ...{ perBlockContentLengths: [] as number[], emptyContentCount: 0, contentLengthBuckets: {} as Tally },
+    ...{ totalContentChars: 0, totalWordCount: 0 },
+  },
+  contentFeatures: {
+    ...{ codeBlockCount: 0, imageCount: 0, youtubeEmbedCount: 0, pdfEmbedCount: 0, videoEmbedCount: 0 },
+    ...{ iframeEmbedCount: 0, queryCount: 0, todoCount: 0, doneCount: 0, attributeCount: 0 },
+    ...{ localAssetCount: 0, totalEmbedCount: 0 },
+  },
+  blockMetadata: {
+    ...{ headingDistribution: {} as Tally, totalHeadingBlocks: 0 },
+    ...{ openCount: 0, closedCount: 0, cloneCount: 0 },
+  },
+  dataQuality: { missingUidCount: 0, emptyTitleCount: 0, editBeforeCreateCount: 0 },
+});

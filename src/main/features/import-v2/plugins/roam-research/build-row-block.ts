@@ -1,0 +1,32 @@
+import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { isPageRow, type RoamCsvRow, readRoamTime } from "./edn/roam-csv-table.ts";
+import { buildRoamRowEntityInfo } from "./entities/build-roam-row-entity-info.ts";
+
+/** Makes the block of a page or block in the table. */
+export function buildRowBlock(
+  row: RoamCsvRow,
+  childCount: number,
+  createBlock: AbstractBasePlugin["createBlock"],
+): PluginBlockOutput {
+  const { uid = "", title, string = "", parent, order = "" } = row;
+  const isPage = isPageRow(row);
+  const ctime = new Date(readRoamTime(row["create-time"]) ?? 0);
+  return createBlock(uid, (isPage && title) || string, {
+    ctime,
+    mtime: new Date(readRoamTime(row["edit-time"]) ?? ctime),
+    structure_type: isPage ? "sequence" : "tree",
+    is_boundary: isPage,
+    container: parent || null,
+    sequence: Number.parseInt(order, 10) || 0,
+    metadata: {
+      ...buildRoamRowEntityInfo(row, isPage),
+      original: row,
+      processed_data: {
+        blockType: isPage ? "page" : "block",
+        ...{ hasChildren: childCount > 0, childCount, isPage },
+      },
+      display_metadata: { shouldDisplay: true, blockType: isPage ? "roam-page" : "roam-block" },
+    },
+  });
+}

@@ -1,0 +1,101 @@
+import { cpSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
+import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { RoamResearchPluginV2 } from "./roam-research-plugin-v2.ts";
+import { ANN, block, type GraphFact, page, toEdnBackup, toMsgpackBackup } from "./testing/roam-graph.ts";
+
+const GRAPH: GraphFact[] = [
+  ...ANN,
+  ...page(2, "February 24th, 2021", 4, 5),
+  ...page(3, "Work/Plans"),
+  ...block(4, 'See [[Work/Plans]] #soon, “Grüße”\n"quoted", ((block-6))', 1, [2]),
+  ...block(5, "First", 0, [2], 6),
+  // The direct parent isn't always the last one.
+  ...block(6, "Status:: {{[[TODO]]}} ask", 0, [5, 2]),
+  [4, ":block/refs", 3],
+  [4, ":block/refs", 6],
+  [7, ":user/settings", { theme: "dark" }],
+  [7, ":block/uid", "settings"],
+];
+const BACKUPS = {
+  "backup-home-2024-01-15-12-30-45.edn": toEdnBackup(GRAPH),
+  "backup-home-2024-01-15-12-30-45.msgpack": toMsgpackBackup(GRAPH),
+};
+
+it.each(Object.entries(BACKUPS))("keeps the outline of a graph: %s", async (name, content) => {
+  const folder = tempFolder();
+  const path = join(folder, name);
+  writeFileSync(path, content);
+  const { context, logs, unread } = await createPluginContext(folder);
+  const { blocks, find, result } = await runPlugin(new RoamResearchPluginV2(), path, context);
+
+  expect(
+    blocks.map(({ source_uid, container, sequence, content }) => [source_uid, container, sequence, content]),
+  ).toEqual([
+    ["page-2", null, 0, "February 24th, 2021"],
+    ["page-3", null, 0, "Work/Plans"],
+    ["block-4", "page-2", 1, 'See [[Work/Plans]] #soon, “Grüße”\n"quoted", ((block-6))'],
+    ["block-5", "page-2", 0, "First"],
+    ["block-6", "block-5", 0, "Status:: {{[[TODO]]}} ask"],
+  ]);
+  expect(find("page-2")).toMatchObject({
+    ...{ ctime: 1_614_229_626_805, is_boundary: 1, is_entry: 1 },
+    metadata: {
+      shape: ["outline", "container", "page", "daily"],
+      entity: { subtype: "roam-page", properties: { is_daily_note: true } },
+    },
+  });
+  expect(find("block-4")).toMatchObject({
+    ...{ mtime: 1_614_229_700_001, is_boundary: 0, is_entry: 0, structure_type: "tree" },
+    metadata: {
+      entity: { type: "Note", subtype: "roam-block", properties: { forward_links: ["Work/Plans"] } },
+      propertyFlags: { hasLink: true, hasImage: false },
+    },
+  });
+  expect(result.metadata).toMatchObject({ graphName: "home", blockCount: 5, pagesProcessed: 2 });
+  expect(result.sourceArchive).toMatchObject({ type: "file", file: { name } });
+  expect([logs, unread]).toEqual([[], []]);
+});
+
+it.each(Object.entries(BACKUPS))("finds nothing new in a copy elsewhere: %s", async (name, content) => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, name);
+  writeFileSync(path, content);
+  const first = await importInThread(vault, "roam-research", path);
+  expect(first.statistics.activity).toMatchObject({ blocksAdded: 5 });
+
+  const copy = join(vault.folder, "copy", "elsewhere", name);
+  cpSync(path, copy);
+  const second = await importInThread(vault, "roam-research", copy, first.datastoreGuid);
+  expect(second.statistics.activity).toMatchObject({
+    ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 5 },
+  });
+});
+
+it.each([
+  ["cut.edn", toEdnBackup(GRAPH).slice(0, -40), "Failed to convert EDN file: "],
+  [
+    "other.edn",
+    "{:a 1}",
+    "Failed to convert EDN file: Roam EDN export does not contain :datoms. Please choose",
+  ],
+  ["notes.json", "[]", "Failed to convert EDN file: Input path must end in .edn: notes.json. Please choose"],
+  ["cut.msgpack", toMsgpackBackup(GRAPH).subarray(0, -40), "Failed to process MsgPack file: "],
+  [
+    "other.msgpack",
+    Buffer.from([0x80]),
+    "Failed to process MsgPack file: Failed to process msgpack file: Failed to decode msgpack: Invalid msgpack structure: missing db object. Please choose",
+  ],
+])("says that a file is damaged or another one: %s", async (name, content, message) => {
+  const folder = tempFolder();
+  writeFileSync(join(folder, name), content);
+  const { context } = await createPluginContext(folder);
+  const run = runPlugin(new RoamResearchPluginV2(), join(folder, name), context);
+  await expect(run).rejects.toMatchObject({
+    name: "UnusableExportError",
+    message: expect.stringContaining(message),
+  });
+});

@@ -1,0 +1,138 @@
+import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
+import { findEntity, listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
+import { openDebugLog } from "./debug-log.ts";
+import type { Datom, RoamDocument } from "./decode-msgpack.ts";
+import { logGraphStatistics } from "./log-graph-statistics.ts";
+
+export interface ReconstructedGraph extends RoamDatabase {
+  readonly metadata: {
+    readonly schemaVersion: unknown;
+    readonly exportVersion: unknown;
+    readonly count: unknown;
+    readonly maxEntityId: unknown;
+    readonly maxTransactionId: unknown;
+  };
+}
+
+type MutableEntity = Record<string, unknown> & { readonly _meta: { lastTransaction: number } };
+
+const ALWAYS_MULTI_VALUED = [":block/parents", ":block/refs", ":block/children"];
+
+const debug = openDebugLog("DEBUG_ROAM_RECONSTRUCT", "[Roam Reconstruct]:");
+
+/** Puts the entities of a graph together again from their datoms. */
+export class DatabaseReconstructor {
+  readonly #attributeNames: string[] = [];
+  readonly #multiValued = new Set<string>();
+  #entities: RoamDatabase["entities"] = {};
+
+  reconstruct(document: RoamDocument): ReconstructedGraph {
+    const { attrs, schema, count, "max-eid": maxEntityId, "max-tx": maxTransactionId, eavt } = document.db;
+    this.initializeAttrMap(attrs, schema);
+    const metadata = {
+      ...{ schemaVersion: document["schema-version"], exportVersion: document["export-version"] },
+      ...{ count, maxEntityId, maxTransactionId },
+    };
+    debug?.("Metadata", metadata, "multi-valued", [...this.#multiValued]);
+    // Numbers as keys are listed in ascending order.
+    const entities: Record<string, MutableEntity> = {};
+    for (const datom of eavt) {
+      const [id, , , lastTransaction] = datom;
+      entities[id] ??= { _meta: { lastTransaction } };
+      this.#fold(entities[id], datom);
+    }
+    this.#entities = entities;
+    if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
+    return { metadata, entities };
+  }
+
+  #fold(entity: MutableEntity, [entityId, attributeId, raw, transaction]: Datom): void {
+    const name = this.getAttributeName(attributeId);
+    entity._meta.lastTransaction = Math.max(entity._meta.lastTransaction, transaction);
+    try {
+      const value = this.processValue(raw, name);
+      if (!this.isMultiValued(name)) {
+        entity[name] = value;
+        return;
+      }
+      entity[name] ??= [];
+      if (value !== null) (entity[name] as unknown[]).push(value);
+      else if (name === ":block/parents") debug?.(`Null parent value for entity ${entityId}`);
+    } catch (error) {
+      debug?.(`Failed to process attribute ${name} for entity ${entityId}:`, error);
+    }
+  }
+
+  initializeAttrMap(attrs: unknown, schema: unknown): void {
+    for (const [id, name] of (Array.isArray(attrs) ? attrs : []).entries()) {
+      this.#attributeNames[id] = String(name);
+      if (ALWAYS_MULTI_VALUED.includes(name)) this.#multiValued.add(name);
+    }
+    try {
+      for (const [name, rules] of Object.entries<PlainRecord>(JSON.parse(String(schema)))) {
+        if (rules?.cardinality === "db.cardinality/many") this.#multiValued.add(name);
+      }
+    } catch {
+      this.ensureRequiredAttributes();
+      debug?.("Schema parsing failed, using defaults");
+    }
+  }
+
+  ensureRequiredAttributes(): void {
+    for (const name of ALWAYS_MULTI_VALUED) this.#multiValued.add(name);
+  }
+
+  getAttributeName(id: number): string {
+    const name = this.#attributeNames[id];
+    if (name === undefined) throw new Error(`Unknown attribute ID: ${id}`);
+    return name;
+  }
+
+  /** Null for nothing, which in these backups can also be written as 0, false or an empty text. */
+  processValue(value: unknown, name: string): unknown {
+    if (!value) return null;
+    if (!isRecord(value) || !("value" in value && "type" in value)) return value;
+    const { value: inner, type } = value;
+    if (type === "inst" && typeof inner === "string") return readInstant(inner);
+    return typeof inner === "number" && this.isReference(name) ? String(inner) : inner;
+  }
+
+  isReference(name: string): boolean {
+    return /^:(?:block|node)\/|\/(?:refs|user)$/.test(name);
+  }
+
+  isMultiValued(name: string): boolean {
+    return this.#multiValued.has(name);
+  }
+
+  /** The uids of the parents of each block of the last graph. */
+  getParentChildRelationships(): ReadonlyMap<string, readonly string[]> {
+    return this.buildParentChildRelationships(this.#entities);
+  }
+
+  buildParentChildRelationships(entities: RoamDatabase["entities"]): Map<string, string[]> {
+    const parents = new Map<string, string[]>();
+    const uidOf = (id: unknown) => textOf(findEntity({ entities }, id), ":block/uid");
+    const all: readonly RoamEntity[] = Object.values(entities);
+    for (const entity of all) {
+      const uid = textOf(entity, ":block/uid");
+      const known = listOf(entity[":block/parents"]).flatMap((id) => uidOf(id) ?? []);
+      if (uid && known.length > 0) parents.set(uid, known);
+    }
+    for (const entity of all) {
+      const uid = textOf(entity, ":block/uid");
+      for (const id of uid ? listOf(entity[":block/children"]) : []) {
+        const child = uidOf(id);
+        if (!child || parents.get(child)?.includes(uid!)) continue;
+        parents.set(child, [...(parents.get(uid!) ?? []), uid!]);
+      }
+    }
+    return parents;
+  }
+}
+
+function readInstant(text: string): Date {
+  const time = new Date(text);
+  if (Number.isNaN(time.getTime())) throw new Error("The time can't be read");
+  return time;
+}
