@@ -1,6 +1,6 @@
 import { createHash, hash } from "node:crypto";
 
-export function digestText(text: string): string {
+export function digestText(text: string | Uint8Array): string {
   return hash("sha256", text);
 }
 

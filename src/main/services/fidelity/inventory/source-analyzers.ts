@@ -8,5 +8,6 @@ export const SOURCE_ANALYZERS: ReadonlyMap<string, LoadAnalyzer> = new Map<strin
   ["claude", async () => (await import("./conversations/analyze-claude-source.ts")).analyzeClaudeSource],
   ["evernote", async () => (await import("./notes/analyze-enex-source.ts")).analyzeEnexSource],
   ["markdown", async () => (await import("./notes/analyze-markdown-source.ts")).analyzeMarkdownSource],
+  ["roam-research", async () => (await import("./notes/analyze-roam-source.ts")).analyzeRoamSource],
   ["word", async () => (await import("./notes/analyze-word-source.ts")).analyzeWordSource],
 ]);
