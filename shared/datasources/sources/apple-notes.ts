@@ -23,8 +23,8 @@ export const APPLE_NOTES: ImportableDatasource = {
         "Both stay as they are, and Notes can be open meanwhile. Of locked notes only the titles come along.",
       ],
       mainFile: {
-        name: "database of Notes",
-        pattern: /^NoteStore\.sqlite$/,
+        name: "database of Notes and no “Manifest.db” of a backup",
+        pattern: /^(?:NoteStore\.sqlite|Manifest\.db)$/,
         isInUse: true,
         holds: "Notes",
       },

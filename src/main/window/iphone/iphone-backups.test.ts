@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { ENCRYPTED_MANIFEST } from "../../features/import-v2/plugins/imessage/testing/write-messages.ts";
+import { ENCRYPTED_MANIFEST } from "../../features/import-v2/shared/iphone-backup/testing/write-backup-files.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { initializeTempFacade } from "../testing/initialize-temp-facade.ts";
 import { listIPhoneBackups } from "./list-iphone-backups.ts";

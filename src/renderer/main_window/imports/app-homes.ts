@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { FilesystemIpcChannel, type PathValidation } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import { type IPhoneBackupInfo, IPhoneBackupIpcChannel } from "../../../../shared/channels/iphone-backup.ts";
+import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
 import { CHROMIUM_BOOKMARKS } from "../../../../shared/datasources/sources/chromium-bookmarks.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
@@ -13,10 +14,12 @@ import { LOCAL_AI_PLUGIN_IDS, type LocalAiAppHomeDiscovery } from "../../../../s
 import { ask } from "../bridge/ask.ts";
 import { changeDraft, draftStore } from "./import-draft.ts";
 
-/** A folder of this computer in which an assistant keeps its sessions, a browser its bookmarks, or a phone its backup. */
+/** Where an assistant keeps its sessions on this computer, a browser its bookmarks, a Mac its notes, or a phone its backup. */
 export interface AppHome {
   readonly kind: string;
   readonly path: string;
+  /** It is one file, no folder. */
+  readonly isFile?: boolean;
   /** What a source of it is called, unless its kind says enough. */
   readonly name?: string;
   /** What its importer is told of it. */
@@ -27,7 +30,7 @@ export const useAppHomes = (): readonly AppHome[] =>
   useQuery({ queryKey: ["app-homes"], queryFn: findAppHomes, staleTime: 60_000 }).data ?? [];
 
 async function findAppHomes(): Promise<readonly AppHome[]> {
-  const found = await Promise.all([findAssistantHomes(), findBrowserProfiles(), findMessages()]);
+  const found = await Promise.all([findAssistantHomes(), findBrowserProfiles(), findAppleApps()]);
   return found.flat();
 }
 
@@ -63,22 +66,32 @@ async function findBrowserProfiles(): Promise<readonly AppHome[]> {
     });
 }
 
-/** Those of this Mac, and of phones whose backups can be read. */
-async function findMessages(): Promise<readonly AppHome[]> {
-  const [mac, backups] = await Promise.all([
+/** The messages and notes of this Mac, and of phones whose backups can be read. */
+async function findAppleApps(): Promise<readonly AppHome[]> {
+  const [messages, notes, backups] = await Promise.all([
     ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, MESSAGES_FOLDER),
+    ask<PathValidation | undefined>(FilesystemIpcChannel.VALIDATE_PATH, NOTES_DATABASE),
     ask<readonly IPhoneBackupInfo[]>(IPhoneBackupIpcChannel.LIST_BACKUPS),
   ]);
-  const kind = IMESSAGE.id;
+  const ofMessages = { kind: IMESSAGE.id };
+  const ofNotes = { kind: APPLE_NOTES.id, isFile: true };
   return [
-    ...(mac?.validPath ? [{ kind, path: mac.fullPath, name: "Messages" }] : []),
+    ...(messages?.validPath ? [{ ...ofMessages, path: messages.fullPath, name: "Messages" }] : []),
+    ...(notes?.validPath ? [{ ...ofNotes, path: notes.fullPath, name: "Notes" }] : []),
     ...backups
       .filter(({ isEncrypted }) => !isEncrypted)
-      .map(({ path, deviceName }) => ({ kind, path, name: `Messages of ${deviceName}` })),
+      .flatMap(({ path, deviceName }) => [
+        { ...ofMessages, path, name: `Messages of ${deviceName}` },
+        { ...ofNotes, path: `${path}/Manifest.db`, name: `Notes of ${deviceName}` },
+      ]),
   ];
 }
 
 const MESSAGES_FOLDER = { datasource: "iMessage", path: "~/Library/Messages", mostEntries: 1 };
+const NOTES_DATABASE = {
+  datasource: "Apple Notes",
+  path: "~/Library/Group Containers/group.com.apple.notes/NoteStore.sqlite",
+};
 
 /** Nobody has to look for a folder that is known. A source that is updated has its own. */
 export function useKnownPath(kind: string, sourceUri: string | null | undefined): void {

@@ -144,13 +144,13 @@ function SyncButton({ home, datastore }: { home: AppHome; datastore: UiDatastore
 }
 
 async function bringUpToDate(
-  { kind, path, settings }: AppHome,
+  { kind, path, isFile, settings }: AppHome,
   datastore: UiDatastore,
   vaultId: string,
 ): Promise<LocalAiResyncResponse> {
   const { guid: datastoreId, name: datastoreName, description: datastoreDescription } = datastore;
   if (isAssistant(kind)) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId });
-  const file = { path, name: nameOfPath(path), size: 0, isDirectory: true };
+  const file = { path, name: nameOfPath(path), size: 0, isDirectory: !isFile };
   await startImport({
     ...{ vaultId, datastore, file, datasourceName: kind, datastoreName, datastoreDescription },
     ...(settings && { settings }),

@@ -45,6 +45,11 @@ it.each<[string, Partial<ImportInput>, string[]]>([
     [`${COPY}/chat.db`, `${COPY}/Attachments`, `${MESSAGES}/Attachments`],
   ],
   ["applenotes", SCHEDULED, [`${NOTES}/NoteStore.sqlite`, `${NOTES}/Accounts`]],
+  [
+    "applenotes",
+    { ...SCHEDULED, pluginConfig: { databasePath: `~/${BACKUP}/Manifest.db` } },
+    [BACKUP, `${BACKUP}/Manifest.db`],
+  ],
   ["roam", { source: { type: "directory", path: "" } }, [ROAM]],
   ["chatgpt", SCHEDULED, []],
 ])("an import of %s with %j may also read %j", (datasourceName, request, expected) => {

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
@@ -26,9 +26,10 @@ const COMPANIONS: Readonly<Record<string, (request: Request) => readonly (string
   },
   "apple-notes"({ source, pluginConfig = {} }) {
     const { backup, manifestDbPath, databasePath } = pluginConfig;
-    const manifest = backup === true ? pathOf(manifestDbPath) : undefined;
     const notes = join(homedir(), "Library/Group Containers/group.com.apple.notes/NoteStore.sqlite");
     const database = source.type === "file" ? source.path : (pathOf(databasePath) ?? notes);
+    const isBackup = basename(database) === "Manifest.db";
+    const manifest = backup === true ? pathOf(manifestDbPath) : isBackup ? database : undefined;
     return [
       manifest ? dirname(manifest) : null,
       ...(source.type === "data" ? databaseFiles(database) : []),

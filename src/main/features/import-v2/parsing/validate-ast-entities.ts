@@ -32,10 +32,12 @@ export function indexNodeUrlsByType(root: SyntaxNode): Map<string, Set<string>> 
   const urlsByType = new Map<string, Set<string>>();
   const pending = [root];
   for (let node = pending.pop(); node; node = pending.pop()) {
-    const { url } = node as { url?: unknown };
-    if (node.type && typeof url === "string" && url) {
+    const { url, data } = node as { url?: unknown; data?: { attachmentIdentifier?: unknown } };
+    // Some texts know an attachment only by its name in their source.
+    const address = url || data?.attachmentIdentifier;
+    if (node.type && typeof address === "string" && address) {
       const urls = urlsByType.get(node.type) ?? new Set();
-      urlsByType.set(node.type, urls.add(url));
+      urlsByType.set(node.type, urls.add(address));
     }
     for (const child of node.children ?? []) pending.push(child);
   }
@@ -43,9 +45,8 @@ export function indexNodeUrlsByType(root: SyntaxNode): Map<string, Set<string>> 
 }
 
 function addressesOf({ entity_properties }: ComponentEntity): string[] {
-  return [entity_properties?.resource_uri, entity_properties?.asset_uri].filter(
-    (address) => !!address,
-  ) as string[];
+  const { resource_uri, asset_uri, attachment_identifier } = entity_properties ?? {};
+  return [resource_uri, asset_uri, attachment_identifier].filter((address) => !!address) as string[];
 }
 
 function diagnose(

@@ -101,3 +101,12 @@ it("reads the texts of saved articles without their markup", () => {
     "Bread\nFlour & water",
   );
 });
+
+it("reads the paragraphs of notes with their tags", () => {
+  const characterRuns = [
+    { text: "Buy " },
+    { text: "\ufffc", isAttachmentPlaceholder: true, hashtag: "#bread" },
+  ];
+  const paragraph = JSON.stringify({ text: "Buy \ufffc", characterRuns });
+  expect(compose("apple-notes", {}, {}, "Shopping", paragraph)).toBe("Shopping\nBuy #bread");
+});

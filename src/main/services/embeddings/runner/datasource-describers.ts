@@ -1,5 +1,6 @@
 import { fromHtml } from "hast-util-from-html";
 import { toText } from "hast-util-to-text";
+import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
@@ -88,6 +89,12 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
         wrap("[", property("hashtags"), "]"),
       ),
     );
+  },
+
+  "apple-notes"({ block, boundaryChain }) {
+    const title = boundaryChain[0] && bodyTextOf(boundaryChain[0]);
+    const text = readParagraphText(block.content) ?? bodyTextOf(block);
+    return joinLines(title === text ? undefined : title, text);
   },
 
   "ics-calendar"({ block, blockMeta }) {

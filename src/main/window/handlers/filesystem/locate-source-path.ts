@@ -18,7 +18,8 @@ export async function locateSourcePath(source: SourcePath, files: FileSystemInte
 async function translate({ path, datasource, fileName }: SourcePath, files: FileSystemInterface) {
   switch (datasource) {
     case "iMessage":
-      return locateMessagesFile(path);
+    case "Apple Notes":
+      return locateInHome(path);
     case "Roam Research": {
       if (!path.startsWith("local-asset")) return path;
       const graph = path.split("//", 2)[1]?.split("/", 1)[0] ?? "";
@@ -32,7 +33,7 @@ async function translate({ path, datasource, fileName }: SourcePath, files: File
   }
 }
 
-function locateMessagesFile(path: string): string {
+function locateInHome(path: string): string {
   if (path.startsWith("/Users")) return path;
   if (path.startsWith("~")) return homedir() + path.slice(1);
   if (path.startsWith("file://")) return `${homedir()}/${path.slice("file://".length)}`;

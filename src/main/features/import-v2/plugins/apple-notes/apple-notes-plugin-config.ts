@@ -26,8 +26,9 @@ export type AppleNotesPluginConfig = z.infer<typeof Config>;
 export function readPluginConfig({ importInput }: PluginInput): AppleNotesPluginConfig {
   const { source, pluginConfig } = importInput;
   const config = Config.parse(pluginConfig ?? {});
-  if (config.backup || source.type !== "file" || basename(source.path) !== "Manifest.db") return config;
-  return { ...config, backup: true, manifestDbPath: source.path };
+  const chosen = source.type === "file" ? source.path : config.databasePath;
+  if (config.backup || !chosen || basename(chosen) !== "Manifest.db") return config;
+  return { ...config, backup: true, manifestDbPath: chosen };
 }
 
 const NO_HOME =

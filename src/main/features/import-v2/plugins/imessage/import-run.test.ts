@@ -15,14 +15,16 @@ import {
   writeBackupAddressBook,
   writeMacOSStore,
 } from "../../shared/address-book/testing/write-address-books.ts";
+import {
+  ENCRYPTED_MANIFEST,
+  writeBackupFiles,
+} from "../../shared/iphone-backup/testing/write-backup-files.ts";
 import { IMessagePluginV2 } from "./imessage-plugin-v2.ts";
 import {
   addMessages,
   archiveText,
-  ENCRYPTED_MANIFEST,
   type MadeMessages,
   messagesTime,
-  writeBackupFiles,
   writeMessages,
 } from "./testing/write-messages.ts";
 

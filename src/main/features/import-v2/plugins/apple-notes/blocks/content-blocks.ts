@@ -70,7 +70,9 @@ export class ContentBlocks {
     const own = components.filter(({ entity_properties }) =>
       shown.has(entity_properties.attachment_identifier),
     );
-    this.#write(uid, JSON.stringify(paragraph), paragraph.paragraphIndex, {
+    // Nobody has to search or embed an empty line.
+    const content = paragraph.text === "" ? "" : JSON.stringify(paragraph);
+    this.#write(uid, content, paragraph.paragraphIndex, {
       ...extractContentBlockEntity(paragraph, noteBlock.source_uid),
       original: createContentBlockOriginal(paragraph, note),
       ...(own.length > 0 && { component_entities: own.map((each) => ({ ...each, source: "content" })) }),

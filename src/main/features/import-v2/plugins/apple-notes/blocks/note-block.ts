@@ -46,7 +46,7 @@ export function buildNoteBlock(note: NoteRow, block: NoteBlockFacts): PluginBloc
         component_entities: components.map((component) => {
           const { attachment_identifier, resource_uri } = component.entity_properties;
           const isShownHere = resource_uri && !shownIdentifiers.has(attachment_identifier);
-          return isShownHere ? component : { ...component, source: "content" };
+          return isShownHere ? component : { ...component, source: "below" };
         }),
       }),
       // A title is no markup, even if it looks like some.

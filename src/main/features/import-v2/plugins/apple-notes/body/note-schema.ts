@@ -51,9 +51,9 @@ const SCHEMA = `
     optional string typeUTI = 2;
   }`;
 
-let root: protobuf.Root | undefined;
+let root: protobuf.Namespace | undefined;
 
-export function getProtoRoot(): protobuf.Root {
+export function getProtoRoot(): protobuf.Namespace {
   root ??= protobuf.parse(SCHEMA, { keepCase: true }).root.resolveAll();
   return root;
 }
