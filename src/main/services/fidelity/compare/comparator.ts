@@ -3,8 +3,12 @@ import type { SourceInventory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
 import { matchRecordsToRoots, type RecordMatching } from "./match-records-to-roots.ts";
 
-/** Measures one thing that an import should preserve. */
-export type Comparator = (inventory: SourceInventory, tree: BlockTree) => DimensionResult;
+/** Measures one thing that an import should preserve. Finding out which block is whose takes time, so that it can be given. */
+export type Comparator = (
+  inventory: SourceInventory,
+  tree: BlockTree,
+  matching?: RecordMatching,
+) => DimensionResult;
 
 export const matchInventory = ({ records, filePath }: SourceInventory, tree: BlockTree): RecordMatching =>
   matchRecordsToRoots(records, tree, filePath);

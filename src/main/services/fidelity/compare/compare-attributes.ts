@@ -12,8 +12,11 @@ const PASSING_SCORE = 0.9;
 /** The text of a record has its own comparison, and the others were counted by us, not told by the source. */
 const NO_ATTRIBUTES: ReadonlySet<string> = new Set(["_rawContent", "messageCounts", "resourcesByMime"]);
 
-export const compareAttributes: Comparator = (inventory, tree) => {
-  const { matched } = matchInventory(inventory, tree);
+export const compareAttributes: Comparator = (
+  inventory,
+  tree,
+  { matched } = matchInventory(inventory, tree),
+) => {
   if (matched.length === 0) {
     return withoutPairs(DIMENSION, "attributes", { totalAttributes: 0, foundAttributes: 0 });
   }

@@ -6,8 +6,12 @@ import { firstText, originalOf } from "./read-metadata.ts";
 
 const DIMENSION = "recordMatching";
 
-export const compareRecordMatching: Comparator = (inventory, tree) => {
-  const { matched, unmatchedRecords, unmatchedBlocks } = matchInventory(inventory, tree);
+export const compareRecordMatching: Comparator = (
+  inventory,
+  tree,
+  matching = matchInventory(inventory, tree),
+) => {
+  const { matched, unmatchedRecords, unmatchedBlocks } = matching;
   const total = inventory.records.length;
   const score = shareOf(matched.length, total);
   return {

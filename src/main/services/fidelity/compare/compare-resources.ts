@@ -3,6 +3,7 @@ import type { SourceInventory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
 import { type Comparator, matchInventory, shareOf } from "./comparator.ts";
 import { findRecordBlocks } from "./find-record-blocks.ts";
+import type { RecordMatching } from "./match-records-to-roots.ts";
 import { mediaFilesIn } from "./media-files.ts";
 
 const DIMENSION = "resourceExtraction";
@@ -15,8 +16,8 @@ interface PartialScore {
   readonly issues: readonly FidelityIssue[];
 }
 
-export const compareResources: Comparator = (inventory, tree) => {
-  const references = compareReferences(inventory, tree);
+export const compareResources: Comparator = (inventory, tree, matching = matchInventory(inventory, tree)) => {
+  const references = compareReferences(inventory, matching);
   const binaries = compareBinaries(inventory, tree);
   const score = references.score * REFERENCE_WEIGHT + binaries.score * BINARY_WEIGHT;
   const { total, byMimeType, estimatedBinaryBytes } = inventory.resources;
@@ -32,9 +33,8 @@ export const compareResources: Comparator = (inventory, tree) => {
 };
 
 /** Whether each record still shows as many files as in the source. */
-function compareReferences(inventory: SourceInventory, tree: BlockTree): PartialScore {
-  const { matched } = matchInventory(inventory, tree);
-  if (matched.length === 0) return { score: inventory.resources.total === 0 ? 1 : 0, issues: [] };
+function compareReferences({ resources }: SourceInventory, { matched }: RecordMatching): PartialScore {
+  if (matched.length === 0) return { score: resources.total === 0 ? 1 : 0, issues: [] };
   const issues: FidelityIssue[] = [];
   let expected = 0;
   let found = 0;

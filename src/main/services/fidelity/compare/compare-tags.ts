@@ -7,8 +7,7 @@ import { listIn, propertiesOf } from "./read-metadata.ts";
 
 const DIMENSION = "tags";
 
-export const compareTags: Comparator = (inventory, tree) => {
-  const { matched } = matchInventory(inventory, tree);
+export const compareTags: Comparator = (inventory, tree, { matched } = matchInventory(inventory, tree)) => {
   if (matched.length === 0) return withoutPairs(DIMENSION, "tags", { correctRecords: 0 });
   const records = matched.map(compareRecord);
   const correctRecords = records.filter(({ match }) => match).length;

@@ -11,8 +11,11 @@ const LOSS_BELOW = 1;
 /** Short texts may well be repeated by chance. */
 const GROWTH_ABOVE = 1.9;
 
-export const compareTextPreservation: Comparator = (inventory, tree) => {
-  const { matched } = matchInventory(inventory, tree);
+export const compareTextPreservation: Comparator = (
+  inventory,
+  tree,
+  { matched } = matchInventory(inventory, tree),
+) => {
   if (matched.length === 0) return withoutPairs(DIMENSION, "text preservation");
   const records = matched.map(measureRecord);
   const scored = records.filter(({ sourceChars }) => sourceChars > 0);

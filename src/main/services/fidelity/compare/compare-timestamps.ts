@@ -6,8 +6,11 @@ import type { MatchedRecord } from "./match-records-to-roots.ts";
 
 const DIMENSION = "timestamps";
 
-export const compareTimestamps: Comparator = (inventory, tree) => {
-  const { matched } = matchInventory(inventory, tree);
+export const compareTimestamps: Comparator = (
+  inventory,
+  tree,
+  { matched } = matchInventory(inventory, tree),
+) => {
   if (matched.length === 0) return withoutPairs(DIMENSION, "timestamps", { checked: 0, correct: 0 });
   const comparisons = matched.map((pair) => ({
     title: pair.record.title,

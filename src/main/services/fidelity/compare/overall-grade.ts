@@ -1,11 +1,11 @@
 import {
   DIMENSION_IDS,
   type DimensionMap,
-  FIDELITY_ISSUE_SEVERITIES,
   type FidelityIssue,
 } from "../../../../../shared/fidelity/dimension-result.ts";
 import { type FidelityGrade, gradeOfScore } from "../../../../../shared/fidelity/fidelity-grade.ts";
 import { coreDimensionScores } from "./dimension-catalogue.ts";
+import { sortIssues } from "./sort-issues.ts";
 
 // In percent: sums of fractions would miss a grade by a hair.
 const COMPONENT_WEIGHT = 60;
@@ -26,10 +26,5 @@ export function computeOverallGrade(dimensions: DimensionMap): FidelityGrade | n
   return scores.length === 0 ? null : gradeOfScore(Math.min(...scores));
 }
 
-/** The gravest first, and among equals as they were found. */
-export function collectSortedIssues(dimensions: DimensionMap): FidelityIssue[] {
-  const rankOf = ({ severity }: FidelityIssue) => FIDELITY_ISSUE_SEVERITIES.indexOf(severity);
-  return DIMENSION_IDS.flatMap((id) => dimensions[id]?.issues ?? []).toSorted(
-    (one, other) => rankOf(one) - rankOf(other),
-  );
-}
+export const collectSortedIssues = (dimensions: DimensionMap): FidelityIssue[] =>
+  sortIssues(DIMENSION_IDS.flatMap((id) => dimensions[id]?.issues ?? []));

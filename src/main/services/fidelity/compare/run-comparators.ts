@@ -1,6 +1,7 @@
 import type { DimensionMap } from "../../../../../shared/fidelity/dimension-result.ts";
 import type { SourceInventory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
+import { type Comparator, matchInventory } from "./comparator.ts";
 import { compareAttributes } from "./compare-attributes.ts";
 import { compareComponentInventory } from "./compare-component-inventory.ts";
 import { comparePropertyFlags } from "./compare-property-flags.ts";
@@ -10,19 +11,22 @@ import { compareStructuralElements } from "./compare-structural-elements.ts";
 import { compareTags } from "./compare-tags.ts";
 import { compareTextPreservation } from "./compare-text-preservation.ts";
 import { compareTimestamps } from "./compare-timestamps.ts";
+import { keepShort } from "./keep-short.ts";
 
 /** Measures what the vault has kept of a source. */
 export function runComparators(inventory: SourceInventory, tree: BlockTree): DimensionMap {
-  const componentInventory = compareComponentInventory(inventory.componentInventory, tree);
+  const matching = matchInventory(inventory, tree);
+  const measure = (compare: Comparator) => keepShort(compare(inventory, tree, matching));
+  const components = compareComponentInventory(inventory.componentInventory, tree);
   return {
-    recordMatching: compareRecordMatching(inventory, tree),
-    textPreservation: compareTextPreservation(inventory, tree),
-    structuralElements: compareStructuralElements(inventory, tree),
-    timestamps: compareTimestamps(inventory, tree),
-    tags: compareTags(inventory, tree),
-    resourceExtraction: compareResources(inventory, tree),
-    propertyFlags: comparePropertyFlags(inventory, tree),
-    attributes: compareAttributes(inventory, tree),
-    ...(componentInventory && { componentInventory }),
+    recordMatching: measure(compareRecordMatching),
+    textPreservation: measure(compareTextPreservation),
+    structuralElements: measure(compareStructuralElements),
+    timestamps: measure(compareTimestamps),
+    tags: measure(compareTags),
+    resourceExtraction: measure(compareResources),
+    propertyFlags: measure(comparePropertyFlags),
+    attributes: measure(compareAttributes),
+    ...(components && { componentInventory: keepShort(components) }),
   };
 }

@@ -1,0 +1,10 @@
+import {
+  FIDELITY_ISSUE_SEVERITIES,
+  type FidelityIssue,
+} from "../../../../../shared/fidelity/dimension-result.ts";
+
+/** The gravest first, and among equals as they were found. */
+export function sortIssues(issues: readonly FidelityIssue[]): FidelityIssue[] {
+  const rankOf = ({ severity }: FidelityIssue) => FIDELITY_ISSUE_SEVERITIES.indexOf(severity);
+  return issues.toSorted((one, other) => rankOf(one) - rankOf(other));
+}
