@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { FidelityCategorySummarySchema } from "./category-summary.ts";
 import { DimensionMapSchema } from "./dimension-result.ts";
+import { FidelityAggregateSchema } from "./fidelity-aggregate.ts";
 import { NativeEvaluationResultSchema } from "./native-evaluation.ts";
 
 const AnyRecord = z.record(z.string(), z.unknown());
@@ -15,7 +16,7 @@ export const FidelityAnalysisResultSchema = z.object({
   importId: z.string(),
   datastoreGuid: z.string(),
   dimensions: DimensionMapSchema.nullable(),
-  aggregate: AnyRecord.nullable(),
+  aggregate: FidelityAggregateSchema.nullable(),
   overallGrade: z.string().nullable(),
   categoryResults: z.array(FidelityCategorySummarySchema).nullable(),
   fileResults: z.array(AnyRecord).nullable(),

@@ -20,6 +20,7 @@ import type { LocalLlamaStatusStore } from "../../services/embeddings/local-llam
 import type { QueryEmbeddings } from "../../services/embeddings/query/lazy-query-embedding.ts";
 import type { PersistableEventRegistry } from "../../services/event-store/persistable-event-registry.ts";
 import type { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
+import type { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import type { GraphSubsystem } from "../../services/graph/graph-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
@@ -128,7 +129,7 @@ export const ServiceTokens = {
   LinkPreviewSubsystem: new ServiceToken<LinkPreviewSubsystem>("link-preview-subsystem"),
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
   EmbeddingSubsystem: new ServiceToken<EmbeddingSubsystem>("embedding-subsystem"),
-  FidelityAnalysisSubsystem: new ServiceToken("fidelity-analysis-subsystem"),
+  FidelityAnalysisSubsystem: new ServiceToken<FidelityAnalysisSubsystem>("fidelity-analysis-subsystem"),
   TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),
   AugmentationSubsystem: new ServiceToken<AugmentationSubsystem>("augmentation-subsystem"),
   GraphSubsystem: new ServiceToken<GraphSubsystem>("graph-subsystem"),

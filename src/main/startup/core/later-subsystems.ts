@@ -5,6 +5,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
+import { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
@@ -60,6 +61,19 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         scheduler: resolve(ServiceTokens.SchedulerSubsystem),
         appVersion: getPlatformShell().application.version,
       }),
+  },
+  {
+    name: "FidelityAnalysisSubsystem",
+    token: ServiceTokens.FidelityAnalysisSubsystem,
+    create: () => {
+      const { vaultService } = resolve(ServiceTokens.FileSystemInfra);
+      return new FidelityAnalysisSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
+        resolveVaultDataPath: (vaultId) => vaultService.getVaultDataPath(vaultId),
+      });
+    },
   },
   {
     name: "LocalUtilitySubsystem",

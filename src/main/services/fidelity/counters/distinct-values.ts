@@ -1,7 +1,7 @@
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { CountedBlock } from "./counted-block.ts";
 import { isFilled, isPresent, listElements } from "./readings.ts";
-import { isSegment } from "./transcripts.ts";
+import { isSegment, speakerOf } from "./transcripts.ts";
 
 type Values = (block: CountedBlock) => readonly unknown[];
 
@@ -23,8 +23,7 @@ export const DISTINCT_VALUES = {
     const thread = type === "email" ? (properties.thread_id ?? original.threadId) : undefined;
     return isPresent(thread) ? [thread] : NONE;
   },
-  speakers: (block) =>
-    isSegment(block) ? ifFilled(block.properties.speaker ?? block.processed.speaker) : NONE,
+  speakers: (block) => (isSegment(block) ? ifFilled(speakerOf(block)) : NONE),
   listedTags: ({ properties }) => listElements(properties.tags),
 } as const satisfies Readonly<Record<string, Values>>;
 

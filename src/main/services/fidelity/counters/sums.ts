@@ -1,6 +1,6 @@
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { CountedBlock, CountedComponent } from "./counted-block.ts";
-import { countElements, countWritten, isFilled, isPresent, toCount } from "./readings.ts";
+import { countElements, countWritten, isFilled, isPresent, listElements, toCount } from "./readings.ts";
 import { hasTimestamp, isSegment, isTranscript } from "./transcripts.ts";
 
 type Sum = (block: CountedBlock) => number;
@@ -8,14 +8,22 @@ type Sums = Readonly<Record<string, Sum>>;
 
 const once = (holds: boolean): number => (holds ? 1 : 0);
 
+/** Some sources list each reaction, others each kind of it with its number. */
+const countReactions = (reactions: unknown): number =>
+  listElements(reactions).reduce<number>(
+    (sum, reaction) => sum + (isRecord(reaction) ? toCount(reaction.count ?? 1) : 1),
+    0,
+  );
+
 const IMPORTED_BOOKMARKS = "chromium-bookmarks";
 
 /** What is added up over the blocks of all types. */
 export const SUMS_OF_ALL = {
   attendees: ({ properties }) => countElements(properties.attendees),
-  replies: ({ properties }) => once(isPresent(properties.reply_to ?? properties.reply_to_message_id)),
+  replies: ({ properties }) =>
+    once(isPresent(properties.reply_to ?? properties.reply_to_message_id ?? properties.thread_originator)),
   forwards: ({ properties }) => once(isPresent(properties.forwarded_from ?? properties.forward_from)),
-  reposts: ({ properties }) => once(isPresent(properties.repost_of)),
+  reposts: ({ properties }) => once(isPresent(properties.repost_of) || properties.variant === "repost"),
   quotes: ({ properties }) => once(isPresent(properties.quote_of)),
   hashtags: ({ properties }) => countElements(properties.hashtags),
   mentions: ({ properties }) => countElements(properties.mentions),
@@ -26,7 +34,11 @@ export const SUMS_OF_ALL = {
 
 const MESSAGE = {
   messageRoles: ({ subtype, properties }) => once(subtype !== "" || isPresent(properties.role)),
-  messageReactions: ({ metadata, original }) => countElements(metadata.reactions ?? original.reactions),
+  messageReactions: ({ metadata, original }) => countReactions(metadata.reactions ?? original.reactions),
+  toolCallTurns: ({ blockType, processed }) =>
+    once(blockType === "assistant_tool_use" || processed.author_role === "tool"),
+  toolResultTurns: ({ blockType }) => once(blockType === "assistant_tool_result"),
+  thinkingTurns: ({ blockType }) => once(blockType === "assistant_thinking"),
 } as const satisfies Sums;
 
 /** What is added up over the blocks of one type alone. */

@@ -1,3 +1,4 @@
+import { isRecord } from "../../../libs/parse-record.ts";
 import type { CountedBlock } from "./counted-block.ts";
 import { isFilled } from "./readings.ts";
 
@@ -6,7 +7,16 @@ export const isTranscript = ({ type, subtype }: CountedBlock): boolean =>
 
 /** What somebody said without a break. Transcripts that were documents have paragraphs instead. */
 export const isSegment = ({ type, subtype, original }: CountedBlock): boolean =>
-  (type === "turn" && subtype === "speaker") || original.otter !== undefined;
+  (type === "turn" && subtype === "speaker") || isRecord(original.otter);
 
-export const hasTimestamp = ({ properties, processed }: CountedBlock): boolean =>
-  isFilled(properties.timestamp ?? processed.timestamp);
+/** That of the recording: other times in a segment's block are those of the file. */
+export const hasTimestamp = ({ processed }: CountedBlock): boolean => isFilled(processed.timestamp);
+
+export function speakerOf({ properties, processed, original }: CountedBlock): unknown {
+  const speaker = properties.speaker ?? processed.speaker;
+  const { otter } = original;
+  // Importers count those of each document for themselves.
+  if (isRecord(otter)) return speaker && JSON.stringify([otter.relativeDirectory, otter.title, speaker]);
+  // A time without a name is how a transcript begins what somebody unknown says.
+  return speaker ?? (isFilled(processed.timestamp) ? "Unknown Speaker" : undefined);
+}

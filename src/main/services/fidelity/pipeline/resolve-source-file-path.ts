@@ -1,0 +1,109 @@
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import type Database from "better-sqlite3";
+import { z } from "zod";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { readManifestText } from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
+import {
+  type SourceManifest,
+  SourceManifestContentSchema,
+} from "../../../features/import-v2/packages/source-manifest.ts";
+import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { buildEventDataPath } from "../../../filesystem/paths/event-package-paths.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+
+export interface ImportPlace {
+  readonly vaultId: string;
+  /** The vault's data folder. */
+  readonly vaultPath: string | null;
+  readonly datastoreGuid: string;
+  readonly eventSequence: number | null;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis");
+
+/** The kept copy of what an import was given. Without a sequence it is that of the datastore's newest import. */
+export async function resolveSourceFilePath(
+  vault: Database.Database,
+  { vaultId, vaultPath, datastoreGuid, eventSequence }: ImportPlace,
+): Promise<string | null> {
+  if (!vaultPath) return null;
+  try {
+    const packagePath = findPackagePath(vault, datastoreGuid, eventSequence);
+    return packagePath ? await resolveFileFromEventPath(vaultPath, datastoreGuid, packagePath) : null;
+  } catch (error) {
+    const details = { vaultId, datastoreGuid, error: messageOf(error) };
+    logger.warn("Failed to resolve source file path", details);
+    return null;
+  }
+}
+
+export async function resolveFileFromEventPath(
+  vaultPath: string,
+  datastoreGuid: string,
+  eventPackagePath: string,
+): Promise<string | null> {
+  const eventSequence = /\/events\/(\d+)/.exec(eventPackagePath)?.[1];
+  if (!eventSequence) return null;
+  const dataFolder = join(vaultPath, buildEventDataPath(datastoreGuid, Number(eventSequence)));
+  const manifest = await readManifest(join(dataFolder, SOURCE_MANIFEST_FILENAME));
+  if (manifest === undefined) return null;
+  const { data, error } = SourceManifestContentSchema.safeParse(manifest);
+  if (!data) {
+    logger.warn("Invalid source manifest schema", {
+      ...{ datastoreGuid, eventSequence, artifact: SOURCE_MANIFEST_FILENAME, error: z.prettifyError(error) },
+    });
+    return null;
+  }
+  const name = nameOfSource(data.archive);
+  if (!name) return null;
+  const path = resolve(dataFolder, name);
+  return path !== dataFolder && isInside(dataFolder, path) && existsSync(path) ? path : null;
+}
+
+function findPackagePath(
+  vault: Database.Database,
+  guid: string,
+  eventSequence: number | null,
+): string | undefined {
+  const ofEvent =
+    eventSequence === null ? "" : "AND (event_package_path LIKE $below OR event_package_path LIKE $itself)";
+  const select = (table: "event_import" | "event_update") => `
+    SELECT event_package_path, event.ctime FROM ${table} JOIN event ON event._id = event_id
+    WHERE datastore_guid = $guid AND event_package_path IS NOT NULL ${ofEvent}`;
+  return vault
+    .prepare<object, string>(
+      `${select("event_import")} UNION ALL ${select("event_update")} ORDER BY ctime DESC LIMIT 1`,
+    )
+    .pluck()
+    .get({
+      guid,
+      ...(eventSequence !== null && {
+        below: `%/events/${eventSequence}/%`,
+        itself: `%/events/${eventSequence}`,
+      }),
+    });
+}
+
+async function readManifest(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readManifestText(path));
+  } catch {
+    return undefined;
+  }
+}
+
+function nameOfSource({ type, file, files, directory }: SourceManifest["archive"]): string | undefined {
+  switch (type) {
+    case "file":
+    case "archive":
+      return file?.name;
+    case "files":
+      return files?.[0]?.name;
+    case "directory":
+      return directory?.name;
+    case "manifest":
+      return undefined;
+  }
+}
