@@ -23,11 +23,11 @@ export const ENML_ALLOWED_ELEMENTS = names(
   "a abbr acronym b big br cite code dfn em font i img kbd map area q s samp small span strike strong sub sup tt u var",
 );
 
-const PROHIBITED_ATTRIBUTES = names(
-  "id class accesskey tabindex",
+export const ENML_EVENT_HANDLERS = names(
   "onclick ondblclick onmousedown onmouseup onmouseover onmousemove onmouseout onkeypress onkeydown onkeyup",
   "onfocus onblur onload onunload onsubmit onreset onselect onchange onerror onabort",
 );
+const PROHIBITED_ATTRIBUTES = new Set([..."id class accesskey tabindex".split(" "), ...ENML_EVENT_HANDLERS]);
 
 const OPENING_TAG = /<([a-z][a-z\d-]*)([^>]*)>/gi;
 const CLOSING_TAG = /<\/([a-z][a-z\d-]*)\s*>/gi;

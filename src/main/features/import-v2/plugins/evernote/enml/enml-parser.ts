@@ -19,7 +19,7 @@ import {
   type EnmlNode,
   type EnmlRoot,
 } from "./enml-node.ts";
-import { ALLOWED_ELEMENTS, EVENT_HANDLERS, PROHIBITED_ELEMENTS } from "./enml-vocabulary.ts";
+import { ALLOWED_ELEMENTS, EVENT_HANDLERS, PROHIBITED_ELEMENTS, VOID_ELEMENTS } from "./enml-vocabulary.ts";
 import { isBlank } from "./is-visible.ts";
 import { formatReplacementSummary, normalizeEnmlContent, stripPreamble } from "./normalize-enml-content.ts";
 import { createPlainTextFallbackTree } from "./plain-text-fallback.ts";
@@ -121,7 +121,9 @@ export class EnmlParser {
         this.flushText(state);
         this.addChild(state, createEnmlComment(comment));
       };
-      xml.write(markup).close();
+      xml.write(escapeLooseSigns(markup)).close();
+      // Of markup that breaks off.
+      this.flushText(state);
     } catch (cause) {
       const message = (cause instanceof Error && cause.message) || "Unknown ENML parse error";
       this.#collector.error(createParseError({ definition: E001_MALFORMED_XML, message, cause }));
@@ -137,9 +139,10 @@ export class EnmlParser {
     const node = createSpecialNode(name, attributes) ?? this.#createElement(name, attributes);
     if (node.type === "enmlRoot") state.root = node;
     const around = state.open.at(-1)?.node;
-    const isTooDeep = state.open.length >= MAX_DEPTH && node.type === "enmlElement" && name !== "br";
+    const holdsText = "children" in node && !VOID_ELEMENTS.has(name);
+    const isTooDeep = state.open.length >= MAX_DEPTH && holdsText;
     if (around && !isTooDeep) this.addChild(state, node);
-    if ("children" in node || node.type === "enCrypt") {
+    if (holdsText || node.type === "enCrypt") {
       state.open.push({ node: isTooDeep ? around! : node, tag: name });
     }
   }
@@ -204,6 +207,10 @@ function allowUnknownReferences({ ENTITIES }: SAXParser, markup: string): void {
     if (typeof ENTITIES[name!] !== "string") ENTITIES[name!] = reference;
   }
 }
+
+/** In "a < b", the parser would take all that follows for a tag. */
+const escapeLooseSigns = (markup: string): string =>
+  markup.includes("<![CDATA[") ? markup : markup.replace(/<(?=\s)/g, "&lt;");
 
 function hasMeaningfulEnmlContent(node: EnmlNode): boolean {
   if (node.type === "enmlText") return !isBlank(node.value);

@@ -1,5 +1,5 @@
 import { ENTITIES, XML_ENTITIES } from "sax";
-import { ENML_ALLOWED_ELEMENTS } from "../../../shared/enml/validate-enml.ts";
+import { ENML_ALLOWED_ELEMENTS, ENML_EVENT_HANDLERS } from "../../../shared/enml/validate-enml.ts";
 
 /** Known elements of notes. */
 export const ALLOWED_ELEMENTS = ENML_ALLOWED_ELEMENTS;
@@ -13,12 +13,10 @@ export const PROHIBITED_ELEMENTS: ReadonlySet<string> = new Set(
   ].flatMap((names) => names.split(" ")),
 );
 
-export const EVENT_HANDLERS: ReadonlySet<string> = new Set(
-  [
-    "onclick ondblclick onmousedown onmouseup onmouseover onmousemove onmouseout onkeypress onkeydown onkeyup",
-    "onfocus onblur onload onunload onsubmit onreset onselect onchange onerror onabort",
-  ].flatMap((names) => names.split(" ")),
-);
+/** They hold nothing, though some pages forget to close them. */
+export const VOID_ELEMENTS: ReadonlySet<string> = new Set("area br col hr img wbr".split(" "));
+
+export const EVENT_HANDLERS = ENML_EVENT_HANDLERS;
 
 /**
  * Names of characters that HTML knows and XML doesn't, in lower case. Those whose case tells letters apart, as "Auml"

@@ -1,16 +1,33 @@
 import { ENTITIES } from "sax";
-import { createEnmlElement, createEnmlRoot, createEnmlText, type EnmlRoot } from "./enml-node.ts";
+import {
+  createEnMedia,
+  createEnmlElement,
+  createEnmlRoot,
+  createEnmlText,
+  type EnMedia,
+  type EnmlRoot,
+} from "./enml-node.ts";
 
 const UNREADABLE = "[Malformed ENML content]";
 const LINE_BREAK = /<\s*br\s*(?:\/\s*)?>/gi;
 const END_OF_BLOCK = /<\/(?:div|p|li|tr|h[1-6]|blockquote|ul|ol|table)>/gi;
 
-/** A body of the text that can be read in broken markup, a paragraph for each line. */
+const MEDIA = /<en-media\s([^<>]*)>/gi;
+
+/** A body of what can be read in broken markup: a paragraph for each line, and behind them what the note shows. */
 export function createPlainTextFallbackTree(markup: string): EnmlRoot {
   const lines = extractBestEffortPlainText(markup).split("\n");
   const toParagraph = (line: string) =>
     createEnmlElement("div", [line ? createEnmlText(line) : createEnmlElement("br")]);
-  return createEnmlRoot({ children: lines.map(toParagraph) });
+  return createEnmlRoot({ children: [...lines.map(toParagraph), ...findMedia(markup)] });
+}
+
+function findMedia(markup: string): EnMedia[] {
+  return [...markup.matchAll(MEDIA)].map(([, attributes = ""]) => {
+    const attributeOf = (name: string) =>
+      new RegExp(`\\b${name}=["']([^"']*)`, "i").exec(attributes)?.[1] ?? "";
+    return createEnMedia({ hash: attributeOf("hash"), type: attributeOf("type") });
+  });
 }
 
 export function extractBestEffortPlainText(markup: string): string {

@@ -7,13 +7,13 @@ import type {
   EnTaskGroup,
   EnTaskItem,
 } from "../enml-node.ts";
+import { VOID_ELEMENTS } from "../enml-vocabulary.ts";
 
 export interface SerializeOptions {
   /** Nodes to leave out, since other blocks hold them. */
   readonly blockBoundaries?: ReadonlySet<EnmlNode>;
 }
 
-const SELF_CLOSING_TAGS: ReadonlySet<string> = new Set("area br col hr img wbr".split(" "));
 const ESCAPES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
 /** Writes a part of a note's body as Evernote writes it. */
@@ -49,7 +49,7 @@ export function serializeElement(
   options: SerializeOptions = {},
 ): string {
   const start = `<${name}${serializeAttributes(attributes)}`;
-  return children.length === 0 && SELF_CLOSING_TAGS.has(name)
+  return children.length === 0 && VOID_ELEMENTS.has(name)
     ? `${start}/>`
     : `${start}>${serializeChildren(children, options)}</${name}>`;
 }
