@@ -5,7 +5,6 @@ import {
 } from "../../../../../shared/fidelity/dimension-result.ts";
 import { type FidelityGrade, gradeOfScore } from "../../../../../shared/fidelity/fidelity-grade.ts";
 import { coreDimensionScores } from "./dimension-catalogue.ts";
-import { sortIssues } from "./sort-issues.ts";
 
 // In percent: sums of fractions would miss a grade by a hair.
 const COMPONENT_WEIGHT = 60;
@@ -25,6 +24,3 @@ export function computeOverallGrade(dimensions: DimensionMap): FidelityGrade | n
   const scores = coreDimensionScores(dimensions);
   return scores.length === 0 ? null : gradeOfScore(Math.min(...scores));
 }
-
-export const collectSortedIssues = (dimensions: DimensionMap): FidelityIssue[] =>
-  sortIssues(DIMENSION_IDS.flatMap((id) => dimensions[id]?.issues ?? []));

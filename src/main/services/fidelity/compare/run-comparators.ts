@@ -11,13 +11,12 @@ import { compareStructuralElements } from "./compare-structural-elements.ts";
 import { compareTags } from "./compare-tags.ts";
 import { compareTextPreservation } from "./compare-text-preservation.ts";
 import { compareTimestamps } from "./compare-timestamps.ts";
-import { keepShort } from "./keep-short.ts";
 
 /** Measures what the vault has kept of a source. */
 export function runComparators(inventory: SourceInventory, tree: BlockTree): DimensionMap {
   const matching = matchInventory(inventory, tree);
-  const measure = (compare: Comparator) => keepShort(compare(inventory, tree, matching));
-  const components = compareComponentInventory(inventory.componentInventory, tree);
+  const measure = (compare: Comparator) => compare(inventory, tree, matching);
+  const componentInventory = compareComponentInventory(inventory.componentInventory, tree);
   return {
     recordMatching: measure(compareRecordMatching),
     textPreservation: measure(compareTextPreservation),
@@ -27,6 +26,6 @@ export function runComparators(inventory: SourceInventory, tree: BlockTree): Dim
     resourceExtraction: measure(compareResources),
     propertyFlags: measure(comparePropertyFlags),
     attributes: measure(compareAttributes),
-    ...(components && { componentInventory: keepShort(components) }),
+    ...(componentInventory && { componentInventory }),
   };
 }
