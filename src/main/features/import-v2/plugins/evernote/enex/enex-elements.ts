@@ -33,7 +33,7 @@ const SECTION_END = "]]>";
 
 /** Cuts the elements that an XML parser finds in an export into notes and attachments. */
 export class EnexElements<Attachment> {
-  exportAttributes: EnexExportAttributes = {};
+  readonly exportAttributes: EnexExportAttributes = {};
   hasTasks = false;
   readonly #handlers: EnexElementHandlers<Attachment>;
   #open: OpenElement[] = [];
@@ -67,7 +67,7 @@ export class EnexElements<Attachment> {
       return;
     }
     this.#open.push(element);
-    if (name === "en-export") this.exportAttributes = readExportAttributes(attributes);
+    if (name === "en-export") Object.assign(this.exportAttributes, readExportAttributes(attributes));
     if (role === "note") this.#notes.push({ element, attachments: [] });
     if (role === "task") this.hasTasks = true;
   }

@@ -4,6 +4,7 @@ import type { EnexExportAttributes, EnexNote, EnexResourceRef } from "./enex-not
 import type { SharedErrorCollector } from "./error-collector.ts";
 import { E001_MALFORMED_XML } from "./error-definitions.ts";
 import { ExportXml } from "./export-xml.ts";
+import type { ExportPart } from "./note-cutter.ts";
 import { createParseError } from "./parse-error.ts";
 import type { ParsePoint } from "./parse-position.ts";
 import { readEnexNote, readEnexResource, readTitle } from "./read-enex-note.ts";
@@ -52,7 +53,7 @@ export class ExportReading {
     return this.#elements.exportAttributes;
   }
 
-  async *read(part: Buffer): AsyncGenerator<EnexNote> {
+  async *read(part: ExportPart): AsyncGenerator<EnexNote> {
     this.#xml.write(part);
     await this.#writer?.drain();
     yield* this.#takeFinished();

@@ -1,6 +1,6 @@
 import { SAXParser } from "sax";
 import type { EnexElements } from "./enex-elements.ts";
-import { beginsNote } from "./note-cutter.ts";
+import type { ExportPart } from "./note-cutter.ts";
 import type { ParsePoint } from "./parse-position.ts";
 
 /** What surrounds the notes, for a parser that begins in the middle. */
@@ -25,9 +25,8 @@ export class ExportXml {
     this.#xml = this.#createXml();
   }
 
-  /** Takes a part that begins with a note, or holds none. */
-  write(bytes: Buffer): void {
-    if (beginsNote(bytes) && this.#elements.note) {
+  write({ bytes, beginsNote }: ExportPart): void {
+    if (beginsNote && this.#elements.note) {
       this.#reportError("The note breaks off", this.#place);
       this.#startAnew();
     }

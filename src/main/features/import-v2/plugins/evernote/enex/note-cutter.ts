@@ -3,11 +3,17 @@ const NOTE_TAG = "<note>";
 const NOTE_BEGINNING = /^<note>\s*<title[\s/>]/;
 const BEGINNING_BYTES = 128;
 
+export interface ExportPart {
+  readonly bytes: Buffer;
+  /** Whether a note must begin here, whatever comes before. */
+  readonly beginsNote: boolean;
+}
+
 /** Cuts an export before each note, however damaged the place before it is. */
 export class NoteCutter {
   #held: Buffer = Buffer.alloc(0);
 
-  *cut(chunk: Buffer): Generator<Buffer> {
+  *cut(chunk: Buffer): Generator<ExportPart> {
     const bytes = Buffer.concat([this.#held, chunk]);
     // Whether a note begins shows only in what follows.
     const end = Math.max(0, bytes.length - BEGINNING_BYTES);
@@ -15,28 +21,25 @@ export class NoteCutter {
     this.#held = bytes.subarray(end);
   }
 
-  *end(): Generator<Buffer> {
+  *end(): Generator<ExportPart> {
     yield* cutBeforeNotes(this.#held, this.#held.length);
   }
 }
 
-export function beginsNote(bytes: Buffer): boolean {
-  return NOTE_BEGINNING.test(bytes.toString("latin1", 0, BEGINNING_BYTES));
-}
-
-function* cutBeforeNotes(bytes: Buffer, end: number): Generator<Buffer> {
-  let start = 0;
-  for (let next = findNote(bytes, 1); next < end; next = findNote(bytes, next + 1)) {
-    yield bytes.subarray(start, next);
+function* cutBeforeNotes(bytes: Buffer, end: number): Generator<ExportPart> {
+  for (let start = 0; start < end; ) {
+    const next = Math.min(findNote(bytes, start + 1), end);
+    yield { bytes: bytes.subarray(start, next), beginsNote: beginsNote(bytes, start) };
     start = next;
   }
-  if (start < end) yield bytes.subarray(start, end);
 }
 
 /** The end of the bytes when there is none. */
 function findNote(bytes: Buffer, from: number): number {
-  for (let at = bytes.indexOf(NOTE_TAG, from); at !== -1; at = bytes.indexOf(NOTE_TAG, at + 1)) {
-    if (beginsNote(bytes.subarray(at))) return at;
-  }
-  return bytes.length;
+  let at = bytes.indexOf(NOTE_TAG, from);
+  while (at !== -1 && !beginsNote(bytes, at)) at = bytes.indexOf(NOTE_TAG, at + 1);
+  return at === -1 ? bytes.length : at;
 }
+
+const beginsNote = (bytes: Buffer, at: number): boolean =>
+  NOTE_BEGINNING.test(bytes.toString("latin1", at, at + BEGINNING_BYTES));

@@ -52,6 +52,7 @@ export class StreamingResourceWriter {
   }
 
   writeBase64Data(text: string): void {
+    if (!this.#current && text.trim() === "") return;
     this.#current ??= this.#start();
     this.#current.write(text);
   }
