@@ -41,9 +41,12 @@ const SEARCH_MATCH = "search_match";
 const OVERRIDES = /[\u202A-\u202E]/g;
 const PUNCTUATION = ".,:;!?*_~";
 const ADDRESS = /\bhttps?:\/\/[^\s<>"'`{}|\\^\uFFFC]+/gi;
-/** Their source follows them in the text. */
-const SOURCED_TYPES: ReadonlySet<string> = new Set(["transclusion", "roam_component"]);
-const REFERENCE_SOURCE = /\(\([\w-]+\)\)|!\[\[[^\]\uFFFC]+\]\]|\{\{[^}\uFFFC]+\}\}/y;
+/** How their source begins, which follows them in the text. An attribute without a value repeats its name there. */
+const SOURCES: ReadonlyMap<string, RegExp> = new Map([
+  ["transclusion", /\(\([\w-]+\)\)|!\[\[[^\]\uFFFC]+\]\]|\{\{[^}\uFFFC]+\}\}/y],
+  ["roam_component", /\{\{(?:[^}\uFFFC]|\}(?!\}))+\}{2,}/y],
+  ["roam_attribute", /[^:\uFFFC]+:: (?=\s*(?:\uFFFC|$))/y],
+]);
 const NO_ATTRIBUTES = {};
 
 /**
@@ -74,6 +77,10 @@ export const withoutOverrides = (text: string): string => text.replace(OVERRIDES
 /** All text below a node. */
 export const textOf = (node: ContentNode): string =>
   typeof node === "string" ? node : node.children.map(textOf).join("");
+
+/** Whether a line can hold it. */
+export const isRunningText = (node: ContentNode): boolean =>
+  typeof node === "string" || (node.kind === "mark" && node.children.every(isRunningText));
 
 class TreeWriter {
   readonly root: ContentNode[] = [];
@@ -112,9 +119,10 @@ class TreeWriter {
       children: [],
     };
     if (block.selfClosing) {
-      this.#followMarks();
+      // The value of an attribute may begin with a link, which its name is no part of.
+      if (element.type !== "roam_attribute") this.#followMarks();
       this.#add(element);
-      if (SOURCED_TYPES.has(element.type)) this.#takeSource(element);
+      this.#takeSource(element);
     } else {
       (this.#openBlocks.at(-1)?.children ?? this.root).push(element);
       this.#openBlocks.push(element);
@@ -122,9 +130,11 @@ class TreeWriter {
   }
 
   /** It isn't shown beside what it stands for. */
-  #takeSource({ children }: ContentElement): void {
-    REFERENCE_SOURCE.lastIndex = this.#at + 1;
-    const [source = ""] = REFERENCE_SOURCE.exec(this.#text) ?? [];
+  #takeSource({ type, children }: ContentElement): void {
+    const pattern = SOURCES.get(type);
+    if (!pattern) return;
+    pattern.lastIndex = this.#at + 1;
+    const [source = ""] = pattern.exec(this.#text) ?? [];
     children.push(source);
     this.#at += source.length;
   }

@@ -95,6 +95,7 @@ function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: Doc
                   "-mx-2 rounded-md px-2 transition-colors duration-500",
                   !place.hasSpeaker && CURRENT,
                   isMarked && "bg-highlight/45",
+                  row.isInOutline && OUTLINE_DOT,
                 )}
               >
                 <CitedPagesContext value={(turn ?? row).sources.byKey}>
@@ -110,6 +111,9 @@ function TextBlock({ place, highlight, isMarked, onToggle, onChangeBranch }: Doc
     </div>
   );
 }
+
+const OUTLINE_DOT =
+  "relative before:absolute before:top-[0.65em] before:-left-1.5 before:size-1 before:rounded-full before:bg-text-tertiary";
 
 /** The blocks of a question lie on one surface. */
 const QUESTION =

@@ -41,6 +41,8 @@ export interface DocumentRow {
   readonly level: number;
   /** It stands apart from the text before it. */
   readonly isApart: boolean;
+  /** It is a line of an outline, which has a dot before it. */
+  readonly isInOutline: boolean;
   readonly speaker: Speaker | null;
   /** When it was said in a recording, such as "1:05". */
   readonly moment: string;
@@ -137,6 +139,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   // What happened in a chat, such as that somebody left it, is said by nobody.
   const isTurn = shape[1] === "turn" && metadata.entity !== undefined && entity.type !== "Event";
   const isPost = shape[2] === "post";
+  const isInOutline = shape[0] === "outline" && shape[2] === "block";
   const { content, moment } =
     entity.variant === "service"
       ? { content: sayWhatHappened(readContent(block, metadata)), moment: "" }
@@ -168,7 +171,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     time: block.ctime ? toLocalDay(block.ctime) : null,
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
-    isApart: metadata.gapBefore !== false,
+    isApart: metadata.gapBefore !== false && !isInOutline,
+    isInOutline,
     speaker,
     moment,
     aside,
@@ -243,12 +247,14 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
   const content = linkNotes(text, listOf(component_entities).map(recordOf));
   // The text of a PDF has no markup: what its layout told stands beside it.
-  const { kind, listMarker } = recordOf(metadata.original);
+  const { kind, listMarker, ":block/heading": headingLevel } = recordOf(metadata.original);
   if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});
   if (kind === "heading") return { ...content, blocks: [{ type: "heading", attributes: { level: 2 } }] };
   if (metadata.markerType === "checkbox") return { ...content, blocks: content.blocks.map(toTask(metadata)) };
+  if (headingLevel) return { ...content, blocks: content.blocks.map(toHeading(headingLevel)) };
   // Nothing annotates it: its text would be shown.
-  if (blockType === "thematicBreak") return wrap(content, "horizontal_rule", {});
+  if (blockType === "thematicBreak" || (!block.annotations_text && /^-{3,}$/.test(block.content)))
+    return wrap(content, "horizontal_rule", {});
   // What somebody marked on a page are the words of that.
   if (listOf(metadata.shape)[2] === "highlight") {
     return wrap(content, "blockquote", { color: recordOf(recordOf(metadata.entity).properties).color });
@@ -264,6 +270,14 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
 /** Of code or data: each of its characters has its place. */
 const isWholeFile = ({ contentType, blockType }: Fields): boolean =>
   contentType === "raw" && (blockType === "user_attachment" || blockType === "project_document_content");
+
+/** Lines of an outline tell it beside their text. */
+const toHeading =
+  (level: unknown) =>
+  (block: unknown): unknown =>
+    recordOf(block).type === "paragraph"
+      ? { ...recordOf(block), type: "heading", attributes: { level } }
+      : block;
 
 /** Only the notes of a task's block tell that it is one. */
 const toTask =

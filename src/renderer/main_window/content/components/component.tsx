@@ -1,0 +1,40 @@
+import type { ReactNode } from "react";
+import type { ContentNode } from "../content-tree.ts";
+import { BlockReference } from "../links/block-reference.tsx";
+import { ContentLink } from "../links/content-link.tsx";
+import type { InternalAddress } from "../links/internal-address.ts";
+import { siteOf } from "../links/site-of.ts";
+import { describeQuery, readComponent } from "./read-component.ts";
+
+interface ComponentProps {
+  readonly source: string;
+  readonly draw: (nodes: readonly ContentNode[]) => ReactNode;
+}
+
+/** What its program would show in the place of a component, as far as the note itself tells. */
+export function Component({ source, draw }: ComponentProps) {
+  const { type, value } = readComponent(source);
+  const target = type.startsWith("embed") ? readTarget(value) : undefined;
+  if (target) return <BlockReference target={target} source={source} isEmbedded draw={draw} />;
+  const name = type ? type[0]!.toUpperCase() + type.slice(1).replaceAll("-", " ") : source;
+  const url = /^https?:\/\/\S+/.exec(value)?.[0];
+  return (
+    <span className="content-component">
+      <span>{name}</span>
+      {url ? (
+        <ContentLink url={url} text="">
+          {siteOf(url)}
+        </ContentLink>
+      ) : (
+        value && <span>{type === "query" ? describeQuery(value) : value}</span>
+      )}
+    </span>
+  );
+}
+
+/** "((id))" or "[[page]]". */
+function readTarget(text: string): InternalAddress | undefined {
+  const [, block, page] = /^(?:\(\(([\w-]+)\)\)|\[\[(.+)\]\])/.exec(text) ?? [];
+  if (block) return { kind: "block", id: block };
+  return page ? { kind: "page", id: page } : undefined;
+}

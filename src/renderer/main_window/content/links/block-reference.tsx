@@ -1,0 +1,98 @@
+import { useQuery } from "@tanstack/react-query";
+import { createContext, type ReactNode, use } from "react";
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../../bridge/ask.ts";
+import { useAccount } from "../../queries/account.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { placeOfBlock } from "../../reading/place-of-block.ts";
+import { useContentScope } from "../content-scope.ts";
+import { type ContentNode, isRunningText, toContentTree } from "../content-tree.ts";
+import { findBlock } from "./find-block.ts";
+import { InLinkContext } from "./in-link-context.ts";
+import type { InternalAddress } from "./internal-address.ts";
+
+interface BlockReferenceProps {
+  readonly target: InternalAddress;
+  /** Stands for the block while nothing is known of it. */
+  readonly source: string;
+  /** Shows the block with what lies below it. */
+  readonly isEmbedded?: boolean;
+  readonly draw: (nodes: readonly ContentNode[]) => ReactNode;
+}
+
+/** References may lead in a circle. */
+const MOST_LEVELS = 3;
+const MOST_LINES = 50;
+
+const LevelContext = createContext(0);
+
+/** The text of another block, in the place of the reference to it. */
+export function BlockReference({ target, source, isEmbedded = false, draw }: BlockReferenceProps) {
+  const scope = useContentScope();
+  const level = use(LevelContext);
+  const isInLink = use(InLinkContext);
+  const isShown = useAccount().settings.renderBlockRefs !== false && level < MOST_LEVELS;
+  const { data: block, isPending } = useQuery({
+    queryKey: [QueryFamily.CONTENT, scope?.vaultId, "reference", scope?.datastoreId, target],
+    enabled: isShown && scope !== null,
+    queryFn: () => findBlock(scope!, target),
+  });
+  if (!block) return isShown && scope && isPending ? "…" : source;
+  const nodes = toContentTree(readText(block));
+  const lines = nodes.flatMap((node) => (typeof node === "object" ? node.children : node));
+  const isLine = nodes.length === 1 && lines.every(isRunningText);
+  return (
+    <LevelContext value={level + 1}>
+      {isInLink ? (
+        draw(lines)
+      ) : isEmbedded || !isLine ? (
+        <div className="content-embedded">
+          {draw(nodes)}
+          {isEmbedded && <LinesBelow block={block} draw={draw} />}
+          <a href={placeOfBlock(block)} className="content-source">
+            Open
+          </a>
+        </div>
+      ) : (
+        <a href={placeOfBlock(block)} className="content-reference">
+          <InLinkContext value={true}>{draw(lines)}</InLinkContext>
+        </a>
+      )}
+    </LevelContext>
+  );
+}
+
+function LinesBelow({ block, draw }: { readonly block: UiBlock } & Pick<BlockReferenceProps, "draw">) {
+  const scope = useContentScope();
+  const { data: lines = [] } = useQuery({
+    queryKey: [QueryFamily.CONTENT, scope?.vaultId, "below", block._id],
+    enabled: scope !== null,
+    queryFn: () => readBelow(scope!.vaultId, block._id),
+  });
+  if (lines.length === 0) return null;
+  return (
+    <ul>
+      {lines.map((line) => (
+        <li key={line._id}>{draw(toContentTree(readText(line)))}</li>
+      ))}
+    </ul>
+  );
+}
+
+async function readBelow(database: string, id: number): Promise<readonly UiBlock[]> {
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks" },
+    filters: [{ field: "container", operator: "eq", value: id }],
+    sorts: [{ field: "sequence", direction: "asc" }],
+    pagination: { limit: MOST_LINES, offset: 0 },
+  };
+  return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+}
+
+const readText = ({ content, offsetContent }: UiBlock) =>
+  offsetContent.text ? offsetContent : { text: content, blocks: [], marks: [] };
