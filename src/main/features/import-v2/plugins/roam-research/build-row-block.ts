@@ -2,10 +2,12 @@ import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { isPageRow, type RoamCsvRow, readRoamTime } from "./edn/roam-csv-table.ts";
 import { buildRoamRowEntityInfo } from "./entities/build-roam-row-entity-info.ts";
+import type { RoamText } from "./entities/roam-text.ts";
 
 /** Makes the block of a page or block in the table. */
 export function buildRowBlock(
   row: RoamCsvRow,
+  text: RoamText,
   childCount: number,
   createBlock: AbstractBasePlugin["createBlock"],
 ): PluginBlockOutput {
@@ -20,7 +22,7 @@ export function buildRowBlock(
     container: parent || null,
     sequence: Number.parseInt(order, 10) || 0,
     metadata: {
-      ...buildRoamRowEntityInfo(row, isPage),
+      ...buildRoamRowEntityInfo(row, isPage, text),
       original: row,
       processed_data: {
         blockType: isPage ? "page" : "block",

@@ -44,12 +44,16 @@ export class LocalAssets {
     return this.#entries.size;
   }
 
-  /** Finds the pictures of a block, and tells its metadata where the import stores them. */
-  async addTo(block: PluginBlockOutput): Promise<PluginBlockOutput> {
-    const uris = block.content.match(ASSET_URIS);
-    if (!uris) return block;
-    for (const uri of uris) await this.#collect(uri, block.source_uid);
-    return { ...block, metadata: this.#enrichMetadataWithResourceUris(block) };
+  /** Finds the pictures of blocks, and tells their metadata where the import stores them. */
+  async addTo(blocks: readonly PluginBlockOutput[]): Promise<PluginBlockOutput[]> {
+    const enriched = [...blocks];
+    for (const [index, block] of blocks.entries()) {
+      const uris = block.content.match(ASSET_URIS);
+      if (!uris) continue;
+      for (const uri of uris) await this.#collect(uri, block.source_uid);
+      enriched[index] = { ...block, metadata: this.#enrichMetadataWithResourceUris(block) };
+    }
+    return enriched;
   }
 
   async #collect(uri: string, blockUid: string): Promise<void> {

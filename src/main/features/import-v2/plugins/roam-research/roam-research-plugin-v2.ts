@@ -10,15 +10,16 @@ import { mergeRoamAnalyses } from "./analysis/merge-roam-analyses.ts";
 import { RoamAnalysis } from "./analysis/roam-analysis.ts";
 import type { RoamSourceAnalysis } from "./analysis/roam-source-analysis.ts";
 import { buildRowBlock } from "./build-row-block.ts";
-import { convertEdnToCsv } from "./edn/convert-edn-to-csv.ts";
+import { type ConvertedBackup, convertEdnToCsv } from "./edn/convert-edn-to-csv.ts";
 import { readRoamCsvTable } from "./edn/roam-csv-table.ts";
+import { readRowText } from "./entities/build-roam-row-entity-info.ts";
 import { explainUnusableBackup } from "./explain-unusable-backup.ts";
 import { extractGraphName } from "./extract-graph-name.ts";
 import { LocalAssets } from "./local-assets.ts";
 import type { DatabaseBlockRowInterface, PendingBlocks } from "./msgpack/database-block-row.ts";
 
 type RoamBackup =
-  | { readonly format: "edn"; readonly graphName: string; readonly csvFilePath: string }
+  | { readonly format: "edn"; readonly graphName: string; readonly table: ConvertedBackup }
   | {
       readonly format: "msgpack";
       readonly graphName: string;
@@ -84,15 +85,15 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     const { logger, emitProgress, cancellationToken } = context;
     logger.info("Converting EDN to CSV in-process");
     emitProgress(15, "Converting EDN to CSV...");
-    const csvFilePath = await convertEdnToCsv(path, context).catch((error: unknown) => {
+    const table = await convertEdnToCsv(path, context).catch((error: unknown) => {
       cancellationToken.throwIfCancelled();
       logger.error("EDN to CSV conversion failed", { error: messageOf(error) });
       throw explainUnusableBackup("Failed to convert EDN file", error);
     });
     const { graphName } = this.#state;
-    this.#state.csvOutputPath = csvFilePath;
-    logger.info("Roam Research EDN extraction complete", { graphName, csvFilePath });
-    return { format: "edn", graphName, csvFilePath };
+    this.#state.csvOutputPath = table.csvPath;
+    logger.info("Roam Research EDN extraction complete", { graphName, csvFilePath: table.csvPath });
+    return { format: "edn", graphName, table };
   }
 
   async #processMsgpack(path: string, context: PluginContext): Promise<RoamBackup> {
@@ -123,7 +124,7 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
 
   async load(backup: RoamBackup, context: PluginContext): Promise<LoadedBackup> {
     return backup.format === "edn"
-      ? this.#loadTable(backup.csvFilePath, context)
+      ? this.#loadTable(backup.table, context)
       : this.#loadGraph(backup, context);
   }
 
@@ -153,36 +154,35 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     });
   }
 
-  /** Reads the table once to count what it holds. It may not fit into memory. */
-  async #loadTable(
-    csvPath: string,
-    { fsApi, logger, cancellationToken }: PluginContext,
-  ): Promise<LoadedBackup> {
-    logger.info("Loading Roam Research CSV data");
+  #loadTable({ stats, ...table }: ConvertedBackup, context: PluginContext): LoadedBackup {
+    const { pages: pageCount, blocks: blockCount } = stats;
+    const totalRows = pageCount + blockCount;
+    if (totalRows === 0) context.logger.warn("No rows found in CSV file");
+    context.logger.info("Roam Research CSV loading complete", { totalRows, pageCount, blockCount });
+    return { totalRows, blocks: this.#readTable(table, context) };
+  }
+
+  /** The table may not fit into memory. Its rows are also counted on their way. */
+  async *#readTable(
+    { csvPath, childCounts }: Omit<ConvertedBackup, "stats">,
+    { fsApi }: PluginContext,
+  ): AsyncGenerator<PendingOutput> {
     const analysis = new RoamAnalysis();
-    for await (const row of readRoamCsvTable(fsApi.createReadStream(csvPath))) {
-      cancellationToken.throwIfCancelled();
-      analysis.add(row);
-    }
-    const sourceAnalysis = analysis.summarize({
-      ...{ format: "edn", fileName: fsApi.basename(csvPath), graphName: this.#state.graphName },
-      fileSizeBytes: (await fsApi.stat(csvPath)).size,
-    });
-    const { totalRows, totalPages: pageCount, totalBlocks: blockCount } = sourceAnalysis;
-    if (totalRows === 0) logger.warn("No rows found in CSV file");
-    logger.info("Roam Research CSV loading complete", { totalRows, pageCount, blockCount });
-    this.#state.collectedAnalyses.push(sourceAnalysis);
     const createBlock = this.createBlock.bind(this);
-    return {
-      totalRows,
-      blocks: (async function* () {
-        for await (const row of readRoamCsvTable(fsApi.createReadStream(csvPath))) {
-          const { uid = "" } = row;
-          const build = () => buildRowBlock(row, analysis.childCountOf(uid), createBlock);
-          yield { sourceUid: uid, build };
-        }
-      })(),
+    for await (const row of readRoamCsvTable(fsApi.createReadStream(csvPath))) {
+      const { uid: sourceUid = "" } = row;
+      const text = readRowText(row);
+      analysis.add(row, text);
+      const build = () => buildRowBlock(row, text, childCounts.get(sourceUid) ?? 0, createBlock);
+      yield { sourceUid, build };
+    }
+    const description = {
+      format: "edn",
+      fileName: fsApi.basename(csvPath),
+      graphName: this.#state.graphName,
     };
+    const { size: fileSizeBytes } = await fsApi.stat(csvPath);
+    this.#state.collectedAnalyses.push(analysis.summarize({ ...description, fileSizeBytes }));
   }
 
   /** Writes the blocks itself: a graph may have millions of them. */
@@ -222,11 +222,8 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
   }
 
   async #write(batch: readonly PluginBlockOutput[], { tempDb }: PluginContext): Promise<void> {
-    const rows = [];
-    for (const block of batch) {
-      rows.push(toTempDbBlock((await this.#state.assets?.addTo(block)) ?? block));
-    }
-    await tempDb.insertNewStateBlocksBatch(rows);
+    const blocks = (await this.#state.assets?.addTo(batch)) ?? batch;
+    await tempDb.insertNewStateBlocksBatch(blocks.map(toTempDbBlock));
     this.#state.blocksProcessed += batch.length;
     this.#state.pagesProcessed += batch.filter(({ container }) => container === null).length;
   }

@@ -4,7 +4,7 @@ import { getSizeBucket } from "../../../shared/vocabulary/size-bucket.ts";
 import { countUp, type Tally } from "../../ai-conversations/tally.ts";
 import { isPageRow, type RoamCsvRow, readRoamTime } from "../edn/roam-csv-table.ts";
 import { isRoamDailyNoteTitle } from "../entities/is-roam-daily-note-title.ts";
-import { type RoamText, readRoamText } from "../entities/roam-text.ts";
+import type { RoamText } from "../entities/roam-text.ts";
 import { countFeatures } from "./count-features.ts";
 import { ReferenceCounts } from "./reference-counts.ts";
 import { RoamOutline } from "./roam-outline.ts";
@@ -22,14 +22,9 @@ export class RoamAnalysis {
   readonly #counts = startCounts();
   #maxBlockOrder = 0;
 
-  childCountOf(uid: string): number {
-    return this.#outline.childrenOf(uid).count;
-  }
-
-  add(row: RoamCsvRow): void {
+  add(row: RoamCsvRow, text: RoamText): void {
     const { uid = "", title = "", parent = "", string = "" } = row;
     const { contentFeatures, dataQuality } = this.#counts;
-    const text = readRoamText(string || title);
     this.#counts.totalRows += 1;
     this.#outline.add(uid, parent, string !== "");
     if (string || title) this.#references.add(text, row.refs);

@@ -38,7 +38,7 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>) {
     graphNames: graphNames.sort(compareCodeUnits),
     elapsedMs: performance.now() - startedAt,
   };
-  return { rows: buildRows(), stats };
+  return { rows: buildRows(), childCounts: countChildren(blocks, parents), stats };
 
   function* buildRows(): Generator<string[]> {
     for (const page of pages) yield buildRoamCsvRow(page, entities, parents);
@@ -62,6 +62,16 @@ function collectRoamBlockRows(entities: Entities, parents: Parents): Block[] {
   const isBlock = (entity: RoamEdnEntity): entity is Block =>
     Boolean(entity.uid) && entity.string != null && entity.order !== undefined && parents.has(entity.eid);
   return [...entities.values()].filter(isBlock).sort((one, other) => compareCodeUnits(one.uid, other.uid));
+}
+
+/** How many rows stand below a page or block, by its uid. */
+function countChildren(blocks: readonly Block[], parents: Parents): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const { eid } of blocks) {
+    const uid = parents.get(eid)?.uid;
+    if (uid) counts.set(uid, (counts.get(uid) ?? 0) + 1);
+  }
+  return counts;
 }
 
 /** What pages and blocks tell alike. */

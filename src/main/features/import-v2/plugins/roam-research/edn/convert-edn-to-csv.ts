@@ -1,13 +1,21 @@
 import { pipeline } from "node:stream/promises";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { createCsvStringifier } from "../../../shared/csv.ts";
-import { buildRoamCsvFromEdn } from "./build-roam-csv-from-edn.ts";
+import { toCsvLine } from "../../../packages/csv-line.ts";
+import { buildRoamCsvFromEdn, type RoamEdnConversionStats } from "./build-roam-csv-from-edn.ts";
 import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
 
-const CHUNK_BYTES = 4 * 1024 * 1024;
+const CHUNK_BYTES = 1024 * 1024;
+const ROWS_AT_ONCE = 1000;
 
-/** Writes the table of a backup into the import's temporary folder, and returns its path. */
-export async function convertEdnToCsv(sourcePath: string, context: PluginContext): Promise<string> {
+export interface ConvertedBackup {
+  readonly csvPath: string;
+  /** How many rows stand below a page or block, by its uid. */
+  readonly childCounts: ReadonlyMap<string, number>;
+  readonly stats: RoamEdnConversionStats;
+}
+
+/** Writes the table of a backup into the import's temporary folder. */
+export async function convertEdnToCsv(sourcePath: string, context: PluginContext): Promise<ConvertedBackup> {
   const { fsApi, logger, cancellationToken } = context;
   const tempDir = fsApi.getTempDir();
   const name = fsApi.basename(sourcePath);
@@ -15,12 +23,12 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
   const csvPath = fsApi.join(tempDir, name.replace(/\.edn$/i, ".csv"));
   logger.debug("Reading EDN for in-process conversion", { sourcePath, tempDir });
 
-  const { rows, stats } = await buildRoamCsvFromEdn(readChunks());
+  const { rows, childCounts, stats } = await buildRoamCsvFromEdn(readChunks());
   await fsApi.mkdir(tempDir);
-  await pipeline(rows, createCsvStringifier(ROAM_CSV_HEADER), fsApi.createWriteStream(csvPath));
+  await pipeline(writeLines(rows), fsApi.createWriteStream(csvPath));
   if (!(await fsApi.exists(csvPath))) throw new Error(`CSV file was not created: ${csvPath}`);
   logger.debug("EDN to CSV conversion complete", { csvPath, ...stats });
-  return csvPath;
+  return { csvPath, childCounts, stats };
 
   async function* readChunks(): AsyncGenerator<Uint8Array> {
     for await (const chunk of fsApi.createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })) {
@@ -28,4 +36,17 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
       yield chunk;
     }
   }
+}
+
+function* writeLines(rows: Iterable<readonly string[]>): Generator<string> {
+  let lines = toCsvLine(ROAM_CSV_HEADER);
+  let count = 0;
+  for (const row of rows) {
+    lines += toCsvLine(row);
+    count += 1;
+    if (count % ROWS_AT_ONCE > 0) continue;
+    yield lines;
+    lines = "";
+  }
+  yield lines;
 }

@@ -13,6 +13,8 @@ const OPENERS = new Map([...CLOSERS].map(([opener, closer]) => [closer, opener])
 
 const IS_SPACE = flagBytes(SPACES);
 const ENDS_TOKEN = flagBytes(`${SPACES}[]{}()`);
+const BEGINS_NUMBER = flagBytes("-+0123456789");
+const BEGINS_LITERAL = flagBytes(":_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
 
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" };
 
@@ -136,10 +138,10 @@ export class RoamEdnDatomReader {
 
   /** Nothing for a form that no import needs, which is passed over. */
   readValue(): EdnValue | undefined {
-    const sign = this.peek();
-    if (sign === '"') return this.readString();
-    if (/[:A-Za-z_]/.test(sign)) return this.readLiteral();
-    if (!/[-+\d]/.test(sign)) return this.skipValue();
+    const byte = this.#source[this.index]!;
+    if (byte === QUOTE) return this.readString();
+    if (BEGINS_LITERAL[byte]) return this.readLiteral();
+    if (!BEGINS_NUMBER[byte]) return this.skipValue();
     const number = this.readNumber();
     return Number.isNaN(number) ? undefined : number;
   }

@@ -5,12 +5,13 @@ import { OutlineShapes } from "../../../shared/vocabulary/shapes.ts";
 import { type RoamCsvRow, readRoamTime, writeRoamTime } from "../edn/roam-csv-table.ts";
 import { flagMedia } from "./build-roam-entity-info.ts";
 import { isRoamDailyNoteTitle } from "./is-roam-daily-note-title.ts";
-import { readRoamText } from "./roam-text.ts";
+import { type RoamText, readRoamText } from "./roam-text.ts";
+
+export const readRowText = ({ string, title = "" }: RoamCsvRow): RoamText => readRoamText(string || title);
 
 /** Describes a page or block of the table. */
-export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean) {
-  const { title = "", string } = row;
-  const text = readRoamText(string || title);
+export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text = readRowText(row)) {
+  const { title = "" } = row;
   const isDailyNote = isPage && isRoamDailyNoteTitle(title);
   const flags = flagMedia(text);
   return {

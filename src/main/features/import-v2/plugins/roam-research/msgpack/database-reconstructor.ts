@@ -36,11 +36,11 @@ export class DatabaseReconstructor {
     debug?.("Metadata", metadata, "multi-valued", [...this.#multiValued]);
     // Numbers as keys are listed in ascending order.
     const entities: Record<string, MutableEntity> = {};
-    for (const datom of eavt) {
+    eavt.forEach((datom) => {
       const [id, , , lastTransaction] = datom;
       entities[id] ??= { _meta: { lastTransaction } };
       this.#fold(entities[id], datom);
-    }
+    });
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
     return { metadata, entities };

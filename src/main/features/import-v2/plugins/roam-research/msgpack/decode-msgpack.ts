@@ -5,17 +5,19 @@ import { findList, findMap, findValueEnd, type MsgpackContainer } from "./msgpac
 /** Entity, attribute, value and transaction; attributes by their place in the list of their names. */
 export type Datom = readonly [entityId: number, attributeId: number, value: unknown, transaction: number];
 
+/** They are decoded one by one: all of them at once may not fit into memory. */
+export interface Datoms {
+  forEach(visit: (datom: Datom) => void): void;
+}
+
 /** A graph's backup. */
 export interface RoamDocument {
   readonly [key: string]: unknown;
   readonly db: {
     readonly [key: string]: unknown;
-    /** Decoded anew each time: all of them at once may not fit into memory. */
-    readonly eavt: Iterable<Datom>;
+    readonly eavt: Datoms;
   };
 }
-
-const DATOMS_AT_ONCE = 1000;
 
 // Else even the times of blocks would be of a type that JSON doesn't know.
 const unpackr = new Unpackr({ useRecords: false, int64AsType: "number" });
@@ -39,9 +41,16 @@ function decodeDocument(bytes: Buffer): RoamDocument {
 function decodeDatabase(bytes: Buffer, at: number) {
   const map = findMap(bytes, at);
   if (!map) return undefined;
-  const { eavt, ...database } = decodeMap(bytes, map, "eavt", (at) => findList(bytes, at));
+  const { eavt, ...database } = decodeMap(bytes, map, "eavt", (start, end) => findDatoms(bytes, start, end));
   if (!eavt) throw new Error("Invalid msgpack structure: missing db.eavt array");
-  return { ...database, eavt: { [Symbol.iterator]: () => decodeDatoms(bytes, eavt) } };
+  return { ...database, eavt };
+}
+
+function findDatoms(bytes: Buffer, at: number, end: number): Datoms | undefined {
+  const list = findList(bytes, at);
+  if (!list) return undefined;
+  const datoms = bytes.subarray(list.start, end);
+  return { forEach: (visit) => datoms.length > 0 && unpackr.unpackMultiple(datoms, visit) };
 }
 
 /** Decodes all of a map but for one member, which is read in its own way. */
@@ -49,7 +58,7 @@ function decodeMap<Key extends string, Member>(
   bytes: Buffer,
   { count, start }: MsgpackContainer,
   ownKey: Key,
-  readMember: (at: number) => Member,
+  readMember: (start: number, end: number) => Member,
 ) {
   const members: Record<string, unknown> = {};
   let member: Member | undefined;
@@ -58,20 +67,9 @@ function decodeMap<Key extends string, Member>(
     const keyEnd = findValueEnd(bytes, at);
     const valueEnd = findValueEnd(bytes, keyEnd);
     const key = String(unpackr.unpack(bytes.subarray(at, keyEnd)));
-    if (key === ownKey) member = readMember(keyEnd);
+    if (key === ownKey) member = readMember(keyEnd, valueEnd);
     else members[key] = unpackr.unpack(bytes.subarray(keyEnd, valueEnd));
     at = valueEnd;
   }
   return { ...members, [ownKey]: member } as Record<string, unknown> & Record<Key, Member | undefined>;
-}
-
-function* decodeDatoms(bytes: Buffer, { count, start }: MsgpackContainer): Generator<Datom> {
-  let at = start;
-  for (let done = 0; done < count; done += DATOMS_AT_ONCE) {
-    const batchStart = at;
-    for (let index = done; index < Math.min(count, done + DATOMS_AT_ONCE); index += 1) {
-      at = findValueEnd(bytes, at);
-    }
-    yield* unpackr.unpackMultiple(bytes.subarray(batchStart, at)) as Datom[];
-  }
 }
