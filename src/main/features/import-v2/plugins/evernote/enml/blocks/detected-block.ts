@@ -1,10 +1,10 @@
+import type { StructureType } from "../../../../framework/structure-type.ts";
 import type { EnmlNode } from "../enml-node.ts";
 
 /** A block found in the body of a note, or the one that stands for the note itself. */
 export interface DetectedBlock {
   readonly node: EnmlNode;
-  /** What kind of text it is. */
-  readonly structureType: string;
+  readonly structureType: StructureType;
   /** Among the blocks of the note, as they are read. */
   readonly sequence: number;
   /** 1 for a block that stands in no other; 0 for the note. */

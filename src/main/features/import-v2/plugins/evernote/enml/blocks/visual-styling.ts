@@ -36,3 +36,9 @@ export function isFormatting(element: EnmlElement): boolean {
   if (/text-decoration[^;]*line-through/.test(style)) return true;
   return FORMATTING_ELEMENTS.has(element.name) && !/font-weight: ?normal/.test(style);
 }
+
+/** What stands in a link, for instance, if it is a single element. */
+export function withoutFormats(node: EnmlNode): EnmlNode {
+  const isFormat = node.type === "enmlElement" && isFormatting(node) && node.children.length === 1;
+  return isFormat ? withoutFormats(node.children[0]!) : node;
+}

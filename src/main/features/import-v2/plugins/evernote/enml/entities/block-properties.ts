@@ -1,6 +1,6 @@
 import type { EnexNote } from "../../enex/enex-note.ts";
 import type { DetectedBlock } from "../blocks/detected-block.ts";
-import { isCodeBlock } from "../blocks/visual-styling.ts";
+import { isCodeBlock, withoutFormats } from "../blocks/visual-styling.ts";
 import { childrenOf, type EnmlElement, type EnmlNode, styleOf } from "../enml-node.ts";
 import type { BlockFacts } from "./block-facts.ts";
 import { toISO8601 } from "./component-entities.ts";
@@ -17,7 +17,7 @@ export function buildBlockProperties(
     word_count: words.count,
     ...(flags.hasCheckbox && { has_checkbox: true, checkbox_checked: !hasUncheckedBox }),
     ...(flags.hasEncrypted && { is_encrypted: true }),
-    ...getStructureProperties(node),
+    ...getStructureProperties(withoutFormats(node)),
   };
 }
 

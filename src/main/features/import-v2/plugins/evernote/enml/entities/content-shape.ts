@@ -1,5 +1,7 @@
 import type { Shape } from "../../../../shared/vocabulary/shapes.ts";
 import type { DetectedBlock } from "../blocks/detected-block.ts";
+import { isCodeBlock, withoutFormats } from "../blocks/visual-styling.ts";
+import type { EnmlNode } from "../enml-node.ts";
 import type { EnmlPropertyFlags } from "./block-facts.ts";
 
 type Flag = keyof EnmlPropertyFlags;
@@ -23,30 +25,32 @@ const MODIFIERS: readonly (readonly [Flag, string])[] = [
   ["hasTable", "with-table"],
   ["hasTaskGroup", "with-tasks"],
 ];
-/** The words of all documents for the kinds of text. */
-const STRUCTURE_WORDS: Readonly<Record<string, string>> = {
-  ...{
-    sequence: "paragraph",
-    code: "code-block",
-    quote: "blockquote",
-    rule: "thematic-break",
-    media: "file",
-  },
-};
+/** For elements that are no mere paragraphs. */
+const STRUCTURE_WORDS: ReadonlyMap<string, string> = new Map([
+  ...["h1", "h2", "h3", "h4", "h5", "h6"].map((name) => [name, "heading"] as const),
+  ...["ul", "ol", "dl"].map((name) => [name, "list"] as const),
+  ["table", "table"],
+  ["pre", "code-block"],
+  ["blockquote", "blockquote"],
+  ["hr", "thematic-break"],
+]);
 
 export function buildContentShapePath(
   prefix: string,
-  { node, structureType }: DetectedBlock,
+  { node: formatted, structureType }: DetectedBlock,
   flags: EnmlPropertyFlags,
 ): Shape {
-  const path = [prefix, "item"];
-  const [, media] = (node.type === "enMedia" && MEDIA_PATHS.find(([flag]) => flags[flag])) || [];
-  if (media) return [...path, ...media];
-  return [
-    ...path,
-    STRUCTURE_WORDS[structureType] ?? structureType,
-    ...getModifiersFromFlags(flags, structureType),
-  ];
+  const node = withoutFormats(formatted);
+  const media = node.type === "enMedia" && MEDIA_PATHS.find(([flag]) => flags[flag]);
+  const words = media ? media[1] : [structureWordOf(node), ...getModifiersFromFlags(flags, structureType)];
+  return [prefix, "item", ...words];
+}
+
+function structureWordOf(node: EnmlNode): string {
+  if (node.type === "enTaskGroup") return "task-group";
+  if (node.type === "enMedia") return "file";
+  if (node.type !== "enmlElement") return "paragraph";
+  return isCodeBlock(node) ? "code-block" : (STRUCTURE_WORDS.get(node.name) ?? "paragraph");
 }
 
 export function getModifiersFromFlags(flags: EnmlPropertyFlags, structureType: string): string[] {

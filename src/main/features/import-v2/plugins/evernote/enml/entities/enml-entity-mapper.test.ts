@@ -33,6 +33,7 @@ it.each([
     "table",
     { table_data: { rows: 2, columns: 2, hasHeader: true } },
   ],
+  ['<a href="x"><h1>a</h1><p/></a>', "heading", { heading_level: 1 }],
   ["<en-crypt>x</en-crypt>", "paragraph", { is_encrypted: true }],
   ['<div><en-todo checked="true"/>a</div>', "paragraph", { has_checkbox: true, checkbox_checked: true }],
 ])("describes the block %s", (body, kind, properties) => {
@@ -53,7 +54,7 @@ it("lists the tasks of a group", () => {
     { title: "b", taskGroupNoteLevelID: "a1" },
   ];
   const [, block] = metadataOf('<div style="--en-task-group:true;--en-id:a1"/>', { tasks });
-  expect(block!.shape).toEqual(["document", "item", "tree"]);
+  expect(block!.shape).toEqual(["document", "item", "task-group"]);
   expect(block!.entity).toMatchObject({
     variant: "task-group",
     properties: { task_count: 2, completed_count: 1 },
