@@ -1,4 +1,5 @@
 import { BookOpen, Ellipsis, FolderOpen, RefreshCw, RotateCcw, SearchX, Trash2 } from "lucide-react";
+import { Suspense } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
@@ -7,6 +8,7 @@ import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
+import { lazyPart } from "../primitives/lazy-part.ts";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Section } from "../primitives/section.tsx";
@@ -30,6 +32,8 @@ import { SourceSchedule } from "./source-schedule.tsx";
 import { StateNotice } from "./state-notice.tsx";
 import { useDetailsCommands } from "./use-details-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
+
+const EvernoteTagsTab = lazyPart(() => import("./evernote-tags-tab.tsx"));
 
 /** A source, or what one event of its history did to it. */
 export function SourceDetails({ id, eventId }: { id: string; eventId?: number | undefined }) {
@@ -151,6 +155,11 @@ function Details({ datastore }: { datastore: UiDatastore }) {
         </div>
         <div className="flex min-w-0 flex-col gap-10">
           <SourceHistory datastore={datastore} />
+          {datastore.datasourceName === "evernote" && (
+            <Suspense>
+              <EvernoteTagsTab datastore={datastore} />
+            </Suspense>
+          )}
           <SourceFiles datastore={datastore} />
           <SourceSpace datastore={datastore} />
         </div>
