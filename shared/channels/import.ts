@@ -34,6 +34,7 @@ export const V2TestIpcChannel = {
   REPROCESS: "v2-test:reprocess",
   RETRY_INTERRUPTED: "v2-test:retry-interrupted",
   FILESYSTEM_PICKER_PREFLIGHT: "v2-test:filesystem-picker-preflight",
+  EVERNOTE_SCAN_SOURCE_INVENTORY: "v2-test:evernote-scan-source-inventory",
   ROAM_DISCOVER_GRAPHS: "v2-test:roam-discover-graphs",
   ROAM_GET_BACKUP_DIRECTORY: "v2-test:roam-get-backup-directory",
   ROAM_LIST_IMPORTED_GRAPHS: "v2-test:roam-list-imported-graphs",

@@ -18,6 +18,7 @@ import { type Choosable, chooseExport, labelOfChoice, listChoosable } from "./ch
 import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
+import { ExportInventory } from "./export-inventory.tsx";
 import { ExportSteps } from "./export-steps.tsx";
 import { FolderCard } from "./folder-card.tsx";
 import { HomeChoice } from "./home-choice.tsx";
@@ -181,6 +182,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               isInside={!found.files && !paths.includes(found.path)}
             />
           )}
+          {found && importer.id === "evernote" && <ExportInventory found={found} />}
         </div>
         {found && (
           <>

@@ -9,6 +9,7 @@ import type {
   ScheduleCreation,
   ScheduleHandlerName,
 } from "../../../../../../shared/imports/schedule-requests.ts";
+import type { SourceInventoryReport } from "../../../../../../shared/imports/source-inventory.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { SubSystemBaseClass } from "../../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { ActiveImport } from "../active-import.ts";
@@ -43,6 +44,9 @@ export class ImportSources {
   answerRequests(requests: Requests): void {
     requests.onIpcEvent(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, (request) =>
       this.handleFilesystemPickerPreflight(request),
+    );
+    requests.onIpcEvent(V2TestIpcChannel.EVERNOTE_SCAN_SOURCE_INVENTORY, (request) =>
+      this.handleEvernoteScanSourceInventory(request),
     );
     requests.onIpcEvent(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, () => this.handleRoamDiscoverGraphs());
     requests.onIpcEvent(V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, () =>
@@ -80,6 +84,11 @@ export class ImportSources {
       ]);
     const preflight = new FilesystemPickerPreflight(this.#listImports, { preScan, captureVolumeIdentity });
     return preflight.handleFilesystemPickerPreflight(request);
+  }
+
+  async handleEvernoteScanSourceInventory(request: unknown): Promise<SourceInventoryReport> {
+    const { scanInventoryInThread } = await import("../../plugins/evernote/inventory/scan-in-thread.ts");
+    return scanInventoryInThread(request);
   }
 
   async handleRoamDiscoverGraphs(): Promise<RoamGraphDiscoveryResponse> {
