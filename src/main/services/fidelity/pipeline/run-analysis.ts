@@ -5,6 +5,7 @@ import { buildFidelityBlockTree } from "../vault/build-fidelity-block-tree.ts";
 import { FidelityVaultQueries } from "../vault/fidelity-vault-queries.ts";
 import { readBlockSideStats } from "../vault/read-block-side-stats.ts";
 import type { AnalysisTask } from "./analysis-task.ts";
+import type { FidelityPipelineInput } from "./fidelity-pipeline-input.ts";
 import type { FidelityPipelineOutcome } from "./fidelity-pipeline-outcome.ts";
 import type { FidelityPipelinePorts } from "./fidelity-pipeline-ports.ts";
 import { loadEvaluationReport } from "./load-evaluation-report.ts";
@@ -26,10 +27,23 @@ export async function runAnalysis(task: AnalysisTask): Promise<FidelityPipelineO
       sourceFilePath: await resolveSourceFilePath(vault, place),
       evaluationReport: await loadEvaluationReport(place),
     };
-    return await runFidelityPipeline(input, createPorts(vault), earlierFailure);
+    return await runFidelityPipeline(nameImporter(input), createPorts(vault), earlierFailure);
   } finally {
     vault.close();
   }
+}
+
+/** An import may have named its source otherwise than analyzers and evaluators do, who know it by its importer. */
+function nameImporter(input: FidelityPipelineInput): FidelityPipelineInput {
+  const { datasourceName: name, evaluationReport: report } = input;
+  const importer = getV2PluginRegistry().getCanonicalPluginId(name);
+  if (!importer || importer === name) return input;
+  const found = report?.pluginEvaluation?.[name];
+  return {
+    ...input,
+    datasourceName: importer,
+    evaluationReport: report && { ...report, pluginEvaluation: found ? { [importer]: found } : null },
+  };
 }
 
 const createPorts = (vault: Database.Database): FidelityPipelinePorts => ({

@@ -1,0 +1,106 @@
+import { globSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import {
+  FidelityEventType,
+  FidelityIpcChannel,
+  OperationEventType,
+} from "../../../../shared/channels/fidelity.ts";
+import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
+import { agentContext } from "../../database/testing/test-contexts.ts";
+import { startFidelity, VAULT } from "./testing/start-fidelity.ts";
+
+const { ANALYSIS_STARTED, ANALYSIS_COMPLETED } = FidelityEventType;
+const WHILE_THREADS_RUN = { timeout: 60_000 };
+
+const NOTES = {
+  "Tea.md": "# Tea\n\nBuy **green** tea.\n\n- Sencha\n- Matcha\n",
+  "Trip.md": "# Trip\n\nSee the [map](https://example.org/map).\n",
+};
+
+it("gives a faultless import the best grade, and finds what is lost", WHILE_THREADS_RUN, async () => {
+  const { analyse, ask, events, import: importNotes, vault } = await startFidelity();
+  const completed = await importNotes("markdown", NOTES);
+  const { datastoreId: datastoreGuid, importId } = completed;
+  expect(await analyse(completed)).toMatchObject({ datastoreGuid, analysisType: "full", overallGrade: "A" });
+  expect(events).toMatchObject([
+    [ANALYSIS_STARTED, { importId, datasourceName: "markdown" }],
+    [
+      OperationEventType.ARTIFACTS_READY,
+      { operationCorrelationId: importId, artifacts: ["fidelity-results"] },
+    ],
+    [ANALYSIS_COMPLETED, { importId }],
+  ]);
+  const read = async () => {
+    const query = { vaultId: VAULT, datastoreGuid };
+    return ((await ask(FidelityIpcChannel.GET_RESULTS, query)) as FidelityResultsAnswer).result;
+  };
+  expect(await read()).toMatchObject({
+    importId,
+    overallGrade: "A",
+    dimensions: { recordMatching: { score: 1 } },
+  });
+
+  vault.run(
+    "DELETE FROM block WHERE _id = (SELECT _id FROM block WHERE content LIKE '%Trip%' AND is_entry = 1)",
+  );
+  await analyse(completed);
+  expect(await read()).toMatchObject({
+    dimensions: { recordMatching: { issues: [{ severity: "critical", record: "Trip.md" }] } },
+    nativeEvaluation: { datasourceName: "markdown" },
+  });
+  expect(vault.all("SELECT vault_id FROM import_quality")).toEqual([{ vault_id: VAULT }]);
+});
+
+it("looks at the vault alone when the source can't be read", WHILE_THREADS_RUN, async () => {
+  const { analyse, folder, import: importNotes, subsystem } = await startFidelity();
+  const message = { uuid: "b", sender: "human", content: [{ type: "text", text: "Green or black?" }] };
+  const conversation = {
+    uuid: "a",
+    name: "Tea",
+    created_at: "2025-03-10T09:00:00Z",
+    chat_messages: [message],
+  };
+  const completed = await importNotes("claude", { "conversations.json": JSON.stringify([conversation]) });
+  const data = join(folder, "datastores", completed.datastoreId, "events/1/data");
+  writeFileSync(globSync(join(data, "**/conversations.json"))[0]!, "[{");
+  expect(await analyse(completed)).toMatchObject({ analysisType: "fallback" });
+  const { result } = subsystem.getFidelityResults({ vaultId: VAULT, operationCorrelationId: "import-1" });
+  expect(result).toMatchObject({
+    ...{ fallbackStats: { warningCount: 1 }, nativeEvaluation: { datasourceName: "claude" } },
+    telemetry: { comparison: { status: "failed" }, fallback: { details: { statsSource: "preflight" } } },
+  });
+  expect(result?.fallbackStats?.totalBlocks).toBeGreaterThan(0);
+});
+
+it("tells of an import that can't be analysed, and begins nothing without a datastore", async () => {
+  const { analyse, events, publishCompletion } = await startFidelity();
+  const completed = {
+    importId: "import-1",
+    vaultId: "vault-gone",
+    datastoreId: "notes",
+    datasourceName: "pdf",
+  };
+  expect(await analyse(completed)).toMatchObject({ error: expect.stringContaining("vault-gone") });
+  events.length = 0;
+  publishCompletion({ ...completed, datastoreId: "" });
+  publishCompletion({ importId: 7 });
+  await Promise.resolve();
+  expect(events).toEqual([]);
+});
+
+it("shows the AI no report on a datastore that is closed to it", WHILE_THREADS_RUN, async () => {
+  const { actions, analyse, import: importNotes, user, vault } = await startFidelity();
+  const completed = await importNotes("markdown", NOTES);
+  await analyse(completed);
+  const query = { vaultId: VAULT, operationCorrelationId: "import-1" };
+  const report = async (surface: "in-app" | "mcp", context = user) => {
+    const answer = await actions.invoke("import.getFidelityReport", query, context, { surface });
+    return answer.success ? (answer.data as FidelityResultsAnswer).result?.overallGrade : answer.error;
+  };
+  expect(await report("mcp")).toBe("A");
+  vault.run("UPDATE datastore SET ai_access = 'denied'");
+  expect(await report("in-app")).toBe("A");
+  expect(await report("mcp")).toBeUndefined();
+  expect(await report("in-app", agentContext("trusted", VAULT))).toBeUndefined();
+});
