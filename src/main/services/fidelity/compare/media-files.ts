@@ -42,8 +42,12 @@ export function mediaFilesIn(record: BlockTreeNode): MediaFile[] {
 function collectFiles(node: BlockTreeNode, known: KnownFiles): void {
   const { metadata, block } = node;
   const described = [entityOf(node), ...listIn(metadata, "component_entities")].map(flatten);
-  known.addAll(described.filter(({ entity_type, type }) => ENTITY_KINDS.has(entity_type ?? type)));
-  known.addAll(node.annotationBlocks.filter(({ type }) => type === "media" || type === "image").map(flatten));
+  // A text goes on naming a picture that was never stored.
+  const isFile = ({ entity_type, type, url }: PlainRecord) =>
+    ENTITY_KINDS.has(entity_type ?? type) && (url === undefined || isOnTheWeb(url));
+  known.addAll(described.filter(isFile));
+  const shown = node.annotationBlocks.filter(({ type }) => type === "media" || type === "image").map(flatten);
+  known.addAll(shown.filter((facts) => namesOf(facts).length > 0));
   known.addAll(listIn(metadata, "resources").map(flatten));
   known.addAll(listIn(recordIn(metadata, "display_metadata"), "resourceRefs").map(flatten));
   known.addAll(listIn(metadata, "mediaHashes").map(flatten));
@@ -82,8 +86,8 @@ class KnownFiles {
 }
 
 /** Evernote knows its files by another hash than the vault. */
-function namesOf({ sha256, md5_hash, hash, resource_uri, uri }: PlainRecord): string[] {
-  const address = firstText(resource_uri, uri);
+function namesOf({ sha256, md5_hash, hash, resource_uri, uri, url }: PlainRecord): string[] {
+  const address = firstText(resource_uri, uri, isOnTheWeb(url) && url);
   const stored = address && /^res:\/\/([\da-f]+)/i.exec(address)?.[1];
   const names = [sha256, md5_hash, hash, stored ?? address].filter((name) => typeof name === "string");
   return names.filter((name) => name !== "").map((name) => name.toLowerCase());
@@ -97,6 +101,8 @@ function kindOf(facts: PlainRecord): MediaKind {
   const byName = KIND_BY_EXTENSION.find(([, extension]) => extension.test(name))?.[0];
   return byName ?? ENTITY_KINDS.get(entity_type ?? type) ?? "file";
 }
+
+const isOnTheWeb = (address: unknown): boolean => typeof address === "string" && /^https?:/i.test(address);
 
 /** Brings what entities and annotations tell of a file to one level. A bare text is a hash. */
 function flatten(described: unknown): PlainRecord {

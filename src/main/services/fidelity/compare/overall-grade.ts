@@ -1,8 +1,4 @@
-import {
-  DIMENSION_IDS,
-  type DimensionMap,
-  type FidelityIssue,
-} from "../../../../../shared/fidelity/dimension-result.ts";
+import type { DimensionMap } from "../../../../../shared/fidelity/dimension-result.ts";
 import { type FidelityGrade, gradeOfScore } from "../../../../../shared/fidelity/fidelity-grade.ts";
 import { coreDimensionScores } from "./dimension-catalogue.ts";
 

@@ -25,10 +25,11 @@ function withoutEncodedCopies(text: string): string {
   let end = 0;
   for (const { 0: tag, index } of text.matchAll(/<div\b[^<>]*>/gi)) {
     if (index < end || !tag.includes("--en-chs")) continue;
-    const closing = text.indexOf("</div>", index);
-    if (closing === -1) break;
+    const closing = /<\/div>/gi;
+    closing.lastIndex = index;
+    if (!closing.test(text)) break;
     kept += text.slice(end, index);
-    end = closing + "</div>".length;
+    end = closing.lastIndex;
   }
   return kept + text.slice(end);
 }
