@@ -27,7 +27,7 @@ const FLAG_CHECKS: readonly FlagCheck[] = [
   },
   {
     flag: "hasCodeBlock",
-    pattern: /```/,
+    pattern: /```|<pre\b|<code\b|-en-codeblock/i,
     isBuiltIn: (record) => blocksOf(record).some((node) => blockTypeOf(node) === "code"),
   },
 ];

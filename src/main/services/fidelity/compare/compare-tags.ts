@@ -19,20 +19,22 @@ export const compareTags: Comparator = (inventory, tree, { matched } = matchInve
   };
 };
 
-/** Those of the record's block and of all below it: highlights have tags of their own, which are the book's too. */
-export function tagsOf(record: BlockTreeNode): string[] {
-  const tags = blocksOf(record).flatMap((node) => {
-    const properties = propertiesOf(node);
-    return [...listIn(properties, "tags"), ...listIn(properties, "hashtags")];
-  });
-  return sortDistinct(tags.filter((tag) => typeof tag === "string"));
+/** Those of the record itself and of all below it. */
+export const tagsWithin = (record: BlockTreeNode): string[] => sortDistinct(blocksOf(record).flatMap(tagsOf));
+
+function tagsOf(node: BlockTreeNode): string[] {
+  const properties = propertiesOf(node);
+  const tags = [...listIn(properties, "tags"), ...listIn(properties, "hashtags")];
+  return tags.filter((tag) => typeof tag === "string");
 }
 
 type TagComparison = ReturnType<typeof compareRecord>;
 
 function compareRecord({ record, block }: MatchedRecord) {
   const sourceTags = sortDistinct(record.tags);
-  const blockTags = tagsOf(block);
+  // The tags of a book may be those of its highlights. Others below a record are none of its own.
+  const below = new Set(tagsWithin(block));
+  const blockTags = sortDistinct([...tagsOf(block), ...sourceTags.filter((tag) => below.has(tag))]);
   const missing = without(sourceTags, blockTags);
   const extra = without(blockTags, sourceTags);
   const match = missing.length === 0 && extra.length === 0;

@@ -4,7 +4,7 @@ import type { ComponentCategory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
 import { blocksOf } from "./blocks-of.ts";
 import { countBuiltIn } from "./built-in-elements.ts";
-import { tagsOf } from "./compare-tags.ts";
+import { tagsWithin } from "./compare-tags.ts";
 import { findRecordBlocks } from "./find-record-blocks.ts";
 import { type MediaKind, mediaFilesIn } from "./media-files.ts";
 import { entityOf } from "./read-metadata.ts";
@@ -60,7 +60,7 @@ const countEntries: CountIn = (tree) => {
 
 const countTags: CountIn = (tree) =>
   Math.max(
-    findRecordBlocks(tree).reduce((sum, record) => sum + tagsOf(record).length, 0),
+    findRecordBlocks(tree).reduce((sum, record) => sum + tagsWithin(record).length, 0),
     countBuiltInOf("hashtag", "hashtag_count")(tree),
   );
 
