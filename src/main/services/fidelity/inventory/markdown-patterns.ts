@@ -9,7 +9,7 @@ const IS_DIVIDER = "(?:[ \\t]+[-*]){2}[ \\t]*(?:\\n|$)";
  * out by themselves what would be counted twice: the signs around code are no inline code, its two fences are one block.
  */
 export const MARKDOWN_PATTERNS = {
-  code_block: `${LINE_START}\`\`\`[^]*?\\n[ \\t>]*\`\`\``,
+  code_block: `${LINE_START}\`\`\`[\\s\\S]*?\\n[ \\t>]*\`\`\``,
   inline_code: "`[^`\\n]+`",
   list_item: `${LINE_START}[-*+](?!${IS_DIVIDER})(?=\\s|$)`,
   numbered_item: `${LINE_START}\\d{1,9}[.)](?=\\s|$)`,

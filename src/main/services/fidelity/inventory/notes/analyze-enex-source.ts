@@ -26,6 +26,9 @@ const TEXT_ATTRIBUTES = {
 };
 const COORDINATES = ["latitude", "longitude", "altitude"];
 
+/** Tells readers of older versions that there are tasks which they can't see. */
+const TASK_PLACEHOLDER = /<div[^<>]*--en-task-group:true[^<>]*>(?:<div[^<>]*>[^<]*<\/div>)*<\/div>/g;
+
 const TOLD_ERRORS = 5;
 const COMPACT_TIME = /^(\d{4})(\d\d)(\d\d).(\d\d)(\d\d)(\d\d)/;
 
@@ -70,7 +73,8 @@ export async function analyzeEnexSource(sourcePath: string, versionInput: unknow
 }
 
 function readNote(note: EnexNote) {
-  const { title = "(untitled)", content, tags, resources } = note;
+  const { title = "(untitled)", tags, tasks, resources } = note;
+  const content = [note.content.replace(TASK_PLACEHOLDER, ""), ...tasks].join("\n");
   return {
     ...{ id: title, title, contentChars: content.length, timestamps: readTimestamps(note) },
     tags: tags.toSorted(),

@@ -17,7 +17,7 @@ const PICTURE = "(?i:avif|bmp|gif|heic|jpe?g|png|svg|tiff?|webp)";
 const NOTE_PATTERNS = {
   embedded_image: "!\\[[^\\[\\]\\n]*\\]\\(",
   // Notes can be embedded in the same way.
-  wikilink_embed: `!\\[\\[[^\\[\\]\\n]*\\.${PICTURE}(?:[#|][^\\[\\]\\n]*)?\\]\\]`,
+  wikilink_embed: `!\\[\\[[^\\[\\]\\n#|]*\\.${PICTURE}(?:[#|][^\\[\\]\\n]*)?\\]\\]`,
   ...MARKDOWN_PATTERNS,
 };
 

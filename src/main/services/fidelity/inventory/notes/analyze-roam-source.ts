@@ -2,6 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, type ElementPatterns } from "../count-elements.ts";
+import { countMarkdownComponents } from "../count-markdown-components.ts";
 import { digestText } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import type { SourceInventory, SourceRecord } from "../source-inventory.ts";
@@ -21,7 +22,7 @@ const ROAM_PATTERNS = {
   page_ref: "[[",
   block_ref: "((",
   // No title is longer, and a bracket that is never closed must not lead through the whole graph.
-  hashtag: "#(?:\\[\\[[^]{0,1000}?\\]\\]|\\w+)",
+  hashtag: "#(?:\\[\\[[\\s\\S]{0,1000}?\\]\\]|\\w+)",
   code_block: "```",
   bold: "**",
   italic: "__",
@@ -50,12 +51,13 @@ export async function analyzeRoamSource(sourcePath: string, versionInput: unknow
     elementPatterns: ROAM_PATTERNS,
     resources: { ...NO_RESOURCES, total: countOf("local_asset") },
     versionStamp: stampVersion(versionInput, { family: "roam-research", version: format, confidence: 90 }),
+    // References, tags and tables are only signs in the text, also in the vault: `elements` compares them.
     componentInventory: {
-      ...{ entries: records.length, images: 0, videos: 0, audio: 0 },
-      ...{ attachments: countOf("local_asset"), links: countOf("page_ref"), tables: countOf("table") },
-      // Its signs stand before and behind the code.
-      code_blocks: Math.floor(countOf("code_block") / 2),
-      tags: countOf("hashtag"),
+      ...{ entries: records.length, images: countOf("local_asset"), videos: 0, audio: 0, attachments: 0 },
+      code_blocks: records.reduce(
+        (sum, { attributes }) => sum + countMarkdownComponents(attributes._rawContent).code_blocks,
+        0,
+      ),
     },
   });
 }

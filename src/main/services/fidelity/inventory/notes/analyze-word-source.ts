@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { readWordPackage } from "../../../../features/import-v2/plugins/word/package/read-word-package.ts";
+import type { WordPackage } from "../../../../features/import-v2/plugins/word/package/word-package.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { sumCounts } from "../count-elements.ts";
@@ -12,6 +13,8 @@ import type { SourceInventory, SourceTimestamps } from "../source-inventory.ts";
 import { stampVersion } from "../version-stamp.ts";
 import { readWordText } from "./read-word-text.ts";
 import { readXml } from "./read-xml.ts";
+
+const RELATIONSHIPS = ["document", "footnotes", "endnotes", "comments"];
 
 /** Reads one document, or all in a folder. */
 export async function analyzeWordSource(sourcePath: string, versionInput: unknown): Promise<SourceInventory> {
@@ -47,19 +50,28 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
 }
 
 async function buildDocxFileRecord(path: string) {
-  const { documentXml, stylesXml, coreXml, media, ...parts } = await openPackage(path);
-  const { text: body, elements } = readWordText(documentXml, stylesXml);
-  const notes = [parts.footnotesXml, parts.endnotesXml, parts.commentsXml];
-  const texts = [body, ...notes.map((xml) => (xml ? readWordText(xml).text : ""))];
-  const text = texts.filter((part) => part !== "").join("\n");
+  const wordPackage = await openPackage(path);
+  const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml } = wordPackage;
+  const body = readWordText(documentXml, stylesXml);
+  const notes = [footnotesXml, endnotesXml, commentsXml].flatMap((xml) => (xml ? readWordText(xml) : []));
+  const text = [body, ...notes].flatMap((part) => part.text || []).join("\n");
+  const image = [body, ...notes].reduce((sum, { elements }) => sum + elements.image, 0);
+  const media = findShownMedia(wordPackage);
   return {
-    ...{ id: path, title: basename(path), contentChars: text.length, timestamps: readTimestamps(coreXml) },
-    ...{ tags: [], resourceCount: media.length, elements },
+    ...{ id: path, title: basename(path), contentChars: text.length },
+    timestamps: readTimestamps(wordPackage.coreXml),
+    ...{ tags: [], resourceCount: media.length, elements: { ...body.elements, image } },
     attributes: {
       resourcesByMime: sumCounts(media.map(({ mimeType }) => ({ [mimeType]: 1 }))),
       _rawContent: text,
     },
   };
+}
+
+/** Without the logos at the head and the foot of all pages, which are no part of the text. */
+function findShownMedia({ media, parts }: WordPackage): WordPackage["media"] {
+  const references = RELATIONSHIPS.map((name) => parts.get(`word/_rels/${name}.xml.rels`)?.text).join("");
+  return media.filter(({ path }) => references.includes(`${path.slice("word/".length)}"`));
 }
 
 async function openPackage(path: string) {

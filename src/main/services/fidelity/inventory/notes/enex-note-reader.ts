@@ -6,6 +6,8 @@ export interface EnexNote {
   readonly created?: string;
   readonly updated?: string;
   readonly tags: readonly string[];
+  /** Their titles. The content only says where they stand. */
+  readonly tasks: readonly string[];
   /** By their names in the file, such as "source-url". */
   readonly attributes: ReadonlyMap<string, string>;
   readonly resources: readonly EnexResource[];
@@ -91,6 +93,7 @@ class NoteParts implements EnexNote {
   created?: string;
   updated?: string;
   readonly tags: string[] = [];
+  readonly tasks: string[] = [];
   readonly attributes = new Map<string, string>();
   readonly #resources: { mimeType: string; encodedChars: number }[] = [];
 
@@ -117,6 +120,7 @@ class NoteParts implements EnexNote {
     // A copy: a mere part of what was read would keep the whole piece of the file in memory.
     const value = Buffer.from(place === "note/content" ? text : text.trim()).toString();
     if (place === "note/tag") this.tags.push(value);
+    else if (place === "note/task/title") this.tasks.push(value);
     else if (place === "note/resource/mime") this.#resources.at(-1)!.mimeType = value || UNKNOWN_TYPE;
     else if (place.startsWith(ATTRIBUTES)) this.attributes.set(place.slice(ATTRIBUTES.length), value);
     else this[place.slice("note/".length) as "title" | "content" | "created" | "updated"] = value;
@@ -124,5 +128,13 @@ class NoteParts implements EnexNote {
 }
 
 const TEXTS: ReadonlySet<string> = new Set([
-  ...["note/title", "note/content", "note/created", "note/updated", "note/tag", "note/resource/mime"],
+  ...[
+    "note/title",
+    "note/content",
+    "note/created",
+    "note/updated",
+    "note/tag",
+    "note/task/title",
+    "note/resource/mime",
+  ],
 ]);

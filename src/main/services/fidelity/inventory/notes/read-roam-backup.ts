@@ -21,7 +21,7 @@ const CHILDREN = ":block/children";
 
 /** A text, which is passed over as a whole, or the beginning of a datom with a text or a number. */
 const EDN_PIECE =
-  /"[^"\\]*(?:\\[^][^"\\]*)*"|\[\s*(\d+)[\s,]+(:[\w-]+\/[\w-]+)[\s,]+("[^"\\]*(?:\\[^][^"\\]*)*"|\d+)/g;
+  /"[^"\\]*(?:\\[\s\S][^"\\]*)*"|\[\s*(\d+)[\s,]+(:[\w-]+\/[\w-]+)[\s,]+("[^"\\]*(?:\\[\s\S][^"\\]*)*"|\d+)/g;
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" };
 
 /** The pages of a backup in EDN, in the form of an export to JSON. */
@@ -32,12 +32,16 @@ export const readMsgpackBackup = (bytes: Uint8Array): Entity[] => collectPages(r
 function* readEdnDatoms(text: string): Generator<Datom> {
   for (const [, entityId, attribute, value] of text.matchAll(EDN_PIECE)) {
     if (!entityId || !attribute || !value) continue;
-    yield [Number(entityId), attribute, value.startsWith('"') ? unescape(value.slice(1, -1)) : Number(value)];
+    yield [
+      Number(entityId),
+      attribute,
+      value.startsWith('"') ? unescapeText(value.slice(1, -1)) : Number(value),
+    ];
   }
 }
 
-const unescape = (text: string): string =>
-  text.replace(/\\(?:u([\da-f]{4})|([^]))/gi, (_, code: string | undefined, sign: string) =>
+const unescapeText = (text: string): string =>
+  text.replace(/\\(?:u([\da-f]{4})|([\s\S]))/gi, (_, code: string | undefined, sign: string) =>
     code ? String.fromCharCode(Number.parseInt(code, 16)) : (ESCAPES[sign] ?? sign),
   );
 
