@@ -38,8 +38,6 @@ const textParts =
   (node) =>
     listIn(originalOf(node), "text").filter((part) => isRecord(part) && types.includes(part.type)).length;
 
-const countMedia = componentsOfType("Image", "Video", "Audio", "File", "Pdf");
-
 /** What no sign in a text shows: the vault tells it beside the text. */
 const COUNTERS: Readonly<Record<string, CountIn>> = {
   image: componentsOfType("Image"),
@@ -55,8 +53,7 @@ const COUNTERS: Readonly<Record<string, CountIn>> = {
   note_count: blocksOfType("note"),
   hashtag: listed("hashtags"),
   mention: listed("mentions"),
-  media: countMedia,
-  media_count: countMedia,
+  media_count: componentsOfType("Image", "Video", "Audio", "File", "Pdf"),
   forwarded_count: (node) => Number(propertiesOf(node).forwarded_from !== undefined),
   sticker_count: (node) => Number(originalOf(node).sticker_emoji != null),
   mention_count: textParts("mention"),

@@ -37,21 +37,23 @@ const DEFAULT_MARKERS: Readonly<Record<string, ElementPattern>> = {
   pdf_ref: 'type="application/pdf"',
 };
 
-export const compareStructuralElements: Comparator = ({ elements, elementPatterns }, tree) => {
-  const names = Object.keys(elements);
-  if (names.length === 0) {
+export const compareStructuralElements: Comparator = ({ elements, elementPatterns, records }, tree) => {
+  if (Object.keys(elements).length === 0) {
     const detail = { elements: [], totalSourceElements: 0, totalBlockElements: 0 };
     return { score: 1, passed: true, detail, issues: [] };
   }
-  const records = findRecordBlocks(tree);
-  const texts = records.map(readRecordText);
-  const countInBlocks = (element: string): number | undefined => {
+  const blocks = findRecordBlocks(tree);
+  const texts = blocks.map(readRecordText);
+  const countInBlocks = (element: string, sourceCount: number): number | undefined => {
     const pattern = elementPatterns[element] ?? DEFAULT_MARKERS[element] ?? `<${element}`;
-    if (pattern.length === 0) return countBuiltIn(element, records);
-    return texts.reduce((sum, text) => sum + countPattern(text, pattern), 0);
+    const count = texts.reduce((sum, text) => sum + countPattern(text, pattern), 0);
+    const isSignInText =
+      count >= sourceCount ||
+      records.some(({ attributes }) => countPattern(attributes._rawContent, pattern) > 0);
+    return isSignInText ? count : countBuiltIn(element, blocks);
   };
   const compared = Object.entries(elements).flatMap(([element, sourceCount]): ElementComparison[] => {
-    const blockCount = sourceCount > 0 ? countInBlocks(element) : undefined;
+    const blockCount = sourceCount > 0 ? countInBlocks(element, sourceCount) : undefined;
     return blockCount === undefined
       ? []
       : [{ element, sourceCount, blockCount, ratio: blockCount / sourceCount }];

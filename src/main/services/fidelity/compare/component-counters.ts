@@ -1,4 +1,4 @@
-import { countPattern } from "../inventory/count-elements.ts";
+import { countPattern, type ElementPattern } from "../inventory/count-elements.ts";
 import { countMarkdownComponents } from "../inventory/count-markdown-components.ts";
 import type { ComponentCategory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
@@ -12,10 +12,10 @@ import { readRecordText } from "./read-record-text.ts";
 
 type CountIn = (tree: BlockTree) => number;
 
-/** How a text shows its parts depends on its source: in markdown, in markup, or not at all. */
+/** How a text shows its parts depends on its source: in markdown, by other signs, or not at all. */
 interface TextComponent {
   readonly markdown: keyof ReturnType<typeof countMarkdownComponents>;
-  readonly markup: readonly string[];
+  readonly signs: readonly ElementPattern[];
   readonly builtIn: readonly string[];
 }
 
@@ -29,14 +29,14 @@ const countFiles =
       .filter(({ kind }) => kind === wanted).length;
 
 const countInText =
-  ({ markdown, markup, builtIn }: TextComponent): CountIn =>
+  ({ markdown, signs, builtIn }: TextComponent): CountIn =>
   (tree) => {
     const records = findRecordBlocks(tree);
     const texts = records.map(readRecordText);
     const sumOver = (count: (text: string) => number) => texts.reduce((sum, text) => sum + count(text), 0);
     return Math.max(
       sumOver((text) => countMarkdownComponents(text)[markdown]),
-      sumOver((text) => countPattern(text, markup)),
+      ...signs.map((pattern) => sumOver((text) => countPattern(text, pattern))),
       builtIn.reduce((sum, element) => sum + (countBuiltIn(element, records) ?? 0), 0),
     );
   };
@@ -70,17 +70,17 @@ export const COMPONENT_COUNTERS: Readonly<Record<ComponentCategory, CountIn>> = 
   videos: countVideoComponents,
   audio: countAudioComponents,
   attachments: countFileComponents,
-  links: countInText({ markdown: "links", markup: ["<a "], builtIn: ["hyperlink", "url_count"] }),
-  tables: countInText({ markdown: "tables", markup: ["<table"], builtIn: ["table"] }),
+  links: countInText({ markdown: "links", signs: ["<a ", "https?://"], builtIn: ["hyperlink", "url_count"] }),
+  tables: countInText({ markdown: "tables", signs: ["<table"], builtIn: ["table"] }),
   code_blocks: countInText({
     markdown: "code_blocks",
-    markup: ["<pre", "-en-codeblock"],
+    signs: [["<pre", "-en-codeblock"]],
     builtIn: ["code_count"],
   }),
-  lists: countInText({ markdown: "lists", markup: ["<ol", "<ul"], builtIn: ["list_item"] }),
+  lists: countInText({ markdown: "lists", signs: [["<ol", "<ul"]], builtIn: ["list_item"] }),
   headings: countInText({
     markdown: "headings",
-    markup: HEADING_LEVELS.map((level) => `<h${level}`),
+    signs: [HEADING_LEVELS.map((level) => `<h${level}`)],
     builtIn: HEADING_LEVELS.map((level) => `heading_${level}`),
   }),
   tags: countTags,

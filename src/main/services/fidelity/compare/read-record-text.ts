@@ -3,10 +3,11 @@ import { blocksOf } from "./blocks-of.ts";
 import { blockTypeOf } from "./read-metadata.ts";
 
 /**
- * The text that an importer has made of a record, each part once. The block of the record itself is its title, and the
- * properties at the top of a note are no part of the text.
+ * The text that an importer has made of a record, each part once. The block of the record itself is its title, unless it is
+ * all there is, as of a post. The properties at the top of a note are no part of the text.
  */
 export function readRecordText(record: BlockTreeNode): string {
+  if (record.children.length === 0) return textOf(record);
   const texts: string[] = [];
   for (const node of blocksOf(record)) {
     if (node !== record && !isSpelledOutBelow(node) && blockTypeOf(node) !== "frontmatter") {
