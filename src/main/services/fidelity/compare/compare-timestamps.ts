@@ -17,7 +17,9 @@ export const compareTimestamps: Comparator = (
     created: compareTime("created", pair),
     modified: compareTime("modified", pair),
   }));
-  const checked = comparisons.flatMap(({ created, modified }) => [created ?? [], modified ?? []].flat());
+  const checked = comparisons
+    .flatMap(({ created, modified }) => [created, modified])
+    .filter((comparison) => comparison !== undefined);
   const correct = checked.filter(({ issue }) => !issue).length;
   const score = shareOf(correct, checked.length);
   return {
@@ -55,8 +57,10 @@ function compareTime(
 
   const issue = { severity: "high", dimension: DIMENSION, record: title, expected } as const;
   // Importers write 0 where they know no time.
-  if (!actual)
-    return { delta: null, issue: { ...issue, description: `Missing ${name} timestamp for "${title}"` } };
+  if (!actual) {
+    const description = `Missing ${name} timestamp for "${title}"`;
+    return { delta: null, issue: { ...issue, description } };
+  }
   const delta = actual - expected;
   const kind = name === "created" ? "Created" : "Modified";
   const description = `${kind} timestamp mismatch for "${title}": delta ${delta}ms`;
@@ -65,8 +69,7 @@ function compareTime(
 
 /** The times of a conversation are those of its messages, and importers differ in which they give to the whole. */
 function holdsTime(record: BlockTreeNode, column: "ctime" | "mtime", time: number): boolean {
-  for (const node of blocksOf(record)) if (readTime(node, column) === time) return true;
-  return false;
+  return blocksOf(record).some((node) => readTime(node, column) === time);
 }
 
 function readTime({ block }: BlockTreeNode, column: "ctime" | "mtime"): number | null {

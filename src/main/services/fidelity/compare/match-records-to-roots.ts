@@ -36,8 +36,8 @@ export function matchRecordsToRoots(
     if (blockOf.size === records.length) break;
     const waiting = groupByKeys(blocks, ofBlock, taken);
     for (const record of records) {
-      if (blockOf.has(record)) continue;
-      const block = takeFirst(waiting.get(ofRecord(record) ?? ""), taken);
+      const key = blockOf.has(record) ? undefined : ofRecord(record);
+      const block = key === undefined ? undefined : takeFirst(waiting.get(key), taken);
       if (block) blockOf.set(record, block);
     }
   }
