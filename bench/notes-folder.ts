@@ -1,6 +1,6 @@
 // A folder of Markdown notes, read by its importer. Beside it, on the same notes, the bare parts of that work: one parse
 // of each text and an insert of the same rows. They take turns, so whatever else the machine does slows both.
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
@@ -14,19 +14,18 @@ import type { TempDbBlock } from "../src/main/features/import-v2/framework/temp-
 import { MarkdownPluginV2 } from "../src/main/features/import-v2/plugins/markdown/markdown-plugin-v2.ts";
 import { createImporterContext } from "./support/importer-context.ts";
 import { openBareTable } from "./support/open-bare-table.ts";
+import { writeNotes } from "./support/write-notes.ts";
 import { seededRandom, ZipfText } from "./support/zipf-text.ts";
 
 const NOTES = Number(process.argv[2] ?? 20_000);
-const NOTES_PER_FOLDER = 200;
 const MAX_RATIO = 2.5;
 
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
-const text = new ZipfText(seededRandom(1));
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 const notesFolder = join(folder, "notes");
-writeNotes();
+writeNotes(notesFolder, NOTES, new ZipfText(seededRandom(1)));
 const tempDb = new TempDatabase({ importId: "bench", dbPath: join(folder, "import.db") });
 await tempDb.initialize();
 const bare = openBareTable(join(folder, "bare.db"));
@@ -63,29 +62,6 @@ async function insertAndCatchUp(rows: readonly TempDbBlock[]): Promise<void> {
   bareMs += bareEndedAt - bareStartedAt;
   noteHeap(notes.length);
   pausedMs += performance.now() - bareEndedAt;
-}
-
-function writeNotes(): void {
-  for (let index = 0; index < NOTES; index += 1) {
-    const place = join(notesFolder, `${Math.floor(index / NOTES_PER_FOLDER)}`);
-    if (index % NOTES_PER_FOLDER === 0) mkdirSync(place, { recursive: true });
-    writeFileSync(join(place, `note ${index}.md`), writeNote());
-  }
-}
-
-/** About 2 kB of what people write: properties, paragraphs with links to other notes, a list and a task. */
-function writeNote(): string {
-  const link = () => `[[note ${Math.floor(text.words(3).length ** 3) % NOTES}|${text.words(2)}]]`;
-  const paragraph = () =>
-    `${text.words(50)} **${text.words(2)}** ${text.words(20)} ${link()} ${text.words(10)}.`;
-  return [
-    `---\ntags: [${text.words(1)}, ${text.words(1)}]\ndate: 2024-03-0${1 + (text.words(1).length % 9)}\n---`,
-    `# ${text.words(4)}`,
-    ...[paragraph(), paragraph(), `## ${text.words(3)}`],
-    Array.from({ length: 6 }, () => `- ${text.words(8)}`).join("\n"),
-    `- [ ] ${text.words(5)}`,
-    `${text.words(30)} [${text.words(2)}](https://example.org/${text.words(1)}).`,
-  ].join("\n\n");
 }
 
 function noteHeap(newNotes: number): void {
