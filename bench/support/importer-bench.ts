@@ -49,8 +49,9 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   let pausedMs = 0;
   let blockCount = 0;
 
+  const insert = tempDb.insertNewStateBlocksBatch.bind(tempDb);
   const insertAndCatchUp = async (rows: readonly TempDbBlock[]) => {
-    await tempDb.insertNewStateBlocksBatch(rows);
+    await insert(rows);
     blockCount += rows.length;
     const bareStartedAt = performance.now();
     const newConversations = rows.filter(isConversation).length;
@@ -65,6 +66,7 @@ export async function benchImporter(bench: ImporterBench): Promise<void> {
   const startedAt = performance.now();
   await plugin.execute({ importInput: { source } } as PluginInput, {
     ...createImporterContext(folder, insertAndCatchUp),
+    tempDb: Object.assign(tempDb, { insertNewStateBlocksBatch: insertAndCatchUp }),
     ...bench.context,
   });
   const importerMs = performance.now() - startedAt - bareMs - pausedMs;

@@ -4,10 +4,10 @@ import type { EnexExportAttributes, EnexNote, EnexResourceRef } from "./enex-not
 import type { SharedErrorCollector } from "./error-collector.ts";
 import { E001_MALFORMED_XML } from "./error-definitions.ts";
 import { ExportXml } from "./export-xml.ts";
-import type { ExportPart } from "./note-cutter.ts";
 import { createParseError } from "./parse-error.ts";
 import type { ParsePoint } from "./parse-position.ts";
 import { readEnexNote, readEnexResource, readTitle } from "./read-enex-note.ts";
+import type { ExportPart } from "./read-export-parts.ts";
 import type { StreamingProgress } from "./streaming-enex-parser.ts";
 import { StreamingResourceWriter } from "./streaming-resource-writer.ts";
 
@@ -55,7 +55,6 @@ export class ExportReading {
 
   async *read(part: ExportPart): AsyncGenerator<EnexNote> {
     this.#xml.write(part);
-    await this.#writer?.drain();
     yield* this.#takeFinished();
   }
 
@@ -65,8 +64,8 @@ export class ExportReading {
   }
 
   /** Of an attachment that was being written nothing stays. */
-  async stop(): Promise<void> {
-    await this.#writer?.abort();
+  stop(): void {
+    this.#writer?.abort();
   }
 
   describeProgress(totalBytes: number): StreamingProgress {

@@ -1,7 +1,7 @@
 import { SAXParser } from "sax";
 import type { EnexElements } from "./enex-elements.ts";
-import type { ExportPart } from "./note-cutter.ts";
 import type { ParsePoint } from "./parse-position.ts";
+import type { ExportPart } from "./read-export-parts.ts";
 
 /** What surrounds the notes, for a parser that begins in the middle. */
 const SURROUNDINGS = "<en-export>";

@@ -1,32 +1,28 @@
 import { createHash } from "node:crypto";
-import { createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
-import { finished } from "node:stream/promises";
+import { closeSync, openSync, rmSync, writeFileSync } from "node:fs";
 
 /** 256 KiB of bytes, less one: only whole groups of four characters can be decoded. */
 export const FLUSH_THRESHOLD = 349_524;
 
 const OWNER_ONLY = 0o600;
 
-/** A file that is decoded from a base64 text as that comes in. */
+/** A file that is decoded from a base64 text as that comes in. Only its end tells whether the disk took all of it. */
 export class SpooledFile {
   readonly path: string;
   size = 0;
-  readonly #stream;
-  /** Settles when the file is closed. */
-  readonly #closed: Promise<void>;
   readonly #md5 = createHash("md5");
   readonly #sha256 = createHash("sha256");
   readonly #computeHashes: boolean;
+  #descriptor: number | undefined;
+  #failure: unknown;
   #base64 = "";
 
   constructor(path: string, computeHashes: boolean) {
     this.path = path;
     this.#computeHashes = computeHashes;
-    this.#stream = createWriteStream(path, { flags: "wx", mode: OWNER_ONLY });
-    this.#closed = finished(this.#stream);
-    // Whoever ends the file hears of it.
-    this.#closed.catch(() => {});
+    this.#attempt(() => {
+      this.#descriptor = openSync(path, "wx", OWNER_ONLY);
+    });
   }
 
   write(text: string): void {
@@ -34,28 +30,20 @@ export class SpooledFile {
     if (this.#base64.length >= FLUSH_THRESHOLD) this.#flush();
   }
 
-  /** Waits until the disk has taken what was written. */
-  async drain(): Promise<void> {
-    if (!this.#stream.writableNeedDrain) return;
-    const drained = new Promise<void>((resolve) => this.#stream.once("drain", resolve));
-    await Promise.race([drained, this.#closed.catch(() => {})]);
-  }
-
-  async end(): Promise<void> {
+  end(): void {
     this.#flush();
     this.#decode(this.#base64);
-    this.#stream.end();
-    await this.#closed;
+    this.#close();
+    if (this.#failure) throw this.#failure;
   }
 
   digest(): { hash: string; sha256: string } {
     return { hash: this.#md5.digest("hex"), sha256: this.#sha256.digest("hex") };
   }
 
-  async remove(): Promise<void> {
-    this.#stream.destroy();
-    await this.#closed.catch(() => {});
-    await rm(this.path, { force: true });
+  remove(): void {
+    this.#close();
+    rmSync(this.path, { force: true });
   }
 
   #flush(): void {
@@ -72,6 +60,22 @@ export class SpooledFile {
       this.#md5.update(bytes);
       this.#sha256.update(bytes);
     }
-    this.#stream.write(bytes);
+    // Waits for the disk, so that no attachment piles up in memory.
+    this.#attempt(() => writeFileSync(this.#descriptor!, bytes));
+  }
+
+  #close(): void {
+    const descriptor = this.#descriptor;
+    this.#descriptor = undefined;
+    if (descriptor !== undefined) this.#attempt(() => closeSync(descriptor));
+  }
+
+  #attempt(step: () => void): void {
+    if (this.#failure) return;
+    try {
+      step();
+    } catch (error) {
+      this.#failure = error;
+    }
   }
 }

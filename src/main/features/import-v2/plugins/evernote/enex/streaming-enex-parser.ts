@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { createReadStream } from "node:fs";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -8,8 +7,8 @@ import type { EnexExportAttributes, EnexNote } from "./enex-note.ts";
 import { ErrorCollector, type SharedErrorCollector } from "./error-collector.ts";
 import { E001_MALFORMED_XML, I004_EVERNOTE10_FEATURES_DETECTED } from "./error-definitions.ts";
 import { ExportReading } from "./export-reading.ts";
-import { NoteCutter } from "./note-cutter.ts";
 import { createParseError, type ParseError } from "./parse-error.ts";
+import { readExportParts } from "./read-export-parts.ts";
 
 export interface StreamingProgress {
   readonly bytesRead: number;
@@ -98,7 +97,7 @@ export class StreamingEnexParser {
       this.#collector.error(createParseError({ definition: E001_MALFORMED_XML, message, cause }));
       if (this.#options.autoCleanup) await this.cleanup();
     } finally {
-      await reading.stop();
+      reading.stop();
     }
     if (reading.hasTasks) {
       this.#collector.info(createParseError({ definition: I004_EVERNOTE10_FEATURES_DETECTED }));
@@ -120,13 +119,11 @@ export class StreamingEnexParser {
 
   async *#readNotes(filePath: string, reading: ExportReading, totalBytes: number): AsyncGenerator<EnexNote> {
     const { chunkSize, onProgress } = this.#options;
-    const cutter = new NoteCutter();
-    for await (const chunk of createReadStream(filePath, { highWaterMark: chunkSize })) {
-      for (const part of cutter.cut(chunk)) yield* reading.read(part);
-      reading.bytesRead += chunk.length;
-      onProgress?.(reading.describeProgress(totalBytes));
+    for await (const { byteCount, parts } of readExportParts(filePath, chunkSize)) {
+      for (const part of parts) yield* reading.read(part);
+      reading.bytesRead += byteCount;
+      if (byteCount > 0) onProgress?.(reading.describeProgress(totalBytes));
     }
-    for (const part of cutter.end()) yield* reading.read(part);
     yield* reading.end();
   }
 

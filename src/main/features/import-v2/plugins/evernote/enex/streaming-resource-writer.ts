@@ -57,20 +57,15 @@ export class StreamingResourceWriter {
     this.#current.write(text);
   }
 
-  /** Waits until the disk has caught up, so that no attachment piles up in memory. */
-  async drain(): Promise<void> {
-    await this.#current?.drain();
-  }
-
   /** Nothing when there were no bytes. What follows may be written while this one is being closed. */
   async finalize(): Promise<StreamedResourceResult | undefined> {
     const [file, mimeType, fileName] = [this.#current, this.#mimeType, this.#fileName];
     this.#forgetCurrent();
     if (!file) return undefined;
     try {
-      await file.end();
+      file.end();
     } catch (error) {
-      await file.remove();
+      file.remove();
       throw error;
     }
     const { hash, sha256 } = this.#computeHashes
@@ -78,7 +73,7 @@ export class StreamingResourceWriter {
       : { hash: randomHash(), sha256: randomHash() };
     const earlier = this.#written.get(hash);
     if (earlier) {
-      await file.remove();
+      file.remove();
       return earlier;
     }
     const filePath = this.#place(file.path, hash, mimeType);
@@ -87,10 +82,10 @@ export class StreamingResourceWriter {
     return result;
   }
 
-  async abort(): Promise<void> {
+  abort(): void {
     const file = this.#current;
     this.#forgetCurrent();
-    await file?.remove();
+    file?.remove();
   }
 
   getWrittenResources(): Map<string, StreamedResourceResult> {
