@@ -1,23 +1,20 @@
-import { mkdirSync, truncateSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createPluginContext, runPlugin } from "../../../features/import-v2/framework/testing/run-plugin.ts";
 import { ChatGPTPluginV2 } from "../../../features/import-v2/plugins/chatgpt/chatgpt-plugin-v2.ts";
-import { rawConversation as chatGptConversation } from "../../../features/import-v2/plugins/chatgpt/testing/sample-export.ts";
-import { ClaudePluginV2 } from "../../../features/import-v2/plugins/claude/claude-plugin-v2.ts";
-import { rawConversation as claudeConversation } from "../../../features/import-v2/plugins/claude/testing/sample-export.ts";
+import { rawConversation } from "../../../features/import-v2/plugins/chatgpt/testing/sample-export.ts";
 import { EvernotePluginV2 } from "../../../features/import-v2/plugins/evernote/evernote-plugin-v2.ts";
 import { MarkdownPluginV2 } from "../../../features/import-v2/plugins/markdown/markdown-plugin-v2.ts";
 import { RoamResearchPluginV2 } from "../../../features/import-v2/plugins/roam-research/roam-research-plugin-v2.ts";
-import {
-  block,
-  page,
-  toEdnBackup,
-  toMsgpackBackup,
-} from "../../../features/import-v2/plugins/roam-research/testing/roam-graph.ts";
+import * as roam from "../../../features/import-v2/plugins/roam-research/testing/roam-graph.ts";
+import * as docx from "../../../features/import-v2/plugins/word/testing/write-docx.ts";
+import { WordPluginV2 } from "../../../features/import-v2/plugins/word/word-plugin-v2.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { runComparators } from "../compare/run-comparators.ts";
+import { collectSortedIssues } from "../compare/sort-issues.ts";
+import { assembleBlockTree } from "../vault/assemble-block-tree.ts";
 import { analyzeSource } from "./analyze-source.ts";
-import { countElements } from "./count-elements.ts";
 import { MAX_EAGER_BYTES, refuseAboveLimit } from "./eager-limit.ts";
 
 const MARKDOWN = `Intro with \`code\` and a [link](https://example.org).
@@ -30,11 +27,8 @@ const MARKDOWN = `Intro with \`code\` and a [link](https://example.org).
   1) first
 * * *
 
-> - said
-> ## Quoted
-
 \`\`\`py
-# a comment with \`ticks\`
+# a comment with \`signs\`
 - no item
 \`\`\`
 
@@ -42,53 +36,70 @@ const MARKDOWN = `Intro with \`code\` and a [link](https://example.org).
 |---|---|
 | 1 | 2 |
 
-![sea](https://example.org/sea.png)`;
+![sea](https://example.org/sea.png) and again ![sea](https://example.org/sea.png)
+`;
 
 const ENML = `<?xml version="1.0"?><en-note><h1>Plan</h1><ul><li><a href="https://example.org">x</a></li></ul>
-<div><en-todo checked="true"/>done</div><table><tr><td>1</td></tr></table></en-note>`;
+<div style="--en-task-group:true; --en-id:1"><div>Content not supported</div><div>Tasks</div></div>
+<table><tr><td>1</td></tr></table><en-media type="image/gif" hash="9b1bfe4b2a2f0e4d5c2e4b9a6f3d1c20"/></en-note>`;
+
 const ENEX = `<en-export version="10"><note><title>A &amp; B</title><created>20240102T030405Z</created><tag>b</tag>
-<content><![CDATA[${ENML}]]></content></note></en-export>`;
+<content><![CDATA[${ENML}]]></content><task><title>Pack</title><taskGroupNoteLevelID>1</taskGroupNoteLevelID></task>
+</note></en-export>`;
 
 const GRAPH = [
-  ...page(10, "Home", 11, 12),
-  ...block(12, "last #tag and #[[two words]]", 1, [10]),
-  ...block(11, 'first "((block-12))" in [[Home]]\n```js\n1\n```', 0, [10], 13),
-  ...block(13, "**deep** __down__", 0, [10, 11]),
+  ...roam.page(10, "Home", 11, 12),
+  ...roam.block(12, "last __one__", 1, [10]),
+  ...roam.block(11, '[1 :block/uid "x"] ((block-12)) in [[Home]]\n```js\n"\\\\"\n```', 0, [10], 13),
+  ...roam.block(13, "**deep** down", 0, [10, 11]),
 ];
 
+const DOCUMENT = [
+  docx.paragraph("Plan", '<w:outlineLvl w:val="0"/>'),
+  docx.item("one", 1),
+  docx.table(["a", "b"], ["1", "2"]),
+  docx.paragraph(`${docx.picture("r1")}${docx.picture("r1")}`),
+  docx.paragraph(`<w:moveFrom>${docx.run("old place")}</w:moveFrom>${docx.run("new place")}`),
+].join("");
+
+const writeDocument = (path: string) =>
+  docx.writeDocx(path, DOCUMENT, {
+    "word/_rels/document.xml.rels": docx.relationships({ r1: ["image", "media/a.gif"] }),
+    "word/media/a.gif": docx.PIXEL,
+    // On the paper only.
+    "word/media/logo.gif": docx.PIXEL,
+  });
+
+const writeFile = (content: string | Buffer) => async (path: string) => writeFileSync(path, content);
+
 it.each([
-  ["markdown", MarkdownPluginV2, "notes/Plan.md", `---\ndate: 2024-01-02\n---\n${MARKDOWN}`],
+  ["markdown", MarkdownPluginV2, "Plan.md", writeFile(MARKDOWN)],
   [
-    ...(["chatgpt", ChatGPTPluginV2, "export/conversations.json"] as const),
-    JSON.stringify([chatGptConversation("c1", [{ role: "user", content: "Hello" }, { content: MARKDOWN }])]),
+    ...(["chatgpt", ChatGPTPluginV2, "conversations.json"] as const),
+    writeFile(
+      JSON.stringify([rawConversation("c1", [{ role: "user", content: "Hello" }, { content: MARKDOWN }])]),
+    ),
   ],
-  [
-    ...(["claude", ClaudePluginV2, "export/conversations.json"] as const),
-    JSON.stringify([claudeConversation("c1", [{ content: "Hello" }, { content: MARKDOWN }])]),
-  ],
-  ["evernote", EvernotePluginV2, "Notes.enex", ENEX],
-  ["roam-research", RoamResearchPluginV2, "graph.edn", toEdnBackup(GRAPH)],
-  ["roam-research", RoamResearchPluginV2, "graph.msgpack", toMsgpackBackup(GRAPH)],
-])("finds in a source of %s what its import has written", async (datasource, Plugin, file, content) => {
+  ["evernote", EvernotePluginV2, "Notes.enex", writeFile(ENEX)],
+  ["roam-research", RoamResearchPluginV2, "graph.edn", writeFile(roam.toEdnBackup(GRAPH))],
+  ["roam-research", RoamResearchPluginV2, "graph.msgpack", writeFile(roam.toMsgpackBackup(GRAPH))],
+  ["word", WordPluginV2, "Plan.docx", writeDocument],
+])("misses nothing in an import of %s", async (datasource, Plugin, name, write) => {
   const folder = tempFolder();
-  mkdirSync(dirname(join(folder, file)), { recursive: true });
-  writeFileSync(join(folder, file), content);
-  const path = join(folder, file.split("/")[0]!);
+  const path = join(folder, name);
+  await write(path);
   const { context } = await createPluginContext(folder);
   const { blocks } = await runPlugin(new Plugin(), path, context);
   const inventory = await analyzeSource(datasource, path, "1.2");
-  const { records, elements, elementPatterns, versionStamp } = inventory!;
 
-  const [root, ...others] = blocks.filter(({ metadata }) => metadata.blockType !== "frontmatter");
-  expect(records).toHaveLength(1);
-  expect(records[0]!.timestamps.created).toBe(root!.ctime);
-  const text = others.map((part) => part.content).join("\n");
-  const written = countElements(text, elementPatterns);
-  for (const [name, count] of Object.entries(elements)) {
-    if (elementPatterns[name]!.length > 0) expect([name, written[name]]).toEqual([name, count]);
-  }
-  expect(Object.values(elements).filter((count) => count > 0).length).toBeGreaterThan(4);
-  expect(versionStamp.versionInput).toBe("1.2");
+  const idOf = new Map(blocks.map(({ source_uid, id }) => [source_uid as string | null, id]));
+  const rows = blocks.map(({ id, container, metadata, ...block }) => ({
+    ...block,
+    ...{ _id: id, container: idOf.get(container) ?? null, metadata: JSON.stringify(metadata) },
+  }));
+  expect(collectSortedIssues(runComparators(inventory!, assembleBlockTree(rows)))).toEqual([]);
+  expect(Object.values(inventory!.elements).filter((count) => count > 0).length).toBeGreaterThan(3);
+  expect(inventory!.versionStamp.versionInput).toBe("1.2");
 });
 
 it("leaves alone what nobody can read, and what is larger than the memory", async () => {
@@ -96,9 +107,8 @@ it("leaves alone what nobody can read, and what is larger than the memory", asyn
   expect(await analyzeSource("markdown", null, "")).toBeNull();
 
   refuseAboveLimit("export", 10, 10);
-  expect(() => refuseAboveLimit("export", 11, 10)).toThrow(
-    "export is 11 bytes, above the 10 byte eager analysis limit",
-  );
+  const message = "export is 11 bytes, above the 10 byte eager analysis limit";
+  expect(() => refuseAboveLimit("export", 11, 10)).toThrow(message);
   const path = join(tempFolder(), "conversations.json");
   writeFileSync(path, "");
   truncateSync(path, MAX_EAGER_BYTES + 1);

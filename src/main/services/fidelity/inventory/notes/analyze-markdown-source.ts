@@ -2,7 +2,7 @@ import { basename } from "node:path";
 
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
-import { countMarkdownComponents } from "../count-markdown-components.ts";
+import { countMarkdownComponents, withoutCodeBlocks } from "../count-markdown-components.ts";
 import { FramedDigest } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import { listSourceFiles, sumFileSizes } from "../list-source-files.ts";
@@ -20,6 +20,9 @@ const NOTE_PATTERNS = {
   wikilink_embed: `!\\[\\[[^\\[\\]\\n#|]*\\.${PICTURE}(?:[#|][^\\[\\]\\n]*)?\\]\\]`,
   ...MARKDOWN_PATTERNS,
 };
+
+const EMBEDDED_IMAGE = new RegExp(`${NOTE_PATTERNS.embedded_image}([^()\\s]*)`, "g");
+const WIKILINK_EMBED = new RegExp(NOTE_PATTERNS.wikilink_embed, "g");
 
 /** Reads one note, or all in a folder. */
 export async function analyzeMarkdownSource(
@@ -55,14 +58,20 @@ export async function analyzeMarkdownSource(
 
 function readNote(path: string, text: string) {
   const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
-  const elements = countElements(body, NOTE_PATTERNS);
   const record = {
     ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
-    resourceCount: elements.embedded_image + elements.wikilink_embed,
-    elements,
+    resourceCount: countPictures(withoutCodeBlocks(body)),
+    elements: countElements(body, NOTE_PATTERNS),
     attributes: { _rawContent: body },
   };
   return { record, hasFrontmatter };
+}
+
+/** One that is shown twice is stored once. */
+function countPictures(text: string): number {
+  const images = Array.from(text.matchAll(EMBEDDED_IMAGE), ([, target]) => target);
+  const embeds = Array.from(text.matchAll(WIKILINK_EMBED), ([embed]) => embed.split(/[#|\]]/, 1)[0]);
+  return new Set([...images, ...embeds]).size;
 }
 
 function countComponents(records: readonly SourceRecord[], images: number): ComponentInventory {

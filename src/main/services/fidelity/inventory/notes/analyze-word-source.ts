@@ -31,6 +31,11 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
   const { image = 0, hyperlink = 0, table = 0, list_item = 0, ...headings } = elements;
   const byMimeType = sumCounts(records.map(({ attributes }) => attributes.resourcesByMime));
   const mediaCount = records.reduce((sum, { resourceCount }) => sum + resourceCount, 0);
+  // One that is shown twice is stored once.
+  const images = records.reduce(
+    (sum, record) => sum + Math.min(record.elements.image, record.resourceCount),
+    0,
+  );
   const isKnown = records.length === 0 || records.some(({ timestamps }) => timestamps.created !== undefined);
   return buildInventory({
     ...{ pluginId: "word", filePath: sourcePath, fileSize, fileHash: digest.finish(), records },
@@ -42,7 +47,7 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
       ...(isKnown ? { version: "ooxml", confidence: 90 } : { version: "unknown", confidence: 50 }),
     }),
     componentInventory: {
-      ...{ entries: records.length, images: image, attachments: mediaCount - image },
+      ...{ entries: records.length, images, attachments: mediaCount - image },
       ...{ links: hyperlink, tables: table, lists: list_item },
       headings: Object.values<number>(headings).reduce((sum, count) => sum + count, 0),
     },
