@@ -95,7 +95,15 @@ const showLabelledItem = (label: string, children: readonly ContentNode[], key: 
 );
 
 const showBox = (isDone: boolean, key?: number): ReactNode => (
-  <input key={key} type="checkbox" aria-label="Done" checked={isDone} readOnly tabIndex={-1} />
+  <input
+    key={key}
+    type="checkbox"
+    className="content-box"
+    aria-label="Done"
+    checked={isDone}
+    readOnly
+    tabIndex={-1}
+  />
 );
 
 const showComponent: Shown = ({ attributes, children }, key) => {

@@ -3,6 +3,7 @@ import { useAccount } from "../../queries/account.ts";
 import { AddressLink } from "./address-link.tsx";
 import { type InternalAddress, readInternalAddress, withoutAlias } from "./internal-address.ts";
 import { InternalLink } from "./internal-link.tsx";
+import { PageName } from "./page-name.tsx";
 
 interface ContentLinkProps {
   readonly url: string;
@@ -10,8 +11,12 @@ interface ContentLinkProps {
   readonly children: ReactNode;
 }
 
+/** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
+const LINKED_NOTE = /^evernote:\/\/\/view\//;
+
 /** A link leads out of the window or to another block; whatever else an address says, it is text. */
 export function ContentLink({ url, text, children }: ContentLinkProps) {
+  if (LINKED_NOTE.test(url)) return <PageName name={text}>{children}</PageName>;
   const target = url.startsWith("kestrune:") ? readInternalAddress(url) : undefined;
   if (target) {
     return (

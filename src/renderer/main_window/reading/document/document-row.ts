@@ -6,6 +6,7 @@ import { type Contact, type ContactDetail, readContact, readContactDetail } from
 import { type Mail, readMail } from "../mail/mail.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
+import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
@@ -54,6 +55,10 @@ export interface DocumentRow {
   readonly isAnswered: boolean;
   /** A document of its own, such as a conversation in a folder. */
   readonly isEntry: boolean;
+  /** It is a note of a program that keeps more beside them than their text. */
+  readonly noteFacts: NoteFacts | null;
+  /** Its source doesn't hand out the text. */
+  readonly isLocked: boolean;
   /** What its source tells of a turn with an assistant. */
   readonly message: Message | null;
   /** It may be one of a thread. */
@@ -165,7 +170,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
-      metadata.format === "enml" || typeof original.htmlTag === "string" || moment
+      metadata.format === "enml" || original.htmlTag || original.character_runs || moment
         ? withoutMarkers(content.text)
         : readSource(block.content, metadata),
     time: block.ctime ? toLocalDay(block.ctime) : null,
@@ -179,6 +184,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isSilent: isSilent(recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
+    noteFacts: readNoteFacts(entity),
+    isLocked: recordOf(metadata.processed_data).is_locked === true,
     message: isTurn ? readMessage(original, shape) : null,
     isPost,
     mail: entity.type === "Email" ? readMail(properties) : null,

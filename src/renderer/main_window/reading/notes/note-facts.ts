@@ -1,0 +1,32 @@
+type Fields = Readonly<Record<string, unknown>>;
+
+/** What a program for notes keeps beside a note. */
+export interface NoteFacts {
+  readonly notebook: string;
+  readonly tags: readonly string[];
+  /** The page from which it was taken. */
+  readonly address: string;
+  readonly place: string;
+  /** When it reminds of itself, and whether that is done. */
+  readonly reminder: { readonly time: string; readonly isDone: boolean } | null;
+}
+
+/** In the place of the notebook, exports often name the program that wrote the note, such as "desktop.mac". */
+const PROGRAM = /^(?:desktop|mobile|web|mail)\b/;
+
+export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts | null {
+  const fields = (properties ?? {}) as Fields;
+  if (type !== "Note" || (fields.platform !== "evernote" && subtype !== "apple-notes-note")) return null;
+  const { notebook, tags, source_url, place_name, reminder_time, reminder_done_time } = fields;
+  const name = textOf(notebook);
+  const time = textOf(reminder_time);
+  return {
+    notebook: PROGRAM.test(name) ? "" : name,
+    tags: Array.isArray(tags) ? tags.map(String) : [],
+    address: textOf(source_url),
+    place: textOf(place_name),
+    reminder: time ? { time, isDone: textOf(reminder_done_time) !== "" } : null,
+  };
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
