@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { DimensionMap } from "../../../../../shared/fidelity/dimension-result.ts";
@@ -36,6 +37,17 @@ const waves = 3;
 \`\`\`
 `;
 
+const PICTURE = Buffer.from("a gull");
+const PICTURE_HASH = createHash("md5").update(PICTURE).digest("hex");
+const ENEX = `<?xml version="1.0" encoding="UTF-8"?>
+<en-export><note><title>Trip &amp; more</title><created>20240501T080910Z</created><updated>20240502T080910Z</updated>
+<tag>travel</tag><note-attributes><author>Ann</author><source-url>https://example.org/sea</source-url></note-attributes>
+<content><![CDATA[<?xml version="1.0"?><en-note><h1>Days at the sea</h1><div>We took the <b>early</b> train.</div>
+<ul><li><div>bread</div></li><li><div>one umbrella &amp; tickets</div></li></ul>
+<table><tr><td>Monday</td><td>Harbour</td></tr></table><en-media type="image/png" hash="${PICTURE_HASH}"/></en-note>]]></content>
+<resource><data encoding="base64">${PICTURE.toString("base64")}</data><mime>image/png</mime>
+<resource-attributes><file-name>gull.png</file-name></resource-attributes></resource></note></en-export>`;
+
 const SOURCES = {
   markdown: {
     "Trip.md": `---\ntags: [travel, sea]\ncreated: 2024-05-01\n---\n\n${TEXT}\n![A gull](gull.png)\n`,
@@ -59,9 +71,13 @@ const SOURCES = {
       claude.rawConversation("plans", [{ content: "Mountains?" }]),
     ],
   },
+  evernote: { "Notes.enex": ENEX },
 };
 
 type Datasource = keyof typeof SOURCES;
+
+/** Others are folders. */
+const SINGLE_FILES: Partial<Record<Datasource, string>> = { evernote: "Notes.enex" };
 
 interface Import {
   readonly inventory: SourceInventory;
@@ -72,10 +88,11 @@ async function importSource(datasource: Datasource): Promise<Import> {
   const vault = await createTestVault();
   const folder = join(vault.folder, "source");
   writeFiles(folder, SOURCES[datasource]);
-  const { datastoreGuid } = await importInThread(vault, datasource, folder);
+  const path = join(folder, SINGLE_FILES[datasource] ?? "");
+  const { datastoreGuid } = await importInThread(vault, datasource, path);
   const queries = new FidelityVaultQueries(vault.client.db.raw);
   const rows = queries.queryBlocksByDatastoreId(queries.resolveDatastoreId(datastoreGuid!)!);
-  const inventory = await analyzeSource(datasource, folder, undefined);
+  const inventory = await analyzeSource(datasource, path, undefined);
   return { inventory: inventory!, rows: Array.from(rows, toBlockTreeRow) };
 }
 
