@@ -176,6 +176,10 @@ it("brings notes as Notes shows them, also what it has not written into its data
     ...["|Trip", "|||one", "|||two", "|||bread", "|||rye", "|gone and #Sea", "|Packing"],
     ...["|||Day|Place||1|2|Rome\n*old*", "||", "||", "|Site"],
   ]);
+  const copied = below("note-TRIP").map(({ metadata }) => metadata.rawContent);
+  expect(copied.slice(0, 7)).toEqual([
+    ...["# Trip", "1. one", "2. two", "- [x] bread", "- [ ] rye", "~~gone~~ and #Sea", "Packing"],
+  ]);
   expect([shown[1], shown[2]].map((each) => each!.blocks[0]!.attributes.order)).toEqual([1, 2]);
   expect(shown[3]!.blocks[1]!.attributes.isChecked).toBe(true);
   expect(shown[4]!.depth).toBe(1);

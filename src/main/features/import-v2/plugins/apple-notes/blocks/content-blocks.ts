@@ -12,6 +12,7 @@ import {
 import type { AttachmentRow, NoteRow } from "../source/notes-rows.ts";
 import { type DecodedTable, decodeMergeableTable } from "../tables/decode-mergeable-table.ts";
 import { writeTable } from "../tables/write-table.ts";
+import { writeParagraph } from "./write-paragraph.ts";
 
 export const TABLE_TYPE = "com.apple.notes.table";
 
@@ -78,6 +79,7 @@ export class ContentBlocks {
       ...(own.length > 0 && { component_entities: own.map((each) => ({ ...each, source: "content" })) }),
       ...describeStyle(paragraph),
       gapBefore: this.#isApart,
+      ...(content && { rawContent: writeParagraph(paragraph) }),
     });
     this.counts.contentBlocksCreated += 1;
     this.#isApart = paragraph.text === "";

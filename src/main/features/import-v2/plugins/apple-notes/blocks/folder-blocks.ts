@@ -2,6 +2,7 @@ import type { PluginBlockOutput } from "../../../framework/plugin-block-output.t
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
+import { StructuralShapes } from "../../../shared/vocabulary/shapes.ts";
 import { convertAppleTimestamp } from "../entities/note-entities.ts";
 import type { FolderRow, NoteRow } from "../source/notes-rows.ts";
 
@@ -88,6 +89,7 @@ export function buildFolderBlocks(
       ...({ structure_type: "sequence", is_boundary: true, is_entry: false } as const),
       ...{ container, sequence: folder.ZSORTORDER ?? 0 },
       metadata: {
+        shape: StructuralShapes.container.folder(),
         entity: {
           type: EntityType.Note,
           subtype: DatasourceSubtypes.AppleNotes.folder,
@@ -109,9 +111,10 @@ function resolveFolderDates(
   { ZFOLDERMODIFICATIONDATE: changed }: FolderRow,
   summary: FolderDateSummary | undefined,
 ): Pick<PluginBlockOutput, "ctime" | "mtime"> {
-  const { created = Number.POSITIVE_INFINITY, modified = 0 } = summary ?? {};
+  const created = Number.isFinite(summary?.created) ? summary!.created : (changed ?? 0);
+  const modified = Math.max(created, summary?.modified ?? 0, changed ?? 0);
   return {
-    ctime: sourceTimeOrEpoch(convertAppleTimestamp(Number.isFinite(created) ? created : changed)),
-    mtime: sourceTimeOrEpoch(convertAppleTimestamp(Math.max(modified, changed ?? 0))),
+    ctime: sourceTimeOrEpoch(convertAppleTimestamp(created)),
+    mtime: sourceTimeOrEpoch(convertAppleTimestamp(modified)),
   };
 }
