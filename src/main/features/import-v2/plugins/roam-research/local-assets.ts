@@ -21,6 +21,9 @@ export interface ResourceEntry {
   readonly sourcePath: string;
 }
 
+/** Begins the addresses of such pictures. */
+export const LOCAL_ASSET = "local-asset://";
+
 const ASSET_URIS = /local-asset:\/\/[^/]+\/[^)\s]+/g;
 const ASSET_URI = /^local-asset:\/\/([^/]+)\/(.+)$/s;
 
@@ -44,16 +47,10 @@ export class LocalAssets {
     return this.#entries.size;
   }
 
-  /** Finds the pictures of blocks, and tells their metadata where the import stores them. */
-  async addTo(blocks: readonly PluginBlockOutput[]): Promise<PluginBlockOutput[]> {
-    const enriched = [...blocks];
-    for (const [index, block] of blocks.entries()) {
-      const uris = block.content.match(ASSET_URIS);
-      if (!uris) continue;
-      for (const uri of uris) await this.#collect(uri, block.source_uid);
-      enriched[index] = { ...block, metadata: this.#enrichMetadataWithResourceUris(block) };
-    }
-    return enriched;
+  /** Finds the pictures of a block, and tells its metadata where the import stores them. */
+  async addTo(block: PluginBlockOutput): Promise<PluginBlockOutput> {
+    for (const uri of block.content.match(ASSET_URIS) ?? []) await this.#collect(uri, block.source_uid);
+    return { ...block, metadata: this.#enrichMetadataWithResourceUris(block) };
   }
 
   async #collect(uri: string, blockUid: string): Promise<void> {

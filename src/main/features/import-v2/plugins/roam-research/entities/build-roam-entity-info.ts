@@ -1,4 +1,3 @@
-import { withoutAbsent } from "../../../parsing/without-absent.ts";
 import { toISOString } from "../../../shared/to-iso-string.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
@@ -17,7 +16,7 @@ import {
 import { type RoamText, readRoamText } from "./roam-text.ts";
 import { findRoamVariant } from "./roam-variant.ts";
 
-/** Describes a page or block of a graph's database; nothing else of it. */
+/** Describes a page or block of a graph's database; nothing else of it. What isn't known is undefined. */
 export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) {
   const variant = findRoamVariant(entity);
   if (!variant) return undefined;
@@ -31,13 +30,13 @@ export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) 
     entity: {
       type: EntityType.Note,
       subtype: isPage ? DatasourceSubtypes.Roam.page : DatasourceSubtypes.Roam.block,
-      properties: withoutAbsent({
+      properties: {
         ...describeNote(entity, text, database),
         ...(isPage ? describePage(entity, variant, title) : describeBlock(entity, variant, database)),
         variant,
         seen_by: entity[":edit/seen-by"] == null ? undefined : nameUsers(entity[":edit/seen-by"], database),
         has_attributes: entity[":entity/attrs"] == null ? undefined : true,
-      }),
+      },
     },
     ...(components.length > 0 && { component_entities: components as readonly EmbeddedEntity[] }),
     shape: isPage ? OutlineShapes.container.page(isDated ? ["daily"] : []) : OutlineShapes.container.block(),

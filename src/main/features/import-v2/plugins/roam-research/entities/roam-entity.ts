@@ -1,9 +1,11 @@
 /** What a graph's database tells of a page, a block, a user or a setting: values by attributes such as ":block/uid". */
 export type RoamEntity = Readonly<Record<string, unknown>>;
 
+/** By their numbers, in ascending order. */
+export type RoamEntities = Pick<ReadonlyMap<number, RoamEntity>, "get" | typeof Symbol.iterator>;
+
 export interface RoamDatabase {
-  /** By their numbers. */
-  readonly entities: Readonly<Record<string, RoamEntity>>;
+  readonly entities: RoamEntities;
 }
 
 export type RoamVariant = "page" | "page-daily-note" | "block" | "block-empty";
@@ -19,4 +21,4 @@ export const listOf = (value: unknown): readonly unknown[] =>
   value == null ? [] : Array.isArray(value) ? value : [value];
 
 export const findEntity = ({ entities }: RoamDatabase, id: unknown): RoamEntity | undefined =>
-  id == null ? undefined : entities[String(id)];
+  id == null ? undefined : entities.get(Number(id));

@@ -1,19 +1,12 @@
-import { listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
-import { isTransformableRoamEntity } from "../entities/roam-variant.ts";
+import { type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
 import { applyAttributes } from "./apply-attributes.ts";
 import { AttributeIndex, type AttributeOwner } from "./attribute-index.ts";
 import type { DatabaseBlockRowInterface, PendingBlock, PendingBlocks } from "./database-block-row.ts";
 import { openDebugLog } from "./debug-log.ts";
-import {
-  isOrphanedBlock,
-  isRegularBlock,
-  isSettingsEntity,
-  isSystemEntity,
-  isUserPropsEntity,
-} from "./entity-classes.ts";
 import { createOrphanRootBlock, ORPHAN_ROOT_UID } from "./orphan-page.ts";
+import { surveyGraph } from "./survey-graph.ts";
 import { findAncestorUids, transformEntity } from "./transform-entity.ts";
-import { collectUserIdentities } from "./user-identities.ts";
+import { describeUserIdentities } from "./user-identities.ts";
 
 export interface TransformedGraph {
   /** The pages and their blocks, then the page of the orphans with these. */
@@ -36,83 +29,81 @@ const ORPHAN_HOME: Pick<AttributeOwner, "uid" | "idPath"> = { uid: ORPHAN_ROOT_U
 
 /** Makes blocks of a graph's pages and blocks, and sorts out what else the graph holds. */
 export class DataTransformer {
-  #entities: RoamDatabase["entities"] = {};
-  #parentUids: ReadonlyMap<string, string> = new Map();
+  #entities: RoamEntities = new Map();
+  #parentUids: ReadonlyMap<number, string> = new Map();
   #attributes = new AttributeIndex();
 
   transformDatabase({ entities }: RoamDatabase): TransformedGraph {
+    const survey = surveyGraph({ entities });
+    const { graphName, parentUids, settings, system, userProps, userIdentities } = survey;
     this.#entities = entities;
-    this.#parentUids = mapChildrenToParents(entities);
-    this.#attributes = new AttributeIndex();
-    const [settings, system, userProps]: DatabaseBlockRowInterface[][] = [[], [], []];
-    const regular: string[] = [];
-    const orphans: string[] = [];
-    for (const id in entities) {
-      const entity = entities[id]!;
-      if (!textOf(entity, ":block/uid") || !isTransformableRoamEntity(entity)) continue;
-      if (isSettingsEntity(entity)) settings!.push(this.#transform(id));
-      else if (isSystemEntity(entity)) system!.push(this.#transform(id));
-      else if (isUserPropsEntity(entity)) userProps!.push(this.#transform(id));
-      else if (isRegularBlock(entity)) (this.#index(id, entity) ? orphans : regular).push(id);
-    }
-    const graphName = getGraphName(entities);
-    const trueOrphans = orphans.filter((id) => this.#attributes.of(this.#uidOf(id)).length === 0);
+    this.#parentUids = parentUids;
+    const orphans = new Set(survey.withoutParents.filter((id) => !parentUids.has(id)));
+    const regular = survey.blocks.filter((id) => !orphans.has(id));
+    this.#attributes = this.#indexAttributes(survey.attributeOwners, orphans);
+    const trueOrphans = [...orphans].filter((id) => this.#attributes.of(this.#uidOf(id)).length === 0);
     debug?.(`Transformed ${regular.length} blocks, ${trueOrphans.length} orphans, graph: ${graphName}`);
+    const transformAll = (ids: readonly number[]) => ids.map((id) => this.#transform(id));
     return {
-      blocks: this.#listBlocks(regular, orphans),
-      pageCount: regular.filter((id) => this.#isRoot(id)).length + (orphans.length > 0 ? 1 : 0),
+      blocks: this.#listBlocks(regular, [...orphans]),
+      pageCount: regular.filter((id) => this.#isRoot(id)).length + Math.min(orphans.size, 1),
       orphans: this.#listOrphans(trueOrphans),
       orphanCount: trueOrphans.length,
-      ...{ settings: settings!, system: system!, userProps: userProps! },
-      userIdentities: collectUserIdentities({ entities }),
+      settings: transformAll(settings),
+      system: transformAll(system),
+      userProps: transformAll(userProps),
+      userIdentities: describeUserIdentities(userIdentities.map((id) => entities.get(id)!)),
       graphName,
     };
   }
 
-  /** Returns whether the block has no place in the outline. */
-  #index(id: string, entity: RoamEntity): boolean {
-    const uid = this.#uidOf(id);
-    const isOrphan = isOrphanedBlock(entity) && !this.#parentUids.has(id);
-    if (":entity/attrs" in entity) {
-      const idPath = isOrphan ? [ORPHAN_ROOT_UID, uid] : findAncestorUids(entity, this.#database);
-      this.#attributes.add({ uid, idPath, isOrphan }, entity);
+  #indexAttributes(owners: readonly number[], orphans: ReadonlySet<number>): AttributeIndex {
+    const attributes = new AttributeIndex();
+    for (const id of owners) {
+      const entity = this.#entities.get(id)!;
+      const uid = this.#uidOf(id);
+      const isOrphan = orphans.has(id);
+      const idPath = findAncestorUids(entity, { entities: this.#entities });
+      attributes.add({ uid, idPath, isOrphan }, entity);
     }
-    return isOrphan;
+    return attributes;
   }
 
-  #listBlocks(regular: readonly string[], orphans: readonly string[]): PendingBlocks {
-    const all = { regular: this.#listRegular(regular), orphans: this.#listOrphans(orphans) };
-    const orphanRoot = { sourceUid: ORPHAN_ROOT_UID, build: () => createOrphanRootBlock(orphans.length) };
+  #listBlocks(regular: readonly number[], orphans: readonly number[]): PendingBlocks {
+    const placed = this.#list(regular, (id) => {
+      const block = this.#transform(id);
+      return applyAttributes(block, this.#attributes.of(block.sourceUid));
+    });
+    if (orphans.length === 0) return placed;
+    const orphanRoot = { findUid: () => ORPHAN_ROOT_UID, build: () => createOrphanRootBlock(orphans.length) };
+    const displaced = this.#listOrphans(orphans);
     return {
-      length: regular.length + (orphans.length > 0 ? orphans.length + 1 : 0),
+      length: placed.length + 1 + displaced.length,
       *[Symbol.iterator]() {
-        yield* all.regular;
-        if (orphans.length === 0) return;
+        yield* placed;
         yield orphanRoot;
-        yield* all.orphans;
+        yield* displaced;
       },
     };
   }
 
-  #listRegular(ids: readonly string[]): PendingBlocks {
-    return this.#list(ids, (id) =>
-      applyAttributes(this.#transform(id), this.#attributes.of(this.#uidOf(id))),
-    );
-  }
-
-  #listOrphans(ids: readonly string[]): PendingBlocks {
+  #listOrphans(ids: readonly number[]): PendingBlocks {
     return this.#list(ids, (id) => {
-      const row = this.#transform(id);
-      const relationships = this.#attributes.of(row.sourceUid);
+      const block = this.#transform(id);
+      const relationships = this.#attributes.of(block.sourceUid);
+      // The attribute of another orphan stays beside it.
       const home = relationships.findLast(({ owner }) => !owner.isOrphan)?.owner ?? ORPHAN_HOME;
-      const idPath = [...(home.idPath ?? [home.uid]), row.sourceUid];
-      const placed = { ...row, container: home.uid, metadata: { ...row.metadata, idPath } };
+      const idPath = [...(home.idPath ?? [home.uid]), block.sourceUid];
+      const placed = { ...block, container: home.uid, metadata: { ...block.metadata, idPath } };
       return applyAttributes(placed, relationships);
     });
   }
 
-  #list(ids: readonly string[], build: (id: string) => DatabaseBlockRowInterface): PendingBlocks {
-    const toPending = (id: string): PendingBlock => ({ sourceUid: this.#uidOf(id), build: () => build(id) });
+  #list(ids: readonly number[], build: (id: number) => DatabaseBlockRowInterface): PendingBlocks {
+    const toPending = (id: number): PendingBlock => ({
+      findUid: () => this.#uidOf(id),
+      build: () => build(id),
+    });
     return {
       length: ids.length,
       *[Symbol.iterator]() {
@@ -121,40 +112,17 @@ export class DataTransformer {
     };
   }
 
-  #transform(id: string): DatabaseBlockRowInterface {
+  #transform(id: number): DatabaseBlockRowInterface {
     const containerUid = this.#parentUids.get(id);
-    return transformEntity(this.#entities[id]!, { entities: this.#entities, containerUid });
+    return transformEntity(this.#entities.get(id)!, { entities: this.#entities, containerUid });
   }
 
-  #isRoot(id: string): boolean {
-    return !this.#parentUids.has(id) && !findAncestorUids(this.#entities[id]!, this.#database);
+  #isRoot(id: number): boolean {
+    if (this.#parentUids.has(id)) return false;
+    return !findAncestorUids(this.#entities.get(id)!, { entities: this.#entities });
   }
 
-  #uidOf(id: string): string {
-    return textOf(this.#entities[id], ":block/uid")!;
+  #uidOf(id: number): string {
+    return textOf(this.#entities.get(id), ":block/uid")!;
   }
-
-  get #database(): RoamDatabase {
-    return { entities: this.#entities };
-  }
-}
-
-/** The uid of each entity's parent, by the entity's number. */
-function mapChildrenToParents(entities: RoamDatabase["entities"]): Map<string, string> {
-  const parentUids = new Map<string, string>();
-  for (const id in entities) {
-    const uid = textOf(entities[id], ":block/uid");
-    for (const child of uid ? listOf(entities[id]![":block/children"]) : []) {
-      parentUids.set(String(child), uid!);
-    }
-  }
-  return parentUids;
-}
-
-function getGraphName(entities: RoamDatabase["entities"]): string | null {
-  for (const id in entities) {
-    const name = textOf(entities[id], ":graph/name");
-    if (name) return name;
-  }
-  return null;
 }

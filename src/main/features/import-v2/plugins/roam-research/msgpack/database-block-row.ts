@@ -16,7 +16,7 @@ export interface DatabaseBlockRowInterface {
 
 /** Blocks are made when they are needed: all of them at once may not fit into memory. */
 export interface PendingBlock {
-  readonly sourceUid: string;
+  readonly findUid: () => string;
   readonly build: () => DatabaseBlockRowInterface;
 }
 

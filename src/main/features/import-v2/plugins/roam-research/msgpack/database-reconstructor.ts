@@ -1,7 +1,8 @@
 import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
-import { findEntity, listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
+import { findEntity, listOf, type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
 import { openDebugLog } from "./debug-log.ts";
 import type { Datom, RoamDocument } from "./decode-msgpack.ts";
+import { GraphEntities, type UnfinishedEntity } from "./graph-entities.ts";
 import { logGraphStatistics } from "./log-graph-statistics.ts";
 
 export interface ReconstructedGraph extends RoamDatabase {
@@ -14,8 +15,6 @@ export interface ReconstructedGraph extends RoamDatabase {
   };
 }
 
-type MutableEntity = Record<string, unknown> & { readonly _meta: { lastTransaction: number } };
-
 const ALWAYS_MULTI_VALUED = [":block/parents", ":block/refs", ":block/children"];
 
 const debug = openDebugLog("DEBUG_ROAM_RECONSTRUCT", "[Roam Reconstruct]:");
@@ -24,7 +23,7 @@ const debug = openDebugLog("DEBUG_ROAM_RECONSTRUCT", "[Roam Reconstruct]:");
 export class DatabaseReconstructor {
   readonly #attributeNames: string[] = [];
   readonly #multiValued = new Set<string>();
-  #entities: RoamDatabase["entities"] = {};
+  #entities: RoamEntities = new Map();
 
   reconstruct(document: RoamDocument): ReconstructedGraph {
     const { attrs, schema, count, "max-eid": maxEntityId, "max-tx": maxTransactionId, eavt } = document.db;
@@ -34,19 +33,13 @@ export class DatabaseReconstructor {
       ...{ count, maxEntityId, maxTransactionId },
     };
     debug?.("Metadata", metadata, "multi-valued", [...this.#multiValued]);
-    // Numbers as keys are listed in ascending order.
-    const entities: Record<string, MutableEntity> = {};
-    eavt.forEach((datom) => {
-      const [id, , , lastTransaction] = datom;
-      entities[id] ??= { _meta: { lastTransaction } };
-      this.#fold(entities[id], datom);
-    });
+    const entities = new GraphEntities(eavt, (entity, datom) => this.#fold(entity, datom));
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
     return { metadata, entities };
   }
 
-  #fold(entity: MutableEntity, [entityId, attributeId, raw, transaction]: Datom): void {
+  #fold(entity: UnfinishedEntity, [entityId, attributeId, raw, transaction]: Datom): void {
     const name = this.getAttributeName(attributeId);
     entity._meta.lastTransaction = Math.max(entity._meta.lastTransaction, transaction);
     try {
@@ -113,13 +106,12 @@ export class DatabaseReconstructor {
   buildParentChildRelationships(entities: RoamDatabase["entities"]): Map<string, string[]> {
     const parents = new Map<string, string[]>();
     const uidOf = (id: unknown) => textOf(findEntity({ entities }, id), ":block/uid");
-    const all: readonly RoamEntity[] = Object.values(entities);
-    for (const entity of all) {
+    for (const [, entity] of entities) {
       const uid = textOf(entity, ":block/uid");
       const known = listOf(entity[":block/parents"]).flatMap((id) => uidOf(id) ?? []);
       if (uid && known.length > 0) parents.set(uid, known);
     }
-    for (const entity of all) {
+    for (const [, entity] of entities) {
       const uid = textOf(entity, ":block/uid");
       for (const id of uid ? listOf(entity[":block/children"]) : []) {
         const child = uidOf(id);

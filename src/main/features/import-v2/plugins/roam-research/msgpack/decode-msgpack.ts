@@ -5,9 +5,11 @@ import { findList, findMap, findValueEnd, type MsgpackContainer } from "./msgpac
 /** Entity, attribute, value and transaction; attributes by their place in the list of their names. */
 export type Datom = readonly [entityId: number, attributeId: number, value: unknown, transaction: number];
 
-/** They are decoded one by one: all of them at once may not fit into memory. */
+/** They are decoded when they are read: all of them at once may not fit into memory. */
 export interface Datoms {
-  forEach(visit: (datom: Datom) => void): void;
+  readonly byteLength: number;
+  /** Those between two places, each with its own. */
+  read(start: number, end: number, visit: (datom: Datom, start: number) => void): void;
 }
 
 /** A graph's backup. */
@@ -50,7 +52,15 @@ function findDatoms(bytes: Buffer, at: number, end: number): Datoms | undefined 
   const list = findList(bytes, at);
   if (!list) return undefined;
   const datoms = bytes.subarray(list.start, end);
-  return { forEach: (visit) => datoms.length > 0 && unpackr.unpackMultiple(datoms, visit) };
+  return {
+    byteLength: datoms.length,
+    read(start, end, visit) {
+      if (start === end) return;
+      unpackr.unpackMultiple(datoms.subarray(start, end), (datom, offset = 0) => {
+        visit(datom, start + offset);
+      });
+    },
+  };
 }
 
 /** Decodes all of a map but for one member, which is read in its own way. */

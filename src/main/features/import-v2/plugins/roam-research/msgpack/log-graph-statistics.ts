@@ -9,7 +9,7 @@ export function logGraphStatistics(
   log: (...words: unknown[]) => void,
 ): void {
   const counts = { entities: 0, parents: 0, orders: 0, missingUids: 0, orphans: 0 };
-  for (const [id, entity] of Object.entries(entities)) {
+  for (const [id, entity] of entities) {
     const uid = textOf(entity, ":block/uid");
     const order = entity[":block/order"];
     counts.entities += 1;

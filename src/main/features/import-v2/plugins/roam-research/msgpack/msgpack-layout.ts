@@ -8,11 +8,11 @@ const NIL = 0xc0;
 /** What follows the signs from `NIL` to that of 16 bytes of an extension; -1 where a length tells it. */
 const PAYLOAD_SIZES = [0, 0, 0, 0, -1, -1, -1, -1, -1, -1, 4, 8, 1, 2, 4, 8, 1, 2, 4, 8, 2, 3, 5, 9, 17];
 /** Bytes of the length, by sign; extensions name their type beside it. */
-const LENGTH_SIZES = new Map([
-  ...[0xc4, 0xc7, 0xd9].map((sign) => [sign, 1] as const),
-  ...[0xc5, 0xc8, 0xda].map((sign) => [sign, 2] as const),
-  ...[0xc6, 0xc9, 0xdb].map((sign) => [sign, 4] as const),
-]);
+const LENGTH_SIZES: Readonly<Record<number, number>> = {
+  ...{ 196: 1, 197: 2, 198: 4 },
+  ...{ 199: 1, 200: 2, 201: 4 },
+  ...{ 217: 1, 218: 2, 219: 4 },
+};
 const FIRST_EXTENSION = 0xc7;
 const LAST_EXTENSION = 0xc9;
 
@@ -42,7 +42,10 @@ export function findValueEnd(bytes: Buffer, start: number): number {
     const sign = bytes[at] ?? failAtEnd();
     if (sign <= 0x7f || sign >= 0xe0) at += 1;
     else if (sign >= 0xa0 && sign < NIL) at += 1 + (sign & 31);
-    else if (sign < 0xa0 || sign >= 0xdc) {
+    else if (sign < 0xa0) {
+      pending += sign < 0x90 ? (sign & 15) * 2 : sign & 15;
+      at += 1;
+    } else if (sign >= 0xdc) {
       const map = findMap(bytes, at);
       const { count, start: first } = map ?? findList(bytes, at)!;
       pending += map ? count * 2 : count;
@@ -57,8 +60,9 @@ function failAtEnd(): never {
 }
 
 function findScalarEnd(bytes: Buffer, at: number, sign: number): number {
-  const lengthSize = LENGTH_SIZES.get(sign);
-  if (lengthSize === undefined) return at + 1 + PAYLOAD_SIZES[sign - NIL]!;
+  const payloadSize = PAYLOAD_SIZES[sign - NIL] ?? -1;
+  if (payloadSize >= 0) return at + 1 + payloadSize;
+  const lengthSize = LENGTH_SIZES[sign]!;
   const typeSize = sign >= FIRST_EXTENSION && sign <= LAST_EXTENSION ? 1 : 0;
   return at + 1 + lengthSize + typeSize + bytes.readUIntBE(at + 1, lengthSize);
 }

@@ -1,6 +1,5 @@
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
-import { withoutAbsent } from "../../../parsing/without-absent.ts";
 import { buildRoamEntityInfo } from "../entities/build-roam-entity-info.ts";
 import { findEntity, listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
 import { parseEntityAttributes } from "./attribute-index.ts";
@@ -45,7 +44,7 @@ export function transformEntity(
     // It can also be written as text.
     sequence: Math.trunc(Number(fields.sequence)) || 0,
     container: containerUid ?? idPath?.at(-1) ?? null,
-    metadata: withoutAbsent({
+    metadata: {
       ...info,
       original: entity,
       blockType,
@@ -61,7 +60,7 @@ export function transformEntity(
       }),
       refs: ":block/refs" in entity ? describeRefs(entity, { entities }) : undefined,
       attributeInfo: listUnlessEmpty(parseEntityAttributes(entity)),
-    }) as BlockMetadata,
+    } as BlockMetadata,
     structureType: "tree",
     additionalDates: {},
   };

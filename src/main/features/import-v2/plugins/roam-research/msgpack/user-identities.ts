@@ -1,16 +1,13 @@
-import { type RoamDatabase, textOf } from "../entities/roam-entity.ts";
-import { isTransformableRoamEntity } from "../entities/roam-variant.ts";
+import { type RoamEntity, textOf } from "../entities/roam-entity.ts";
 import type { DatabaseBlockRowInterface } from "./database-block-row.ts";
-import { isUserIdentityEntity } from "./entity-classes.ts";
 
-/** Who has written in the graph, each once. */
-export function collectUserIdentities({ entities }: RoamDatabase): DatabaseBlockRowInterface[] {
+/** Describes those who have written in a graph, each once. */
+export function describeUserIdentities(users: readonly RoamEntity[]): DatabaseBlockRowInterface[] {
   const identities = new Map<string, DatabaseBlockRowInterface>();
-  for (const entity of Object.values(entities)) {
-    const userUid = textOf(entity, ":user/uid");
-    if (!userUid || identities.has(userUid) || !isUserIdentityEntity(entity)) continue;
-    if (isTransformableRoamEntity(entity)) continue;
-    const name = textOf(entity, ":user/display-name") ?? "";
+  for (const entity of users) {
+    const userUid = textOf(entity, ":user/uid")!;
+    if (identities.has(userUid)) continue;
+    const name = textOf(entity, ":user/display-name")!;
     identities.set(userUid, {
       ...{ sourceUid: textOf(entity, ":block/uid") ?? userUid, content: name },
       ...{ ctime: new Date(0), mtime: new Date(0), sequence: 0, container: null },

@@ -1,0 +1,55 @@
+import { listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
+import { isTransformableRoamEntity } from "../entities/roam-variant.ts";
+import {
+  isOrphanedBlock,
+  isSettingsEntity,
+  isSystemEntity,
+  isUserIdentityEntity,
+  isUserPropsEntity,
+} from "./entity-classes.ts";
+
+/** What a graph holds, by the numbers of its entities. */
+export interface GraphSurvey {
+  graphName: string | null;
+  /** The uids of those who list an entity among their children. */
+  readonly parentUids: Map<number, string>;
+  /** Pages and blocks. */
+  readonly blocks: number[];
+  /** Of these, who name no page or block above them. */
+  readonly withoutParents: number[];
+  /** Of these, who have attributes. */
+  readonly attributeOwners: number[];
+  readonly settings: number[];
+  readonly system: number[];
+  readonly userProps: number[];
+  readonly userIdentities: number[];
+}
+
+/** Goes through the entities once: each has to be put together for it. */
+export function surveyGraph({ entities }: RoamDatabase): GraphSurvey {
+  const survey: GraphSurvey = {
+    ...{ graphName: null, parentUids: new Map(), blocks: [], withoutParents: [], attributeOwners: [] },
+    ...{ settings: [], system: [], userProps: [], userIdentities: [] },
+  };
+  for (const [id, entity] of entities) {
+    const uid = textOf(entity, ":block/uid");
+    survey.graphName ??= textOf(entity, ":graph/name") ?? null;
+    for (const child of uid ? listOf(entity[":block/children"]) : []) {
+      survey.parentUids.set(Number(child), uid!);
+    }
+    if (uid && isTransformableRoamEntity(entity)) addBlock(survey, id, entity);
+    else if (isUserIdentityEntity(entity)) survey.userIdentities.push(id);
+  }
+  return survey;
+}
+
+function addBlock(survey: GraphSurvey, id: number, entity: RoamEntity): void {
+  if (isSettingsEntity(entity)) survey.settings.push(id);
+  else if (isSystemEntity(entity)) survey.system.push(id);
+  else if (isUserPropsEntity(entity)) survey.userProps.push(id);
+  else if (!isUserIdentityEntity(entity)) {
+    survey.blocks.push(id);
+    if (isOrphanedBlock(entity)) survey.withoutParents.push(id);
+    if (":entity/attrs" in entity) survey.attributeOwners.push(id);
+  }
+}
