@@ -102,6 +102,13 @@ it("reads the texts of saved articles without their markup", () => {
   );
 });
 
+it("reads notes of Evernote without their markup, and nothing that is encrypted", () => {
+  const line = '<div>Flour &amp; <en-crypt cipher="AES">RU5DM==</en-crypt><b>water</b></div>';
+  expect(compose("evernote", {}, {}, "Bread", line)).toBe("Bread\nFlour & water");
+  const note = { processed_data: { blockType: "note" } };
+  expect(compose("evernote", note, undefined, "", "a < b")).toBe("a < b");
+});
+
 it("reads the paragraphs of notes with their tags", () => {
   const characterRuns = [
     { text: "Buy " },

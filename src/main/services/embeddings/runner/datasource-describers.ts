@@ -65,7 +65,7 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
 
   readwise(context) {
     const property = (name: string) => valueAt(context.blockMeta, "processed_data", name);
-    if (property("blockType") === "content") return describeArticleText(context);
+    if (property("blockType") === "content") return describeMarkup(context);
     return withBody(
       context,
       joinParts(
@@ -95,6 +95,12 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
     const title = boundaryChain[0] && bodyTextOf(boundaryChain[0]);
     const text = readParagraphText(block.content) ?? bodyTextOf(block);
     return joinLines(title === text ? undefined : title, text);
+  },
+
+  /** Of a note the title alone is no markup. */
+  evernote(context) {
+    const isTitle = valueAt(context.blockMeta, "processed_data", "blockType") === "note";
+    return isTitle ? bodyTextOf(context.block) : describeMarkup(context);
   },
 
   "ics-calendar"({ block, blockMeta }) {
@@ -139,10 +145,11 @@ function attachSubject(header: string): string {
   return header.replace(" : ", ": ");
 }
 
-/** Of a saved article, whose blocks are HTML. */
-function describeArticleText({ block, boundaryChain }: EmbeddingTextContext): string {
+/** Of a saved article or a note, whose blocks are HTML. What is encrypted in them says nothing. */
+function describeMarkup({ block, boundaryChain }: EmbeddingTextContext): string {
   const title = boundaryChain[0] && bodyTextOf(boundaryChain[0]);
-  return joinLines(title, toText(fromHtml(block.content, { fragment: true })).trim());
+  const markup = block.content.replace(/<en-crypt\b.*?<\/en-crypt>/gs, "");
+  return joinLines(title, toText(fromHtml(markup, { fragment: true })).trim());
 }
 
 function withBody({ block }: EmbeddingTextContext, header: string): string {

@@ -1,0 +1,25 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { writeEnex } from "../src/main/features/import-v2/plugins/evernote/testing/write-enex.ts";
+import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+itForAda(
+  "tells how many notes exports of Evernote hold, and brings them in",
+  async ({ application, ada }) => {
+    const paths = ["Baking.enex", "Garden.enex"].map((name) => join(application.userDataFolder, name));
+    const attachments = [{ bytes: PIXEL, mime: "image/gif", name: "rye.gif" }];
+    const body = "<div>Bake it for <b>an hour</b>.</div><ul><li>Rye</li><li>Salt</li></ul>";
+    const exports = [[{ title: "Rye bread", body, attachments }, { title: "Spelt" }], [{ title: "Dill" }]];
+    for (const [index, path] of paths.entries()) writeFileSync(path, writeEnex(exports[index]!));
+    await beginImport(ada, "evernote");
+    await ada.drop(...paths);
+    await ada.read("Kestrune sees 3 notes, 0 tags, and 1 attachments before import.");
+    await ada.click("button", "Import");
+    await ada.click("link", /^Evernote/);
+    await ada.find("treeitem", /^Dill/);
+    await ada.click("treeitem", /^Rye bread/);
+    await ada.read("Bake it for an hour.");
+  },
+);
