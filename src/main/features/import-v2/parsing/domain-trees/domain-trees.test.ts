@@ -149,6 +149,16 @@ describe("notes of Evernote", () => {
     expect(blocks).toMatchObject([{ type: "code_block", attributes: { language: "js" } }]);
   });
 
+  it("have tasks where a line begins with a checkbox", () => {
+    const tasks = '<div><en-todo checked="true"/>Call <b>Bo</b></div><div><en-todo/>Sleep</div>';
+    const { text, types, blocks } = read(`<div>${tasks}</div>`, "evernote");
+    expect(text).toBe("\uFFFC\uFFFC\uFFFCCall Bo\uFFFCSleep");
+    expect(types).toEqual(["paragraph", "bullet_list", "list_item", "list_item"]);
+    expect(blocks[2]).toMatchObject({ attributes: { markerType: "checkbox", isChecked: true } });
+    const listed = read("<ul><li><div><en-todo/>Call</div></li></ul>", "evernote");
+    expect(listed.types).toEqual(["bullet_list", "list_item"]);
+  });
+
   it("tell of a secret only its hint", () => {
     const { text, blocks } = read('<en-crypt hint="dog" cipher="AES">RU5DMCR2</en-crypt>', "evernote");
     expect(text).toBe("\uFFFC");

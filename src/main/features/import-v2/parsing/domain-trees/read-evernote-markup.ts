@@ -2,6 +2,8 @@ import type { EnmlNode } from "./enml-node.ts";
 
 const CODE = /-en-codeblock: ?true/;
 const CODE_LANGUAGE = /--en-codeblockLanguage: ?(\w+)/;
+const LISTS: ReadonlySet<string | undefined> = new Set(["ul", "ol"]);
+const LINES: ReadonlySet<string | undefined> = new Set(["div", "p", "li"]);
 /** Styles that mean what an element would say. */
 const STYLED_FORMATS: readonly (readonly [RegExp, string])[] = [
   [/text-decoration[^;]*line-through/, "s"],
@@ -12,7 +14,9 @@ const STYLED_FORMATS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** Gives what only Evernote understands the elements by which everybody knows it. */
-export function readEvernoteMarkup(node: EnmlNode): EnmlNode {
+export const readEvernoteMarkup = (node: EnmlNode): EnmlNode => listTasks([readNode(node)])[0]!;
+
+function readNode(node: EnmlNode): EnmlNode {
   const { name, children, attributes = {} } = node;
   // Else the last word of a line and the first of the next one would be one word, to searches for instance.
   if (name === "br") return textNode("\n");
@@ -21,9 +25,40 @@ export function readEvernoteMarkup(node: EnmlNode): EnmlNode {
   if (!children) return node;
   const style = typeof attributes.style === "string" ? attributes.style : "";
   if (name === "div" && CODE.test(style)) return toCodeBlock(node, style);
-  const read = { ...node, children: children.map(readEvernoteMarkup) };
-  return name === "span" ? addFormats(read, style) : read;
+  const readChildren = children.map(readNode);
+  const [task] = readChildren;
+  if (name === "li" && readChildren.length === 1 && task!.name === "li") return task!;
+  const read = { ...node, children: LISTS.has(name) ? readChildren : listTasks(readChildren) };
+  if (name === "span") return addFormats(read, style);
+  return LINES.has(name) ? toTask(read) : read;
 }
+
+/** A line that begins with its only checkbox is a task. */
+function toTask(line: EnmlNode): EnmlNode {
+  const [box, ...rest] = line.children!;
+  if (!isCheckbox(box) || rest.some(isCheckbox)) return line;
+  const isChecked = String(box!.attributes?.checked) === "true";
+  return { ...line, name: "li", attributes: { style: `--en-checked:${isChecked}` }, children: rest };
+}
+
+/** Items that stand in no list become one with those beside them. */
+function listTasks(nodes: readonly EnmlNode[]): EnmlNode[] {
+  const listed: EnmlNode[] = [];
+  let items: EnmlNode[] | undefined;
+  for (const node of nodes) {
+    if (node.name !== "li") {
+      listed.push(node);
+      items = undefined;
+    } else if (items) items.push(node);
+    else {
+      items = [node];
+      listed.push({ type: "enmlElement", name: "ul", children: items });
+    }
+  }
+  return listed;
+}
+
+const isCheckbox = (node: EnmlNode | undefined): boolean => node?.name === "en-todo";
 
 function addFormats(node: EnmlNode, style: string): EnmlNode {
   return STYLED_FORMATS.filter(([pattern]) => pattern.test(style)).reduce<EnmlNode>(
