@@ -1,5 +1,6 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches } from "../content/find-matches.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { toLocalDay } from "../reading/to-local-day.ts";
@@ -90,7 +91,7 @@ export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  const readable = nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata);
+  const readable = writeBoxes(nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata));
   const candidates = [readable, text, content];
   return candidates.find((each) => findMatches(each, search).length > 0) ?? (readable || content);
 }

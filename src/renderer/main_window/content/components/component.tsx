@@ -1,10 +1,11 @@
 import type { ReactNode } from "react";
+import { hrefTo } from "../../routing/route.ts";
 import type { ContentNode } from "../content-tree.ts";
 import { BlockReference } from "../links/block-reference.tsx";
 import { ContentLink } from "../links/content-link.tsx";
 import type { InternalAddress } from "../links/internal-address.ts";
 import { siteOf } from "../links/site-of.ts";
-import { describeQuery, readComponent } from "./read-component.ts";
+import { describeQuery, readComponent, toSearch } from "./read-component.ts";
 
 interface ComponentProps {
   readonly source: string;
@@ -26,10 +27,16 @@ export function Component({ source, draw }: ComponentProps) {
           {siteOf(url)}
         </ContentLink>
       ) : (
-        value && <span>{type === "query" ? describeQuery(value) : value}</span>
+        value && <span>{type === "query" ? <Query query={value} /> : value}</span>
       )}
     </span>
   );
+}
+
+function Query({ query }: { readonly query: string }) {
+  const search = toSearch(query);
+  const description = describeQuery(query);
+  return search ? <a href={hrefTo("/search", { q: search })}>{description}</a> : description;
 }
 
 /** "((id))" or "[[page]]". */

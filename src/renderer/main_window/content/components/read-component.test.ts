@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { describeQuery, readComponent } from "./read-component.ts";
+import { describeQuery, readComponent, toSearch } from "./read-component.ts";
 
 it.each([
   ["{{[[TODO]]}}", "todo", ""],
@@ -17,4 +17,9 @@ it.each([
   ["rye", "rye"],
 ])("says what %s looks for", (query, description) => {
   expect(describeQuery(query)).toBe(description);
+});
+
+it("searches for what names all pages of a query", () => {
+  expect(toSearch("{and: [[a: b]] [[c d]]}")).toBe('"a: b" "c d"');
+  expect(toSearch("{and: [[a]] {not: [[b]]}}")).toBeUndefined();
 });

@@ -12,6 +12,10 @@ export function readComponent(source: string): NoteComponent {
   return { type: (linkedType ?? plainType).trim().toLowerCase(), value: value.trim() };
 }
 
+/** For texts without any elements, such as the line of a list. */
+export const writeBoxes = (text: string): string =>
+  text.replace(/\{\{(?:\[\[)?(TODO|DONE)(?:\]\])?\}\}/g, (_, state) => (state === "DONE" ? "☑" : "☐"));
+
 /** A page, what begins a group, or its end. */
 const QUERY_PART = /\[\[([^\]]{1,500})\]\]|\{\s*(\w+)\s*:|\}/g;
 
@@ -36,6 +40,13 @@ export function describeQuery(query: string): string {
   }
   while (groups.length > 0) close();
   return found.join(" ") || query;
+}
+
+/** The search that finds what it does, where a search can say it: what names all of these pages. */
+export function toSearch(query: string): string | undefined {
+  if (/\b(?!and\b)\w+\s*:/i.test(query.replace(/\[\[[^\]]*\]\]/g, ""))) return undefined;
+  const pages = Array.from(query.matchAll(QUERY_PART), ([, page]) => page).filter(Boolean);
+  return pages.length > 0 ? pages.map((page) => `"${page}"`).join(" ") : undefined;
 }
 
 function describeGroup({ operator, parts }: QueryGroup, isInner: boolean): string {

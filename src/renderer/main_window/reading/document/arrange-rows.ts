@@ -167,7 +167,8 @@ class Arranger implements Arrangement {
   }
 
   #isFirstText(index: number): boolean {
-    return index === 1 || (index === 2 && this.#rows[1]?.textType === "frontmatter");
+    const before = this.#rows[1];
+    return index === 1 || (index === 2 && (before?.textType === "frontmatter" || before?.hasText === false));
   }
 
   /** Asides that follow each other open and close as one. */

@@ -9,6 +9,7 @@ import { EventCard } from "../calendar/event-card.tsx";
 import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
 import { AfterMessage, BeforeMessage } from "../messages/notes-on-message.tsx";
+import { LinkedReferences } from "../notes/linked-references.tsx";
 import { NoteFactsLine } from "../notes/note-facts-line.tsx";
 import { type Asides, isFoldable, type PlacedRow, showsText, sourcesBelow } from "./arrange-rows.ts";
 import { Bookmark } from "./bookmark.tsx";
@@ -37,7 +38,8 @@ export function DocumentBlock(props: DocumentBlockProps) {
   if (row.contactDetail) return <ContactLine detail={row.contactDetail} isMarked={props.isMarked} />;
   if (row.event) return <EventCard row={row} event={row.event} isMarked={props.isMarked} />;
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
-  const isTitle = place.hasChildren || row.fileInPlace !== null || row.noteFacts !== null;
+  const isTitle =
+    place.hasChildren || row.fileInPlace !== null || row.noteFacts !== null || row.isOutlinePage;
   if (row.depth === 0 && isTitle) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
   return (
@@ -146,12 +148,13 @@ function FoldButton({ place, onToggle }: Pick<DocumentBlockProps, "place" | "onT
 const CURRENT =
   "rounded-xs outline-offset-2 outline-focus group-focus-visible/text:group-data-current/row:outline-2";
 
-function Title({ place: { row } }: { place: PlacedRow }) {
+function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
   return (
     <header className="pt-3 pb-1">
       <h2 className="text-2xl font-semibold tracking-tight">{row.source}</h2>
       {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}
+      {row.isOutlinePage && <LinkedReferences id={row.id} name={row.source} isOpen={!hasChildren} />}
       {row.isLocked && (
         <p className="mt-3 text-sm text-text-secondary">
           This was locked when it was imported. To bring its text, remove the lock in its source and import it

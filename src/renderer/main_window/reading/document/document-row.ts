@@ -44,6 +44,8 @@ export interface DocumentRow {
   readonly isApart: boolean;
   /** It is a line of an outline, which has a dot before it. */
   readonly isInOutline: boolean;
+  /** The page of an outline, to which other pages refer by its name. */
+  readonly isOutlinePage: boolean;
   readonly speaker: Speaker | null;
   /** When it was said in a recording, such as "1:05". */
   readonly moment: string;
@@ -178,6 +180,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false && !isInOutline,
     isInOutline,
+    isOutlinePage: shape[0] === "outline" && shape[2] === "page",
     speaker,
     moment,
     aside,

@@ -1,3 +1,4 @@
+import { writeBoxes } from "../../content/components/read-component.ts";
 import { BLOCK_MARKER } from "../../content/content-tree.ts";
 import { siteOf } from "../../content/links/site-of.ts";
 import { arrangeRows, type PlacedRow, showsText } from "./arrange-rows.ts";
@@ -56,7 +57,7 @@ function toPlainText(place: PlacedRow): string {
   const { blocks } = row.content;
   let plain = "";
   let typeBefore: unknown;
-  for (const [index, piece] of nameSites(place).split(BLOCK_MARKER).entries()) {
+  for (const [index, piece] of writeBoxes(nameSites(place)).split(BLOCK_MARKER).entries()) {
     const { type } = (blocks[index - 1] ?? {}) as { type?: unknown };
     if (type === "table_cell") plain += typeBefore === "table_row" ? "" : "\t";
     else if (plain !== "" && !plain.endsWith("\n")) plain += "\n";

@@ -1,0 +1,51 @@
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { ask } from "../../bridge/ask.ts";
+import type { ContentScope } from "../../content/content-scope.ts";
+import { refersTo } from "./refers-to.ts";
+
+export interface PageReference {
+  readonly block: UiBlock;
+  /** Of the page on which the block stands. */
+  readonly title: string;
+}
+
+const MOST_PER_FORM = 100;
+const SINGLE_WORD = /^[\w/-]+$/;
+
+/** The blocks of an outline that name a page, newest first. */
+export async function findReferences(
+  { vaultId, datastoreId }: ContentScope,
+  { id, name }: { readonly id: number; readonly name: string },
+): Promise<readonly PageReference[]> {
+  const read = async (filters: readonly UiFilter[]) => {
+    const request: DataGridQueryRequest = {
+      ...{ database: vaultId, entity: "blocks" },
+      filters: [{ field: "datastoreId", operator: "eq", value: datastoreId }, ...filters],
+      sorts: [{ field: "editedTime", direction: "desc" }],
+      pagination: { limit: MOST_PER_FORM, offset: 0 },
+    };
+    return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
+  };
+  const forms = [`[[${name}]]`, `${name}::`, ...(SINGLE_WORD.test(name) ? [`#${name}`] : [])];
+  const found = await Promise.all(
+    forms.map((form) => read([{ field: "content", operator: "contains", value: form }])),
+  );
+  const blocks = new Map(
+    found
+      .flat()
+      .filter(({ content, rootId }) => rootId !== id && refersTo(content, name))
+      .map((block) => [block._id, block]),
+  );
+  const pageIds = [...new Set(Array.from(blocks.values(), ({ rootId }) => rootId))];
+  const pages = pageIds.length > 0 ? await read([{ field: "_id", operator: "in", value: pageIds }]) : [];
+  const titles = new Map(pages.map((page) => [page._id, page.content]));
+  return [...blocks.values()]
+    .sort((one, other) => Number(other.editedTime) - Number(one.editedTime))
+    .map((block) => ({ block, title: titles.get(block.rootId ?? block._id) ?? block.content }));
+}
