@@ -1,12 +1,10 @@
 import type { EnexTask } from "../enex/enex-note.ts";
-import type { ParsePosition } from "../enex/parse-position.ts";
 
 /** The body of a note. */
 export interface EnmlRoot {
   readonly type: "enmlRoot";
   readonly attributes?: EnmlRootAttributes;
   readonly children: EnmlNode[];
-  readonly position?: ParsePosition;
 }
 
 export interface EnmlRootAttributes {
@@ -39,7 +37,6 @@ export interface EnmlComment {
 export interface EnMedia {
   readonly type: "enMedia";
   readonly attributes: EnMediaAttributes;
-  readonly position?: ParsePosition;
   /** What is known of the attachment, once it is found among those of the note. */
   resource?: {
     readonly data: {
@@ -103,16 +100,10 @@ export const styleOf = (node: EnmlNode): string =>
 
 export function createEnmlRoot({
   children = [],
-  position,
   ...attributes
-}: EnmlRootAttributes & Partial<Pick<EnmlRoot, "children" | "position">> = {}): EnmlRoot {
+}: EnmlRootAttributes & { readonly children?: EnmlNode[] } = {}): EnmlRoot {
   const given = Object.entries(attributes).filter(([, value]) => value);
-  return {
-    type: "enmlRoot",
-    ...(given.length > 0 && { attributes: Object.fromEntries(given) }),
-    children,
-    ...(position && { position }),
-  };
+  return { type: "enmlRoot", ...(given.length > 0 && { attributes: Object.fromEntries(given) }), children };
 }
 
 export function createEnmlElement(
