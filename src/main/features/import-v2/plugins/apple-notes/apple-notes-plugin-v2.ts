@@ -88,12 +88,12 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
 
   async finalize({ logger }: PluginContext): Promise<Record<string, unknown>> {
     const { sourcePath, isBackupMode } = this.#source!;
-    const { counts, files, decodeStats } = this.#import!;
+    const { counts, files, reader } = this.#import!;
     const { filesCopied, filesFailed, fallbacksUsed } = files.counts;
     const metadata = {
       ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
       ...{ blockCount: this.#writer!.blocksWritten, sourcePath, mode: isBackupMode ? "backup" : "direct" },
-      ...{ ...counts, filesCopied, filesFailed, fallbacksUsed, decodeStats },
+      ...{ ...counts, filesCopied, filesFailed, fallbacksUsed, decodeStats: reader.decodeStats },
     };
     logger.info("Apple Notes import finalized", metadata);
     return metadata;

@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { describe, expect, it, onTestFinished } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { kestruneBlockParser } from "../../parsing/parse-block.ts";
@@ -231,6 +231,36 @@ it("changes nothing from a copy elsewhere, even without its files, and keeps the
   const path = writeMacFolder(join(vault.folder, "locked"), locked);
   const last = await importInThread(vault, "apple-notes", path, first.datastoreGuid);
   expect(last.statistics.activity).toMatchObject({ ...nothing, blocksModified: 1 });
+});
+
+it("shows the pages of a scanned document in its place", async () => {
+  const path = join(tempFolder(), "NoteStore.sqlite");
+  const page = { is: "ICAttachment", ZTYPEUTI: "public.jpeg", ZPARENTATTACHMENT: 2 } as const;
+  writeNotes(path, [
+    { is: "ICNote", Z_PK: 1, body: encodeBody(["See "], attached("SCAN", "com.apple.notes.gallery")) },
+    { is: "ICAttachment", Z_PK: 2, ZIDENTIFIER: "SCAN", ZNOTE: 1, ZTYPEUTI: "com.apple.notes.gallery" },
+    { ...page, Z_PK: 3, ZIDENTIFIER: "ONE", ZNOTE: 1, ZTITLE: "Page 1" },
+    { ...page, Z_PK: 4, ZIDENTIFIER: "TWO", ZTITLE: "Page 2" },
+  ]).close();
+  const { below } = await importNotes(path);
+  expect(below("note-1")[0]!.metadata.rawContent).toBe("See Page 1Page 2");
+});
+
+it("finds the database as a schedule names it, and says when it can't", async () => {
+  const path = writeMacFolder(tempFolder());
+  const plugin = new AppleNotesPluginV2();
+  const importNamed = async (pluginConfig: object) => {
+    const { context } = await createPluginContext(dirname(path));
+    const source = { type: "data", data: { mode: "default-database" } };
+    return plugin.execute({ importInput: { source, pluginConfig } } as never, context);
+  };
+  expect((await importNamed({ databasePath: path })).metadata.notesProcessed).toBe(3);
+  await expect(importNamed({ databasePath: `${path}.old` })).rejects.toThrow(
+    "Apple Notes database not found",
+  );
+  vi.stubEnv("HOME", "");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await expect(importNamed({})).rejects.toThrow("Apple Notes plugin requires a database path");
 });
 
 describe("a phone's backup", () => {

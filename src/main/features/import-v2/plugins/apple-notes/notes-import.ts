@@ -5,36 +5,21 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import type { AppleNotesPluginConfig } from "./apple-notes-plugin-config.ts";
-import { AttachmentFiles } from "./attachments/attachment-files.ts";
+import { AttachmentFiles, type StoredAttachment } from "./attachments/attachment-files.ts";
 import { ContentBlocks, TABLE_TYPE } from "./blocks/content-blocks.ts";
 import { buildFolderBlocks, parentSourceUid } from "./blocks/folder-blocks.ts";
 import { buildNoteBlock, noteUidOf } from "./blocks/note-block.ts";
-import { decodeAppleNotesDataComplete, type NoteDecodeResult } from "./body/decode-note.ts";
-import { joinEqualRuns } from "./body/join-equal-runs.ts";
-import type { NoteParagraph } from "./body/note-paragraph.ts";
-import { numberListItems } from "./body/number-list-items.ts";
+import type { NoteDecodeResult } from "./body/decode-note.ts";
+import { identifiersIn, type NoteBody, NoteReader } from "./body/note-reader.ts";
 import { placeAttachments } from "./body/place-attachments.ts";
-import { resolveInlineAttachments } from "./body/resolve-inline-attachments.ts";
-import { splitIntoParagraphs } from "./body/split-into-paragraphs.ts";
 import { type AttachmentComponent, withStoredFile } from "./entities/attachment-entities.ts";
 import { extractNoteEntity, hasFormattedRun } from "./entities/note-entities.ts";
+import { LockedNotes } from "./locked-notes.ts";
 import type { NotesDatabase } from "./source/notes-database.ts";
-import type {
-  AttachmentRow,
-  FolderRow,
-  InlineAttachmentRow,
-  MediaRow,
-  NoteRow,
-} from "./source/notes-rows.ts";
+import type { AttachmentRow, FolderRow, MediaRow, NoteRow } from "./source/notes-rows.ts";
 import type { NotesSource } from "./source/open-source.ts";
 
 const NOTES_BETWEEN_PROGRESS = 50;
-const MOST_NAMED = 5;
-
-interface NoteBody {
-  readonly decoded: NoteDecodeResult;
-  readonly isLocked: boolean;
-}
 
 /** Makes blocks of all folders and notes. Only one note is in memory at a time. */
 export class NotesImport {
@@ -42,8 +27,8 @@ export class NotesImport {
     ...{ notesProcessed: 0, foldersProcessed: 0, contentBlocksCreated: 0 },
     ...{ attachmentsProcessed: 0, tablesProcessed: 0, errorsEncountered: 0 },
   };
-  readonly decodeStats = { successfulDecodes: 0, failedDecodes: 0, fallbackToSnippet: 0 };
   readonly files: AttachmentFiles;
+  readonly reader: NoteReader;
   readonly #config: AppleNotesPluginConfig;
   readonly #database: NotesDatabase;
   readonly #writer: BlockWriter;
@@ -52,8 +37,7 @@ export class NotesImport {
   readonly #accountFolders = new Map<number, string>();
   #folders: ReadonlyMap<number, FolderRow> = new Map();
   #ghostsFiltered = 0;
-  readonly #lockedTitles: string[] = [];
-  #lockedCount = 0;
+  readonly #lockedNotes = new LockedNotes();
 
   constructor(
     config: AppleNotesPluginConfig,
@@ -66,6 +50,7 @@ export class NotesImport {
     this.#database = database;
     this.#writer = writer;
     this.#context = context;
+    this.reader = new NoteReader(database, config, context);
     const { attachmentSizeLimit: sizeLimit, includeFallbackImages: includeFallback } = config;
     this.files = new AttachmentFiles(source.folders, { sizeLimit, includeFallback }, context);
   }
@@ -107,7 +92,7 @@ export class NotesImport {
 
   async #writeNote(note: NoteRow): Promise<void> {
     const { uid } = this.#uids.next(noteUidOf(note));
-    const body = this.#readBody(note);
+    const body = this.reader.readBody(note);
     if (!body) {
       // The cloud still has its text. An earlier import may have it as well.
       this.#ghostsFiltered += 1;
@@ -130,28 +115,13 @@ export class NotesImport {
     await this.#writer.write(blocks);
   }
 
-  /** Nothing when the database doesn't have it. */
-  #readBody(note: NoteRow): NoteBody | undefined {
-    if (note.ZNOTEDATA === null || note.ZNEEDSINITIALFETCHFROMCLOUD === 1) return undefined;
-    const row = this.#database.findBody(note.Z_PK);
-    if (!row?.ZDATA?.length) return undefined;
-    const isEncrypted = Boolean(row.ZCRYPTOINITIALIZATIONVECTOR ?? row.ZCRYPTOTAG);
-    const decoded = decodeAppleNotesDataComplete(row.ZDATA, isEncrypted);
-    if (decoded.success) this.decodeStats.successfulDecodes += 1;
-    else {
-      this.decodeStats.failedDecodes += 1;
-      if (note.ZSNIPPET) this.decodeStats.fallbackToSnippet += 1;
-    }
-    return { decoded, isLocked: isEncrypted || note.ZISLOCKED === 1 };
-  }
-
   async #buildNote(
     uid: string,
     note: NoteRow,
     { decoded, isLocked }: NoteBody,
   ): Promise<PluginBlockOutput[]> {
     const attachments = this.#config.includeAttachments ? this.#database.listAttachments(note.Z_PK) : [];
-    const written = this.#readParagraphs(uid, note, decoded);
+    const written = this.reader.readParagraphs(uid, note, decoded);
     const paragraphs = placeAttachments(written, attachments);
     const hasFormatting = paragraphs.some(
       (paragraph) => hasFormattedRun(paragraph) || paragraph.paragraphStyle > 0,
@@ -168,7 +138,10 @@ export class NotesImport {
         components,
         isLocked,
       },
-      shownIdentifiers: identifiersIn([...written, ...paragraphs]),
+      // Of a text that can't be read now, the vault may still have the paragraphs.
+      shownIdentifiers: decoded.success
+        ? identifiersIn([...written, ...paragraphs])
+        : new Set(attachments.map(({ ZIDENTIFIER }) => ZIDENTIFIER ?? undefined)),
     });
     if (!decoded.success) this.#noteUnreadable(uid, noteBlock.content, isLocked);
     const content = new ContentBlocks({ note, noteBlock, paragraphs, attachments, components });
@@ -176,27 +149,6 @@ export class NotesImport {
     this.counts.tablesProcessed += content.counts.tablesProcessed;
     this.counts.attachmentsProcessed += attachments.length;
     return [noteBlock, ...content.blocks];
-  }
-
-  /** Of a note that can't be read, only what Notes shows of it in lists; but never in place of what the vault has. */
-  #readParagraphs(uid: string, note: NoteRow, decoded: NoteDecodeResult): readonly NoteParagraph[] {
-    const { success, plainText, attributeRuns } = decoded;
-    if (!success) {
-      const isKnown = (this.#context.knownBlocks?.countChildren(uid) ?? 0) > 0;
-      return isKnown ? [] : splitIntoParagraphs(note.ZSNIPPET ?? "", []);
-    }
-    const paragraphs = numberListItems(splitIntoParagraphs(plainText, attributeRuns).map(joinEqualRuns));
-    const formatted = this.#config.preserveFormatting ? paragraphs : paragraphs.map(withoutFormatting);
-    return resolveInlineAttachments(formatted, this.#findInlineAttachments(formatted));
-  }
-
-  #findInlineAttachments(paragraphs: readonly NoteParagraph[]): Map<string, InlineAttachmentRow> {
-    const found = new Map<string, InlineAttachmentRow>();
-    for (const identifier of identifiersIn(paragraphs)) {
-      const row = identifier && this.#database.findInlineAttachment(identifier);
-      if (row) found.set(identifier, row);
-    }
-    return found;
   }
 
   #findMedia(attachments: readonly AttachmentRow[]): Map<string, MediaRow> {
@@ -217,16 +169,17 @@ export class NotesImport {
     components: readonly AttachmentComponent[] = [],
     { success }: NoteDecodeResult,
   ): Promise<readonly AttachmentComponent[]> {
-    // The files of a locked note are locked as well.
-    if (!success || !this.#config.copyAttachmentFiles) return components;
+    if (!this.#config.copyAttachmentFiles) return components;
     const folder = this.#folders.get(note.ZFOLDER ?? -1);
     const account = this.#accountFolders.get(note.ZACCOUNT ?? folder?.ZACCOUNT ?? -1) ?? "";
     const completed: AttachmentComponent[] = [];
     for (const [index, attachment] of attachments.entries()) {
       const component = components[index]!;
-      const file = hasFile(attachment)
-        ? await this.files.find(attachment, media.get(attachment.ZIDENTIFIER ?? ""), account, uid)
-        : undefined;
+      const itsMedia = media.get(attachment.ZIDENTIFIER ?? "");
+      let file: StoredAttachment | undefined;
+      // The files of a locked note are locked as well.
+      if (!success) file = this.files.recall(attachment, uid);
+      else if (hasFile(attachment)) file = await this.files.find(attachment, itsMedia, account, uid);
       completed.push(file ? withStoredFile(component, file) : component);
     }
     return completed;
@@ -235,27 +188,17 @@ export class NotesImport {
   #noteUnreadable(uid: string, title: string, isLocked: boolean): void {
     // The report of the import names them already.
     this.#context.reportUnread({ uid, isUnchanged: isLocked });
-    if (!isLocked) return;
-    this.#lockedCount += 1;
-    if (this.#lockedTitles.length < MOST_NAMED) this.#lockedTitles.push(`“${title}”`);
+    if (isLocked) this.#lockedNotes.add(title);
   }
 
   #report(): void {
     const { logger, pushWarning } = this.#context;
     logger.info("Apple Notes loading complete", {
       ...{ combinedNotes: this.counts.notesProcessed, ghostsFiltered: this.#ghostsFiltered },
-      ...this.decodeStats,
+      ...this.reader.decodeStats,
     });
-    if (this.#lockedCount > 0) {
-      const more = this.#lockedCount - this.#lockedTitles.length;
-      const names = this.#lockedTitles.join(", ") + (more > 0 ? ` and ${more} more` : "");
-      const [are, them] = this.#lockedCount === 1 ? ["note is", "it"] : ["notes are", "them"];
-      pushWarning({
-        code: "LOCKED_NOTES",
-        message: `${this.#lockedCount} ${are} locked: ${names}. To bring the text, remove the lock in Notes and import ${them} again.`,
-        details: { count: this.#lockedCount },
-      });
-    }
+    const locked = this.#lockedNotes.describe();
+    if (locked) pushWarning(locked);
     const { filesTooLarge } = this.files.counts;
     if (filesTooLarge > 0) {
       pushWarning({
@@ -267,13 +210,6 @@ export class NotesImport {
   }
 }
 
-const identifiersIn = (paragraphs: readonly NoteParagraph[]): Set<string | undefined> =>
-  new Set(
-    paragraphs.flatMap(({ characterRuns }) =>
-      characterRuns.map(({ attachmentIdentifier }) => attachmentIdentifier),
-    ),
-  );
-
 /** Tables, galleries and the cards of web pages stand in the database itself. */
 const TYPES_WITHOUT_FILE: ReadonlySet<string | null> = new Set([
   TABLE_TYPE,
@@ -282,12 +218,3 @@ const TYPES_WITHOUT_FILE: ReadonlySet<string | null> = new Set([
 ]);
 
 const hasFile = ({ ZTYPEUTI }: AttachmentRow): boolean => !TYPES_WITHOUT_FILE.has(ZTYPEUTI);
-
-const withoutFormatting = (paragraph: NoteParagraph): NoteParagraph => ({
-  ...paragraph,
-  characterRuns: paragraph.characterRuns.map((run) => ({
-    ...run,
-    ...{ isBold: false, isItalic: false, isUnderlined: false, isStrikethrough: false },
-    ...{ isSuperscript: false, isSubscript: false, color: undefined, emphasis: undefined },
-  })),
-});

@@ -1,7 +1,11 @@
+import { existsSync } from "node:fs";
+import { chmod } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { copyLiveDatabase } from "../../packages/copy-live-database.ts";
 import { UnusableExportError } from "../unusable-export-error.ts";
+
+const OWN_FILE = 0o600;
 
 /**
  * Copies a database, as it is at this moment, into a folder of ours. To read it where it lies would hold up the program
@@ -15,6 +19,8 @@ export async function takeSnapshot(
   const snapshot = join(folder, name);
   try {
     await copyLiveDatabase(path, snapshot);
+    // The copy of a protected file would be protected, too.
+    for (const file of [snapshot, `${snapshot}-wal`]) if (existsSync(file)) await chmod(file, OWN_FILE);
     return snapshot;
   } catch (cause) {
     if (isRefused(cause)) throw new UnusableExportError(explainRefusal(path), { cause });

@@ -43,7 +43,7 @@ export class AttachmentFiles {
     noteUid: string,
   ): Promise<StoredAttachment | undefined> {
     const location = locateAttachmentFile(attachment, media, this.#folders, account, this.#options);
-    const earlier = this.#recall(attachment, noteUid);
+    const earlier = this.recall(attachment, noteUid);
     const file = location.success ? await this.#examine(attachment, location, earlier) : undefined;
     if (file) {
       this.counts.filesCopied += 1;
@@ -86,7 +86,7 @@ export class AttachmentFiles {
   }
 
   /** What the vault has of it from an earlier import. */
-  #recall({ ZIDENTIFIER }: AttachmentRow, noteUid: string): StoredAttachment | undefined {
+  recall({ ZIDENTIFIER }: AttachmentRow, noteUid: string): StoredAttachment | undefined {
     const components = this.#context.knownBlocks?.metadataOf(noteUid)?.component_entities ?? [];
     const { sha256, resource_uri, file_name, mime_type, size_bytes, file_generation } =
       components

@@ -30,12 +30,8 @@ const ENTITY_NAMES = {
   INLINE_ATTACHMENT: "ICInlineAttachment",
 } as const;
 
-/** Notes doesn't need them to find the rows of one note. */
-const INDEXES = `
-  CREATE INDEX IF NOT EXISTS import_by_note ON ZICCLOUDSYNCINGOBJECT (ZNOTE);
-  CREATE INDEX IF NOT EXISTS import_by_identifier ON ZICCLOUDSYNCINGOBJECT (ZIDENTIFIER);
-  CREATE INDEX IF NOT EXISTS import_by_entity ON ZICCLOUDSYNCINGOBJECT (Z_ENT);
-  CREATE INDEX IF NOT EXISTS import_data_by_note ON ZICNOTEDATA (ZNOTE);`;
+/** Notes finds its rows by what belongs together. Only an import goes through all of a kind. */
+const ADD_INDEX = "CREATE INDEX IF NOT EXISTS import_by_entity ON ZICCLOUDSYNCINGOBJECT (Z_ENT)";
 
 /** Reads a copy of the database of Notes, of any version, one note at a time. */
 export class NotesDatabase {
@@ -46,7 +42,7 @@ export class NotesDatabase {
 
   constructor(path: string, columns: NoteStoreColumns) {
     this.#database = new Database(path, { fileMustExist: true });
-    this.#database.exec(INDEXES);
+    this.#database.exec(ADD_INDEX);
     this.#columns = columns;
     this.#entities = this.#readEntities();
   }
@@ -65,12 +61,6 @@ export class NotesDatabase {
 
   summarizeNotes(includeDeleted: boolean): FolderDates[] {
     return this.#all(SQL_QUERIES.noteDates(this.#columns, includeDeleted), { entity: this.#entities.NOTE });
-  }
-
-  countAttachments(): number {
-    const sql =
-      "SELECT COUNT(*) AS count FROM ZICCLOUDSYNCINGOBJECT WHERE Z_ENT = @entity AND ZNOTE NOT NULL";
-    return this.#all<{ count: number }>(sql, { entity: this.#entities.ATTACHMENT })[0]!.count;
   }
 
   *iterateNotes(includeDeleted: boolean): Generator<NoteRow> {

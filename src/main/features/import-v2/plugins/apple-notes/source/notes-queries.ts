@@ -38,6 +38,9 @@ const INLINE_ATTACHMENT_COLUMNS = [
   ...["Z_PK", "ZIDENTIFIER", "ZTYPEUTI1", "ZTOKENCONTENTIDENTIFIER", "ZPARENTATTACHMENT", "ZALTTEXT"],
 ];
 
+/** The sign keeps SQLite from going through all rows of the kind. */
+const IS_ENTITY = "+Z_ENT = @entity";
+
 /**
  * The parameter `entity` is the number of the kind of rows. What grows with the notes is asked for note by note, or in
  * pages that begin after a row.
@@ -63,14 +66,19 @@ export const SQL_QUERIES = {
     SELECT Z_PK, ZNOTE, ZDATA, ZCRYPTOINITIALIZATIONVECTOR, ZCRYPTOTAG FROM ZICNOTEDATA
     WHERE ZNOTE = @note ORDER BY Z_PK DESC LIMIT 1`,
 
-  attachments: (columns: NoteStoreColumns) =>
-    `${select(ATTACHMENT_COLUMNS, columns)} WHERE Z_ENT = @entity AND ZNOTE = @note ORDER BY Z_PK`,
+  /** The pictures of a scanned document may know only the document. */
+  attachments: (columns: NoteStoreColumns) => `
+    ${select(ATTACHMENT_COLUMNS, columns)}
+    WHERE ${IS_ENTITY} AND (ZNOTE = @note OR ${nameOf("ZPARENTATTACHMENT", columns)} IN (
+      SELECT Z_PK FROM ZICCLOUDSYNCINGOBJECT WHERE ZNOTE = @note
+    ))
+    ORDER BY Z_PK`,
 
   media: (columns: NoteStoreColumns) =>
     `${select(["Z_PK", "ZIDENTIFIER", "ZFILENAME"], columns)} WHERE Z_PK = @media`,
 
   inlineAttachments: (columns: NoteStoreColumns) =>
-    `${select(INLINE_ATTACHMENT_COLUMNS, columns)} WHERE Z_ENT = @entity AND ZIDENTIFIER = @identifier`,
+    `${select(INLINE_ATTACHMENT_COLUMNS, columns)} WHERE ${IS_ENTITY} AND ZIDENTIFIER = @identifier`,
 } as const;
 
 const SHOWN_NAMES: Readonly<Record<string, string>> = { ZISPASSWORDPROTECTED: "ZISLOCKED" };
