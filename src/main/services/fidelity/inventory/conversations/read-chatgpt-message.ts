@@ -6,22 +6,26 @@ const RESOURCE_KINDS: ReadonlySet<string> = new Set([
   ...["real_time_user_audio_video_asset_pointer", "file"],
 ]);
 
+const CODE_KINDS: ReadonlySet<unknown> = new Set(["code", "execution_output"]);
+
 /** Where pages, code, reasoning and what a person tells of themselves are kept. */
 const TEXT_FIELDS = [
   ...["title", "url", "text", "result", "output_str", "summary", "content"],
   ...["user_profile", "user_instructions", "model_set_context", "structured_context", "repo_summary"],
 ];
 
+/** As markdown: in a program a comment is no heading. */
 export function readMessageText(message: PlainRecord): string {
   const content = isRecord(message.content) ? message.content : {};
   const thoughts = listOf(content.thoughts).filter(isRecord);
-  return [
+  const text = [
     ...partsOf(message).map((part) => (isRecord(part) && !isResource(part) ? part.text : part)),
     ...thoughts.flatMap(({ summary, content: thought }) => [summary, thought]),
     ...TEXT_FIELDS.map((field) => content[field]),
   ]
     .filter((text) => typeof text === "string" && text !== "")
     .join("\n");
+  return text !== "" && CODE_KINDS.has(content.content_type) ? `\`\`\`\n${text}\n\`\`\`` : text;
 }
 
 export function readResourceKinds(message: PlainRecord): string[] {
