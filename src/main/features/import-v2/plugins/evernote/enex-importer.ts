@@ -69,12 +69,14 @@ export class EnexImporter {
       },
     });
     const { attributes, stats } = await forEachNote(stream, async (note) => {
-      await validation.add(await this.#importNote(note), note.data.title);
+      await validation.add(await this.#importNote(note, file), note.data.title);
       analyzer.add(note);
     });
     errors.throwDiskFailure();
     await this.#flush();
     await this.#storeAttachments(file);
+    const dataSource = this.#blockifier.getResourceWriter().getProcessedDataSource(file.path);
+    await tempDb.insertDataSources([{ importFileIndex: file.index, dataSource }]);
     await validation.add([...errors.getErrors(), ...errors.getWarnings()]);
     const fileName = fsApi.basename(file.path);
     const facts = { fileName, fileSizeBytes: stats.bytesProcessed };
@@ -83,7 +85,7 @@ export class EnexImporter {
   }
 
   /** Answers what is wrong with its markup. */
-  async #importNote(note: EnexNote): Promise<ParseError[]> {
+  async #importNote(note: EnexNote, file: EnexFile): Promise<ParseError[]> {
     this.#context.cancellationToken.throwIfCancelled();
     const { resourceStats, taskStats, outcome, errors, warnings } = processEnexNote(note);
     this.stats.successfulNotes += 1;
@@ -93,6 +95,8 @@ export class EnexImporter {
     this.stats.completedTasks += taskStats.completed;
     for (const block of this.#blockifier.processNote(note)) this.#batch.push(block);
     if (this.#batch.length >= RECOMMENDED_BATCH_SIZE) await this.#flush();
+    const { resourceCount } = this.#blockifier.getStatistics();
+    if (resourceCount >= RECOMMENDED_BATCH_SIZE) await this.#storeAttachments(file);
     return [...errors, ...warnings];
   }
 
@@ -102,17 +106,15 @@ export class EnexImporter {
     this.blocksWritten += await this.#writeBlocks(blocks);
   }
 
-  async #storeAttachments({ path, index: importFileIndex }: EnexFile): Promise<void> {
-    const { tempDb } = this.#context;
-    const writer = this.#blockifier.getResourceWriter();
+  /** One that is shown again later is named again. */
+  async #storeAttachments({ index: importFileIndex }: EnexFile): Promise<void> {
     const resources = this.#blockifier.getAttachmentReferences().map((attachment) => ({
       importFileIndex,
       reference: createResourceReference(attachment.sourcePath, attachment.referencedBy, attachment),
     }));
-    await tempDb.insertResources(resources);
-    await tempDb.insertDataSources([{ importFileIndex, dataSource: writer.getProcessedDataSource(path) }]);
+    await this.#context.tempDb.insertResources(resources);
     this.stats.totalResources += resources.length;
-    writer.reset();
+    this.#blockifier.getResourceWriter().reset();
   }
 
   /** Notes that were there before may stand where nothing could be read. */

@@ -1,4 +1,4 @@
-import { open } from "node:fs/promises";
+import { closeSync, openSync, readSync } from "node:fs";
 
 const NOTE_TAG = "<note>";
 /** A note begins with its title. In the body of another note such a tag can't stand: there it is escaped. */
@@ -18,19 +18,23 @@ interface ExportChunk {
 }
 
 /** Reads an export in parts, and cuts it before each note, however damaged the place before that is. */
-export async function* readExportParts(path: string, chunkSize: number): AsyncGenerator<ExportChunk> {
-  await using file = await open(path);
+export function* readExportParts(path: string, chunkSize: number): Generator<ExportChunk> {
+  const file = openSync(path, "r");
   const buffer = Buffer.allocUnsafe(BEGINNING_BYTES + chunkSize);
   let heldBytes = 0;
-  for (let isEnd = false; !isEnd; ) {
-    const { bytesRead: byteCount } = await file.read(buffer, heldBytes, chunkSize);
-    isEnd = byteCount === 0;
-    const bytes = buffer.subarray(0, heldBytes + byteCount);
-    // Whether a note begins shows only in what follows.
-    const end = isEnd ? bytes.length : Math.max(0, bytes.length - BEGINNING_BYTES);
-    yield { byteCount, parts: cutBeforeNotes(bytes, end) };
-    buffer.copyWithin(0, end, bytes.length);
-    heldBytes = bytes.length - end;
+  try {
+    for (let isEnd = false; !isEnd; ) {
+      const byteCount = readSync(file, buffer, heldBytes, chunkSize, null);
+      isEnd = byteCount === 0;
+      const bytes = buffer.subarray(0, heldBytes + byteCount);
+      // Whether a note begins shows only in what follows.
+      const end = isEnd ? bytes.length : Math.max(0, bytes.length - BEGINNING_BYTES);
+      yield { byteCount, parts: cutBeforeNotes(bytes, end) };
+      buffer.copyWithin(0, end, bytes.length);
+      heldBytes = bytes.length - end;
+    }
+  } finally {
+    closeSync(file);
   }
 }
 

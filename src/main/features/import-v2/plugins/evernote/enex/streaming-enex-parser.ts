@@ -119,7 +119,7 @@ export class StreamingEnexParser {
 
   async *#readNotes(filePath: string, reading: ExportReading, totalBytes: number): AsyncGenerator<EnexNote> {
     const { chunkSize, onProgress } = this.#options;
-    for await (const { byteCount, parts } of readExportParts(filePath, chunkSize)) {
+    for (const { byteCount, parts } of readExportParts(filePath, chunkSize)) {
       for (const part of parts) yield* reading.read(part);
       reading.bytesRead += byteCount;
       if (byteCount > 0) onProgress?.(reading.describeProgress(totalBytes));
