@@ -1,0 +1,86 @@
+import { SqliteError } from "better-sqlite3";
+import { expect, it, vi } from "vitest";
+import type { FidelityAnalysisResult } from "../../../../../shared/fidelity/fidelity-analysis-result.ts";
+import type { NativeEvaluationResult } from "../../../../../shared/fidelity/native-evaluation.ts";
+import { DatabaseAPI } from "../../../database/database-api.ts";
+import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { appContext } from "../../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { FidelityResults } from "./fidelity-results.ts";
+
+vi.mock(import("../../../database/write-without-stalling.ts"), { spy: true });
+
+const VAULT = "vault-1a";
+const GRADED: NativeEvaluationResult = {
+  ...{ schemaVersion: "1.0.0", evaluatorId: "mbox-native-quality", evaluatorVersion: "1.0.0" },
+  ...{ evaluatorActivation: "graduated", datasourceName: "mbox", operationCorrelationId: "import-1" },
+  ...{ importId: "import-1", datastoreGuid: "mails", eventSequence: 1, eventPackagePath: null },
+  ...{ pluginVersion: null, reportSchemaVersion: null, grade: "B", verdict: "minor_issues", summary: "" },
+  ...{ categoryResults: [], caveats: [], evidenceRefs: [] },
+};
+const RESULT: FidelityAnalysisResult = {
+  ...{ analysisType: "full", generatedAt: "2026-01-01", pluginId: "mbox", importId: "import-1" },
+  ...{ datastoreGuid: "mails", dimensions: null, aggregate: null, overallGrade: "A" },
+  ...{ categoryResults: null, fileResults: null, fallbackStats: null },
+};
+
+async function openResults() {
+  const dbInfra = tempInfrastructure({}, VAULT);
+  const api = new DatabaseAPI(appContext(), dbInfra);
+  await initializeVaultDatabase(api, VAULT);
+  const logger = { debug() {}, info() {}, warn() {}, error() {} } as never;
+  return { results: new FidelityResults(dbInfra.connectionManager, logger), vault: api.vault(VAULT) };
+}
+
+it("finds the result of an import, or the newest of a datastore", async () => {
+  const { results, vault } = await openResults();
+  const read = (query: object) => results.getFidelityResults({ vaultId: "1a", ...query }).result?.importId;
+  await results.persistResult(VAULT, RESULT, ["late"], 1);
+  await results.persistResult("1a", { ...RESULT, importId: "import-2" }, [], null);
+  vault.run("UPDATE import_quality SET vault_id = '1a' WHERE correlation_id = 'import-1'");
+  expect(read({ datastoreGuid: "mails" })).toBe("import-2");
+  expect(read({ operationCorrelationId: "import-1" })).toBe("import-1");
+  expect(read({ operationCorrelationId: "import-1", datastoreGuid: "notes" })).toBeUndefined();
+  expect(read({ operationCorrelationId: "import-1", eventSequence: 2 })).toBeUndefined();
+  expect(read({ operationCorrelationId: "import-2", eventSequence: 2 })).toBe("import-2");
+  expect(read({})).toBeUndefined();
+  expect(read({ vaultId: "vault-gone", datastoreGuid: "mails" })).toBeUndefined();
+  expect(await results.persistResult("vault-gone", RESULT, [], 1)).toBe(false);
+});
+
+it.each([
+  ["its own grade", RESULT, { overallGrade: "A" }],
+  ["that of the importer's counts", { ...RESULT, nativeEvaluation: GRADED }, { overallGrade: "B" }],
+  [
+    "its own grade where those tell none",
+    { ...RESULT, nativeEvaluation: { ...GRADED, grade: null } },
+    { overallGrade: "A", nativeEvaluation: { grade: null } },
+  ],
+])("reads a result with %s", async (_, result, expected) => {
+  const { results, vault } = await openResults();
+  const read = () => results.getFidelityResults({ vaultId: VAULT, datastoreGuid: "mails" }).result;
+  await results.persistResult(VAULT, result, [], 1);
+  expect(read()).toMatchObject({ generatedAt: "2026-01-01", ...expected });
+  // Older rows hold the result alone, and damaged ones nothing but their columns.
+  vault.run("UPDATE import_quality SET raw_comparison_data = ?", JSON.stringify(RESULT));
+  expect(read()).toEqual(RESULT);
+  vault.run("UPDATE import_quality SET raw_comparison_data = '{'");
+  expect(read()).toMatchObject({ pluginId: "mbox", overallGrade: "A", fallbackStats: null });
+  vault.run("UPDATE import_quality SET dimensional_scores = '{'");
+  expect(read()).toBeNull();
+});
+
+it("waits for an import that keeps the vault busy for longer than any patience", async () => {
+  const { results, vault } = await openResults();
+  const gate = getVaultCommitGate();
+  await gate.acquire(VAULT, "manual");
+  vi.mocked(writeWithoutStalling).mockRejectedValueOnce(new SqliteError("locked", "SQLITE_BUSY"));
+  const persisted = results.persistResult(VAULT, RESULT, [], 1);
+  await vi.waitUntil(() => gate.waitingCount(VAULT) === 1);
+  expect(vault.all("SELECT * FROM import_quality")).toEqual([]);
+  gate.release(VAULT);
+  expect(await persisted).toBe(true);
+  expect(gate.isHeld(VAULT)).toBe(false);
+});
