@@ -266,9 +266,15 @@ it("finds the database as a schedule names it, and says when it can't", async ()
 describe("a phone's backup", () => {
   it("brings the same", async () => {
     const store = join(tempFolder(), "NoteStore.sqlite");
-    writeNotes(store, ROWS).close();
+    const database = writeNotes(store, ROWS);
     const folder = tempFolder();
-    writeBackupFiles(folder, { "NoteStore.sqlite": readFileSync(store), ...FILES });
+    const log = readFileSync(`${store}-wal`);
+    writeBackupFiles(folder, {
+      "NoteStore.sqlite": readFileSync(store),
+      "NoteStore.sqlite-wal": log,
+      ...FILES,
+    });
+    database.close();
     const { find, result } = await importNotes(join(folder, "Manifest.db"));
     expect(find("note-TRIP")!.content).toBe("Trip");
     expect(result.metadata).toMatchObject({ mode: "backup", filesCopied: 2, fallbacksUsed: 1 });

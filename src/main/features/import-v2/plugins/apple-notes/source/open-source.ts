@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { copyFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
@@ -30,6 +31,7 @@ export async function openNotesSource(
   const sourcePath = backup?.databasePath ?? findDatabase(config, importInput, context);
   fsApi.validateReadable(sourcePath);
   const snapshotPath = await takeSnapshot(sourcePath, workFolder);
+  if (backup?.logPath) await copyFile(backup.logPath, `${snapshotPath}-wal`);
   if (!holdsNotes(snapshotPath)) throw noNotesIn(sourcePath);
   logger.info("Apple Notes preExtract complete", { sourcePath, isBackupMode: backup !== undefined });
   const folders = backup
