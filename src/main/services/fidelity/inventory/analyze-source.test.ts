@@ -47,6 +47,13 @@ const ENEX = `<en-export version="10"><note><title>A &amp; B</title><created>202
 <content><![CDATA[${ENML}]]></content><task><title>Pack</title><taskGroupNoteLevelID>1</taskGroupNoteLevelID></task>
 </note></en-export>`;
 
+const PROGRAM = { content_type: "code", language: "python", text: "# a comment\nprint(1)" };
+const CONVERSATION = rawConversation("c1", [
+  { role: "user", content: "Hello" },
+  { content: MARKDOWN },
+  { recipient: "python", content: PROGRAM },
+]);
+
 const GRAPH = [
   ...roam.page(10, "Home", 11, 12),
   ...roam.block(12, "last __one__", 1, [10]),
@@ -74,12 +81,7 @@ const writeFile = (content: string | Buffer) => async (path: string) => writeFil
 
 it.each([
   ["markdown", MarkdownPluginV2, "Plan.md", writeFile(MARKDOWN)],
-  [
-    ...(["chatgpt", ChatGPTPluginV2, "conversations.json"] as const),
-    writeFile(
-      JSON.stringify([rawConversation("c1", [{ role: "user", content: "Hello" }, { content: MARKDOWN }])]),
-    ),
-  ],
+  ["chatgpt", ChatGPTPluginV2, "conversations.json", writeFile(JSON.stringify([CONVERSATION]))],
   ["evernote", EvernotePluginV2, "Notes.enex", writeFile(ENEX)],
   ["roam-research", RoamResearchPluginV2, "graph.edn", writeFile(roam.toEdnBackup(GRAPH))],
   ["roam-research", RoamResearchPluginV2, "graph.msgpack", writeFile(roam.toMsgpackBackup(GRAPH))],
