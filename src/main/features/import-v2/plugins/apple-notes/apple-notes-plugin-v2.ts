@@ -104,14 +104,14 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
   }
 
   override async getSourceArchive({ logger }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
-    const { sourcePath } = this.#source!;
+    const { sourcePath, archivedPath } = this.#source!;
     if (this.#sizeBytes === undefined) {
       logger.warn("[Apple Notes] No source archive info available");
       return undefined;
     }
     return {
       type: "file",
-      file: { name: basename(sourcePath), sizeBytes: this.#sizeBytes, sourcePath },
+      file: { name: basename(sourcePath), sizeBytes: this.#sizeBytes, sourcePath: archivedPath },
       containsEmbeddedMedia: true,
       description: "Apple Notes SQLite database (NoteStore.sqlite)",
     };

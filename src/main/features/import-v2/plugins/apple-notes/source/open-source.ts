@@ -16,6 +16,8 @@ export interface NotesSource {
   readonly sourcePath: string;
   /** Our copy of it, of which alone is read. */
   readonly snapshotPath: string;
+  /** The one of both that has all notes, to be kept with the import. */
+  readonly archivedPath: string;
   readonly folders: AttachmentFolders;
 }
 
@@ -37,7 +39,8 @@ export async function openNotesSource(
   const folders = backup
     ? new BackupAttachmentFolders(backup)
     : new LocalAttachmentFolders(dirname(sourcePath), fsApi);
-  return { isBackupMode: backup !== undefined, sourcePath, snapshotPath, folders };
+  const archivedPath = backup?.logPath ? snapshotPath : sourcePath;
+  return { isBackupMode: backup !== undefined, sourcePath, snapshotPath, archivedPath, folders };
 }
 
 function findDatabase(
