@@ -55,7 +55,7 @@ export class EnexImporter {
   }
 
   async importFile(file: EnexFile): Promise<void> {
-    const { fsApi, tempDb } = this.#context;
+    const { fsApi, tempDb, cancellationToken } = this.#context;
     fsApi.validateReadable(file.path);
     const errors = new ExportErrors();
     const validation = new ValidationLog(tempDb, file.index);
@@ -63,7 +63,9 @@ export class EnexImporter {
     const stream = parseEnexStream(fsApi.toPhysicalPath(file.path), {
       resourceDir: join(this.#outputDir, String(file.index)),
       errorCollector: errors,
+      // An attachment can be larger than all notes. What is thrown here ends the reading.
       onProgress: (progress) => {
+        cancellationToken.throwIfCancelled();
         errors.throwDiskFailure();
         this.#showProgress(file, progress);
       },
@@ -72,6 +74,7 @@ export class EnexImporter {
       await validation.add(await this.#importNote(note, file), note.data.title);
       analyzer.add(note);
     });
+    cancellationToken.throwIfCancelled();
     errors.throwDiskFailure();
     await this.#flush();
     await this.#storeAttachments(file);

@@ -115,6 +115,15 @@ it.each([
   await expect(importSource(folder, selection([join(folder, name)]))).rejects.toThrow(reason);
 });
 
+it("can be stopped within a large attachment", async () => {
+  const folder = tempFolder();
+  const path = join(folder, "notes.enex");
+  writeFileSync(path, writeEnex([{ title: "a", attachments: [{ bytes: Buffer.alloc(3_000_000) }] }]));
+  const { context } = await createPluginContext(folder);
+  const stopped = { ...context, emitProgress: () => context.cancellationToken.cancel("Stopped") };
+  await expect(runPlugin(new EvernotePluginV2(), path, stopped)).rejects.toThrow("Stopped");
+});
+
 it("finds nothing new the next time, wherever the export lies", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "export");
