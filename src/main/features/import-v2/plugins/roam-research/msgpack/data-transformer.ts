@@ -11,7 +11,7 @@ import { describeUserIdentities } from "./user-identities.ts";
 export interface TransformedGraph {
   /** The pages and their blocks, then the page of the orphans with these. */
   readonly blocks: PendingBlocks;
-  /** Of these blocks, how many stand at the top. */
+  /** With that of the orphans. */
   readonly pageCount: number;
   /** Blocks that neither a page nor another block has. */
   readonly orphans: PendingBlocks;
@@ -46,7 +46,7 @@ export class DataTransformer {
     const transformAll = (ids: readonly number[]) => ids.map((id) => this.#transform(id));
     return {
       blocks: this.#listBlocks(regular, [...orphans]),
-      pageCount: regular.filter((id) => this.#isRoot(id)).length + Math.min(orphans.size, 1),
+      pageCount: survey.pageCount + Math.min(orphans.size, 1),
       orphans: this.#listOrphans(trueOrphans),
       orphanCount: trueOrphans.length,
       settings: transformAll(settings),
@@ -115,11 +115,6 @@ export class DataTransformer {
   #transform(id: number): DatabaseBlockRowInterface {
     const containerUid = this.#parentUids.get(id);
     return transformEntity(this.#entities.get(id)!, { entities: this.#entities, containerUid });
-  }
-
-  #isRoot(id: number): boolean {
-    if (this.#parentUids.has(id)) return false;
-    return !findAncestorUids(this.#entities.get(id)!, { entities: this.#entities });
   }
 
   #uidOf(id: number): string {

@@ -21,8 +21,12 @@ export class GraphEntities implements RoamEntities {
   // Replaced when they are full: what an emptied map had held stays in the memory for long.
   #cache = new Map<number, RoamEntity>();
   #ahead = new Map<number, RoamEntity>();
+  /** What was read ahead before: parents stand there. */
+  #behind = new Map<number, RoamEntity>();
   /** The first run that was not read ahead. */
   #aheadEnd = 0;
+  /** The last one that had to be read. */
+  #lastRun = -1;
 
   constructor(eavt: Datoms, fold: (entity: UnfinishedEntity, datom: Datom) => void) {
     this.#eavt = eavt;
@@ -37,28 +41,31 @@ export class GraphEntities implements RoamEntities {
 
   #addRun(id: number, start: number): void {
     const run = this.#runStarts.push(start) - 1;
+    const laterRuns = this.#laterRuns.get(id);
     if (!this.#firstRuns.has(id)) this.#firstRuns.set(id, run);
-    else this.#laterRuns.set(id, [...(this.#laterRuns.get(id) ?? []), run]);
+    else if (laterRuns) laterRuns.push(run);
+    else this.#laterRuns.set(id, [run]);
   }
 
   get(id: number): RoamEntity | undefined {
     const run = this.#firstRuns.get(id);
     if (run === undefined) return undefined;
-    const known = this.#ahead.get(id) ?? this.#cache.get(id);
+    const known = this.#ahead.get(id) ?? this.#behind.get(id) ?? this.#cache.get(id);
     if (known) return known;
+    if (this.#laterRuns.has(id)) return this.#assemble(id, run);
     const isNext = run >= this.#aheadEnd && run < this.#aheadEnd + RUNS_AHEAD;
-    if (isNext) this.#readAhead(run);
+    if (isNext || run === this.#lastRun + 1) this.#readAhead(run);
+    this.#lastRun = run;
     return this.#ahead.get(id) ?? this.#assemble(id, run);
   }
 
   *[Symbol.iterator](): MapIterator<[number, RoamEntity]> {
     for (const id of Float64Array.from(this.#firstRuns.keys()).sort()) yield [id, this.get(id)!];
-    // Whoever comes next begins anew.
-    this.#aheadEnd = 0;
   }
 
   /** Most are needed in their order, and many are read faster than one by one. */
   #readAhead(run: number): void {
+    this.#behind = this.#ahead;
     this.#ahead = new Map();
     this.#aheadEnd = Math.min(run + RUNS_AHEAD, this.#runStarts.length - 1);
     let current: number | undefined;
@@ -72,7 +79,7 @@ export class GraphEntities implements RoamEntities {
       }
       this.#fold(entity, datom);
     });
-    for (const id of this.#laterRuns.keys()) this.#ahead.delete(id);
+    for (const id of this.#ahead.keys()) if (this.#laterRuns.has(id)) this.#ahead.delete(id);
   }
 
   #assemble(id: number, firstRun: number): RoamEntity {

@@ -15,8 +15,9 @@ export interface GraphSurvey {
   readonly parentUids: Map<number, string>;
   /** Pages and blocks. */
   readonly blocks: number[];
-  /** Of these, who name no page or block above them. */
+  /** Of these, those that are no pages and name none above them. */
   readonly withoutParents: number[];
+  pageCount: number;
   /** Of these, who have attributes. */
   readonly attributeOwners: number[];
   readonly settings: number[];
@@ -28,7 +29,14 @@ export interface GraphSurvey {
 /** Goes through the entities once: each has to be put together for it. */
 export function surveyGraph({ entities }: RoamDatabase): GraphSurvey {
   const survey: GraphSurvey = {
-    ...{ graphName: null, parentUids: new Map(), blocks: [], withoutParents: [], attributeOwners: [] },
+    ...{
+      graphName: null,
+      parentUids: new Map(),
+      pageCount: 0,
+      blocks: [],
+      withoutParents: [],
+      attributeOwners: [],
+    },
     ...{ settings: [], system: [], userProps: [], userIdentities: [] },
   };
   for (const [id, entity] of entities) {
@@ -49,6 +57,7 @@ function addBlock(survey: GraphSurvey, id: number, entity: RoamEntity): void {
   else if (isUserPropsEntity(entity)) survey.userProps.push(id);
   else if (!isUserIdentityEntity(entity)) {
     survey.blocks.push(id);
+    if (":node/title" in entity) survey.pageCount += 1;
     if (isOrphanedBlock(entity)) survey.withoutParents.push(id);
     if (":entity/attrs" in entity) survey.attributeOwners.push(id);
   }
