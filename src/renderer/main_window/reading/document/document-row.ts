@@ -7,6 +7,7 @@ import { type Mail, readMail } from "../mail/mail.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
 import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
+import { placeFiles } from "../notes/place-files.ts";
 import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
@@ -255,7 +256,8 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
     marks: parseList(block.annotations_marks),
   };
   const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
-  const content = linkNotes(text, listOf(component_entities).map(recordOf));
+  const entities = listOf(component_entities).map(recordOf);
+  const content = placeFiles(linkNotes(text, entities), entities);
   // The text of a PDF has no markup: what its layout told stands beside it.
   const { kind, listMarker, ":block/heading": headingLevel } = recordOf(metadata.original);
   if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});
@@ -321,6 +323,7 @@ function readAttachments({ blocks }: AnnotatedContent, { component_entities }: F
   const files = blocks
     .filter(isAttachment)
     .map((file) => recordOf(recordOf(file).attributes))
+    .filter(({ isPlaced }) => !isPlaced)
     .filter(({ filename, sha256 }) => sha256 || !texts.some(({ file_name }) => file_name === filename));
   if (files.length < 2) return files;
   const order = entities.map(({ sha256 }) => sha256);

@@ -16,13 +16,15 @@ const PROGRAM = /^(?:desktop|mobile|web|mail)\b/;
 
 export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts | null {
   const fields = (properties ?? {}) as Fields;
-  if (type !== "Note" || (fields.platform !== "evernote" && subtype !== "apple-notes-note")) return null;
+  const isEvernote = fields.platform === "evernote";
+  if (type !== "Note" || (!isEvernote && subtype !== "apple-notes-note")) return null;
   const { notebook, tags, source_url, place_name, reminder_time, reminder_done_time } = fields;
   const name = textOf(notebook);
   const time = textOf(reminder_time);
   return {
     notebook: PROGRAM.test(name) ? "" : name,
-    tags: Array.isArray(tags) ? tags.map(String) : [],
+    // Those of Apple Notes stand in the text.
+    tags: isEvernote && Array.isArray(tags) ? tags.map(String) : [],
     address: textOf(source_url),
     place: textOf(place_name),
     reminder: time ? { time, isDone: textOf(reminder_done_time) !== "" } : null,
