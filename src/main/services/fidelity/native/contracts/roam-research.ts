@@ -1,0 +1,31 @@
+import { defineNativeEvaluator } from "../define-native-evaluator.ts";
+import { category, evaluatorOf } from "./category.ts";
+import { firstOf, largestOf, sumOf } from "./count-rules.ts";
+import { takeAnalysisWith } from "./find-source.ts";
+
+const PAGES = firstOf("totalPages", "pageStructure.totalPages");
+const BLOCKS = firstOf("totalBlocks");
+const REFERENCES = sumOf("graphTopology.pageRefCount", "graphTopology.blockRefCount");
+const EMBEDS = largestOf("contentFeatures.totalEmbedCount", "contentFeatures.localAssetCount");
+
+export const ROAM_RESEARCH_EVALUATOR = defineNativeEvaluator({
+  ...evaluatorOf("roam-research"),
+  displayName: "Roam",
+  summary: "Compares the pages of a graph with those in the vault.",
+  sourceInventoryUnavailableCode: "ROAM_SOURCE_INVENTORY_UNAVAILABLE",
+  sourceInventoryUnavailableMessage:
+    "The Roam evaluator needs source counts for pages, blocks, references, tags, embeds, and hierarchy.",
+  findSource: takeAnalysisWith(
+    [...PAGES.sourcePaths, ...BLOCKS.sourcePaths],
+    ["graphTopology", "contentFeatures"],
+  ),
+  categories: [
+    category("pages", "Pages", "pages", PAGES, "notes"),
+    category("blocks", "Blocks", "blocks", BLOCKS, "blocks"),
+    // The vault keeps references and hashtags in the text, where nothing counts them.
+    category("references", "References", "references", REFERENCES, "links", "unsupported"),
+    category("tags", "Tags", "hashtags", firstOf("graphTopology.hashtagCount"), "tags", "unsupported"),
+    category("embeds", "Embeds", "embeds and local files", EMBEDS, "resourceLike", "optional"),
+    category("hierarchy", "Hierarchy", "blocks below others", BLOCKS, "hierarchyEdges"),
+  ],
+});

@@ -1,0 +1,53 @@
+import { defineNativeEvaluator } from "../define-native-evaluator.ts";
+import { category, evaluatorOf } from "./category.ts";
+import { countsOf, firstOf, largestOf } from "./count-rules.ts";
+import { takeAnalysisWith } from "./find-source.ts";
+import { warnOf } from "./warn-of.ts";
+
+const DOCUMENTS = firstOf("totalDocuments", "export.fileCount");
+const PARAGRAPHS = firstOf("totalParagraphs");
+const TABLES = firstOf("totalTables", "tables.totalTables");
+
+export const WORD_EVALUATOR = defineNativeEvaluator({
+  ...evaluatorOf("word"),
+  displayName: "Word",
+  summary: "Compares Word files with the documents in the vault.",
+  sourceInventoryUnavailableCode: "WORD_SOURCE_INVENTORY_UNAVAILABLE",
+  sourceInventoryUnavailableMessage:
+    "The Word evaluator needs source counts for documents, paragraphs, headings, lists, tables, images, and links.",
+  findSource: takeAnalysisWith(
+    [...DOCUMENTS.sourcePaths, ...PARAGRAPHS.sourcePaths, ...TABLES.sourcePaths],
+    ["documentStructure", "lists", "media", "hyperlinks"],
+  ),
+  categories: [
+    category("documents", "Documents", "files", DOCUMENTS, "documents"),
+    category("paragraphs", "Paragraphs", "paragraphs outside of tables", PARAGRAPHS, "paragraphs"),
+    category(
+      "headings",
+      "Headings",
+      "paragraphs with a heading's style",
+      firstOf("documentStructure.totalHeadings"),
+      "headings",
+    ),
+    category(
+      "listItems",
+      "List Items",
+      "numbered and bulleted paragraphs",
+      firstOf("lists.totalListItems"),
+      "listItems",
+    ),
+    category("tables", "Tables", "tables", TABLES, "tables"),
+    category(
+      "images",
+      "Images",
+      "media files and references to them",
+      largestOf("media.totalMediaFiles", "media.imageRelationshipCount"),
+      "resourceLike",
+    ),
+    category("links", "Links", "hyperlinks", firstOf("hyperlinks.totalHyperlinks"), "links"),
+  ],
+  caveats: (analysis) =>
+    warnOf("WORD_PARSE_ERRORS", "Word source analysis reported parse errors.", {
+      parseErrors: countsOf(analysis)("dataQuality.parseErrorCount"),
+    }),
+});
