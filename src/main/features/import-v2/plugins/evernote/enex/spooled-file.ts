@@ -1,8 +1,14 @@
 import { createHash } from "node:crypto";
 import { closeSync, openSync, rmSync, writeFileSync } from "node:fs";
 
+const GROUP_CHARACTERS = 4;
+const GROUP_BYTES = 3;
 /** 256 KiB of bytes, less one: only whole groups of four characters can be decoded. */
 export const FLUSH_THRESHOLD = 349_524;
+
+/** What is decoded waits there for the disk: long texts are slow to join. It serves one file at a time. */
+export const createSpoolBuffer = (): Buffer =>
+  Buffer.allocUnsafe((FLUSH_THRESHOLD / GROUP_CHARACTERS) * GROUP_BYTES);
 
 const OWNER_ONLY = 0o600;
 
@@ -13,11 +19,15 @@ export class SpooledFile {
   readonly #md5 = createHash("md5");
   readonly #sha256 = createHash("sha256");
   readonly #computeHashes: boolean;
+  readonly #buffer: Buffer;
   #descriptor: number | undefined;
   #failure: unknown;
-  #base64 = "";
+  /** The beginning of a group. */
+  #rest = "";
+  #decodedBytes = 0;
 
-  constructor(path: string, computeHashes: boolean) {
+  constructor(path: string, computeHashes: boolean, buffer: Buffer) {
+    this.#buffer = buffer;
     this.path = path;
     this.#computeHashes = computeHashes;
     this.#attempt(() => {
@@ -26,13 +36,24 @@ export class SpooledFile {
   }
 
   write(text: string): void {
-    this.#base64 += text.replace(/\s+/g, "");
-    if (this.#base64.length >= FLUSH_THRESHOLD) this.#flush();
+    const base64 = text.replace(/\s+/g, "");
+    const first = this.#rest === "" ? 0 : GROUP_CHARACTERS - this.#rest.length;
+    const head = this.#rest + base64.slice(0, first);
+    if (head.length % GROUP_CHARACTERS !== 0) {
+      this.#rest = head;
+      return;
+    }
+    this.#decode(head);
+    const end = base64.length - ((base64.length - first) % GROUP_CHARACTERS);
+    for (let start = first; start < end; start += FLUSH_THRESHOLD) {
+      this.#decode(base64.slice(start, Math.min(start + FLUSH_THRESHOLD, end)));
+    }
+    this.#rest = base64.slice(end);
   }
 
   end(): void {
+    this.#decode(this.#rest);
     this.#flush();
-    this.#decode(this.#base64);
     this.#close();
     if (this.#failure) throw this.#failure;
   }
@@ -46,15 +67,16 @@ export class SpooledFile {
     rmSync(this.path, { force: true });
   }
 
-  #flush(): void {
-    const end = this.#base64.length - (this.#base64.length % 4);
-    this.#decode(this.#base64.slice(0, end));
-    this.#base64 = this.#base64.slice(end);
+  /** At most as many characters as fit. */
+  #decode(base64: string): void {
+    if (this.#decodedBytes + (base64.length / GROUP_CHARACTERS) * GROUP_BYTES > this.#buffer.length)
+      this.#flush();
+    this.#decodedBytes += this.#buffer.write(base64, this.#decodedBytes, "base64");
   }
 
-  #decode(base64: string): void {
-    const bytes = Buffer.from(base64, "base64");
-    if (bytes.length === 0) return;
+  #flush(): void {
+    const bytes = this.#buffer.subarray(0, this.#decodedBytes);
+    this.#decodedBytes = 0;
     this.size += bytes.length;
     if (this.#computeHashes) {
       this.#md5.update(bytes);

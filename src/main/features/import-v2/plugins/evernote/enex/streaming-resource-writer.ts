@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { getExtension } from "./attachment-names.ts";
-import { SpooledFile } from "./spooled-file.ts";
+import { createSpoolBuffer, SpooledFile } from "./spooled-file.ts";
 
 const DEFAULT_MIME_TYPE = "application/octet-stream";
 const OWNER_ONLY = 0o700;
@@ -29,6 +29,7 @@ export class StreamingResourceWriter {
   readonly #outputDir: string;
   readonly #computeHashes: boolean;
   readonly #written = new Map<string, StreamedResourceResult>();
+  readonly #buffer = createSpoolBuffer();
   #hasFolder = false;
   #current: SpooledFile | undefined;
   #mimeType = DEFAULT_MIME_TYPE;
@@ -109,7 +110,7 @@ export class StreamingResourceWriter {
   #start(): SpooledFile {
     if (!this.#hasFolder) mkdirSync(this.#outputDir, { recursive: true, mode: OWNER_ONLY });
     this.#hasFolder = true;
-    return new SpooledFile(join(this.#outputDir, `temp-${randomUUID()}`), this.#computeHashes);
+    return new SpooledFile(join(this.#outputDir, `temp-${randomUUID()}`), this.#computeHashes, this.#buffer);
   }
 
   #forgetCurrent(): void {
