@@ -4,7 +4,7 @@ import { toCsvLine } from "../../../packages/csv-line.ts";
 import { buildRoamCsvFromEdn, type RoamEdnConversionStats } from "./build-roam-csv-from-edn.ts";
 import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
 
-const CHUNK_BYTES = 1024 * 1024;
+const CHUNK_BYTES = 256 * 1024;
 const ROWS_AT_ONCE = 1000;
 
 export interface ConvertedBackup {

@@ -2,7 +2,7 @@ import { withoutAbsent } from "../../../parsing/without-absent.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { OutlineShapes } from "../../../shared/vocabulary/shapes.ts";
-import { type RoamCsvRow, readRoamTime, writeRoamTime } from "../edn/roam-csv-table.ts";
+import { type RoamCsvRow, readRoamTime } from "../edn/roam-csv-table.ts";
 import { flagMedia } from "./build-roam-entity-info.ts";
 import { isRoamDailyNoteTitle } from "./is-roam-daily-note-title.ts";
 import { type RoamText, readRoamText } from "./roam-text.ts";
@@ -22,8 +22,8 @@ export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text = 
         title,
         source_page: isPage ? title : undefined,
         tags: listUnlessEmpty(text.tags),
-        created_at: writeRoamTime(readRoamTime(row["create-time"])) || undefined,
-        updated_at: writeRoamTime(readRoamTime(row["edit-time"])) || undefined,
+        created_at: readableTime(row["create-time"]),
+        updated_at: readableTime(row["edit-time"]),
         has_backlinks: false,
         has_forward_links: text.pageLinks.length > 0,
         forward_links: listUnlessEmpty(text.pageLinks),
@@ -42,5 +42,8 @@ export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text = 
     },
   };
 }
+
+/** The cells hold ISO texts. */
+const readableTime = (cell: string | undefined) => (readRoamTime(cell) === undefined ? undefined : cell);
 
 const listUnlessEmpty = (texts: readonly string[]) => (texts.length > 0 ? texts : undefined);
