@@ -1,6 +1,6 @@
 import { globSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import {
   FidelityEventType,
   FidelityIpcChannel,
@@ -87,6 +87,15 @@ it("tells of an import that can't be analysed, and begins nothing without a data
   publishCompletion({ importId: 7 });
   await Promise.resolve();
   expect(events).toEqual([]);
+});
+
+it("lets go of a vault that is to be deleted", WHILE_THREADS_RUN, async () => {
+  const { analyse, connectionManager, events, import: importNotes } = await startFidelity();
+  const completed = await importNotes("markdown", NOTES);
+  const analysed = analyse(completed);
+  await vi.waitUntil(() => events.length > 0);
+  await connectionManager.closeConnection(`${VAULT}.db`);
+  expect(await analysed).toMatchObject({ error: expect.stringContaining("closed") });
 });
 
 it("shows the AI no report on a datastore that is closed to it", WHILE_THREADS_RUN, async () => {

@@ -23,6 +23,7 @@ import { createFidelityActions, type DatastoreAccess } from "./create-fidelity-a
 import { fidelityChannelConfig } from "./fidelity-channel-config.ts";
 import type { FidelityPipelineOutcome } from "./pipeline/fidelity-pipeline-outcome.ts";
 import { FidelityResults } from "./results/fidelity-results.ts";
+import { whileDatabaseStays } from "./while-database-stays.ts";
 
 const ImportOperationCompletedSchema = ImportCompletedSchema.pick({
   importId: true,
@@ -140,7 +141,10 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
       ...{ eventSequence: eventSequence ?? null, eventPackagePath: eventPackagePath ?? null },
       ...{ vaultDatabasePath, vaultPath: vaultPath || dirname(vaultDatabasePath) },
     };
-    return analyseImport(task, this.#end.signal, this.#logger);
+    const { connectionManager } = this.#parts.dbInfra;
+    return whileDatabaseStays(connectionManager, vaultDatabasePath, this.#end.signal, (signal) =>
+      analyseImport(task, signal, this.#logger),
+    );
   }
 
   /** Told to the window, which shows the import. */

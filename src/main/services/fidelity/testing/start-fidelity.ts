@@ -58,7 +58,8 @@ export async function startFidelity() {
     eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
   };
   return {
-    ...{ actions, events, folder, subsystem, user, vault, dbPath, publishCompletion },
+    connectionManager: dbInfra.connectionManager,
+    ...{ actions, events, folder, subsystem, user, vault, publishCompletion },
     /** Imports a folder with these files, and says what the import would announce. */
     async import(datasourceName: string, files: Readonly<Record<string, string>>) {
       const source = join(folder, "source");
