@@ -7,6 +7,6 @@ export const RemoteMedia = ({ file, url }: { file: MediaFile; url: string }) => 
   <AddressLink url={url} className="content-remote">
     <ImageOff aria-hidden className="size-3.5 shrink-0" />
     <span className="truncate">{file.name}</span>
-    <span className="shrink-0 text-text-tertiary">{URL.parse(url)?.host}</span>
+    <span className="truncate text-text-tertiary">{URL.parse(url)?.host}</span>
   </AddressLink>
 );
