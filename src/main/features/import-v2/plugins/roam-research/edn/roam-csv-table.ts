@@ -1,3 +1,4 @@
+import { pipeline, type Readable } from "node:stream";
 import { createCsvParser } from "../../../shared/csv.ts";
 
 /** The table that the import makes of a backup in EDN: the pages, then their blocks. */
@@ -32,6 +33,8 @@ export function readRoamTime(cell: string | undefined): number | undefined {
 
 export const isPageRow = ({ parent }: RoamCsvRow): boolean => !parent;
 
-export function readRoamCsvTable(bytes: NodeJS.ReadableStream): AsyncIterable<RoamCsvRow> {
-  return bytes.pipe(createCsvParser({ relaxColumnCount: true, relaxQuotes: true }));
+export function readRoamCsvTable(bytes: Readable): AsyncIterable<RoamCsvRow> {
+  const parser = createCsvParser({ relaxColumnCount: true, relaxQuotes: true });
+  // Whoever reads the rows is told of failures.
+  return pipeline(bytes, parser, () => {});
 }

@@ -10,7 +10,7 @@ import { type RoamText, readRoamText } from "./roam-text.ts";
 export const readRowText = ({ string, title = "" }: RoamCsvRow): RoamText => readRoamText(string || title);
 
 /** Describes a page or block of the table. */
-export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text = readRowText(row)) {
+export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text: RoamText) {
   const { title = "" } = row;
   const isDailyNote = isPage && isRoamDailyNoteTitle(title);
   const flags = flagMedia(text);
