@@ -144,6 +144,11 @@ it("tells where a file breaks off, and keeps the notes before", async () => {
   ]);
 });
 
+it("reads exports that were joined to one file", async () => {
+  const { titles, result } = await read(`${THREE_NOTES}\n${writeEnex([{ title: "fourth" }])}`);
+  expect([titles, result.errors]).toEqual([["first", "second", "third", "fourth"], []]);
+});
+
 it("keeps a body whose markup isn’t kept apart from that of the export", async () => {
   const text = writeEnex([
     { title: "a", body: '<div>1</div><![CDATA[>]]><p title="&quot;">2 &amp; 3<b>4</b></p>' },
