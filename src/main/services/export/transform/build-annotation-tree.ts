@@ -19,6 +19,7 @@ const HARD_BREAK = vendorAnnotationType("hardbreak");
 const SLICE = vendorAnnotationType("slice");
 /** What they stand for follows them in the text, as their source wrote it. */
 const SOURCED_TYPES = new Set(["transclusion", "roam_component"].map(vendorAnnotationType));
+const ROAM_ATTRIBUTE = vendorAnnotationType("roam_attribute");
 const REFERENCE_SOURCE = /\(\([\w-]+\)\)|!\[\[[^\]\uFFFC]+\]\]|\{\{[^}\uFFFC]+\}\}/y;
 
 /** Whether one marker stands in the text for each of the blocks. */
@@ -106,6 +107,13 @@ class TreeBuilder {
     this.#followMarks();
     this.#add(node);
     if (SOURCED_TYPES.has(type)) this.#takeSource(node);
+    if (type === ROAM_ATTRIBUTE) this.#writeName(node);
+  }
+
+  /** Only the text of an attribute without a value repeats its name. */
+  #writeName({ attributes, children }: AnnotationNode): void {
+    const name = `${attributes.key}:: `;
+    if (!this.#text.startsWith(name, this.#at + 1)) children.push(name);
   }
 
   #takeSource({ children }: AnnotationNode): void {

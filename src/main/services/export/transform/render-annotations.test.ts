@@ -85,6 +85,14 @@ it.each<[string, Case, string]>([
   }
 });
 
+it.each([
+  ["\uFFFCdone", "Status:: done"],
+  ["\uFFFCStatus:: ", "Status::"],
+])("keeps the name of an attribute", (text, output) => {
+  const blocks = [{ type: "roam_attribute", parents: [], selfClosing: true, attributes: { key: "Status" } }];
+  expect(render({ text, blocks }).output.trim()).toBe(output);
+});
+
 it("keeps the lines of a message as they were typed", () => {
   const parts = { targetFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
   const metadata = JSON.stringify({ processed_data: { author_role: "user" } });

@@ -58,10 +58,14 @@ function toPlainText(place: PlacedRow): string {
   let plain = "";
   let typeBefore: unknown;
   for (const [index, piece] of writeBoxes(nameSites(place)).split(BLOCK_MARKER).entries()) {
-    const { type } = (blocks[index - 1] ?? {}) as { type?: unknown };
+    const { type, attributes } = (blocks[index - 1] ?? {}) as {
+      readonly type?: unknown;
+      readonly attributes?: { readonly key?: unknown };
+    };
     if (type === "table_cell") plain += typeBefore === "table_row" ? "" : "\t";
     else if (plain !== "" && !plain.endsWith("\n")) plain += "\n";
-    plain += piece.trimEnd();
+    const name = type === "roam_attribute" ? `${attributes?.key}:: ` : "";
+    plain += (piece.startsWith(name) ? piece : name + piece).trimEnd();
     typeBefore = type;
   }
   // The annotated text of an item begins behind its sign.

@@ -56,9 +56,12 @@ export const ROAM_RULES: readonly TransformRule[] = [
       const original = context.isRoundTrip() ? context.getOriginalContent() : null;
       if (original !== null) return { output: original };
       const tag = (textIn(attributes, "tag") ?? "").replace(/^#/, "");
-      const { format, linked } = attributes;
+      const { format, linked, isMultiWord } = attributes;
       if (format === "page-ref") return { output: `[[${tag}]]` };
-      return { output: format === "hash-page-ref" || linked === true ? `#[[${tag}]]` : `#${tag}` };
+      return {
+        output:
+          format === "hash-page-ref" || linked === true || isMultiWord === true ? `#[[${tag}]]` : `#${tag}`,
+      };
     },
   }),
 ];
