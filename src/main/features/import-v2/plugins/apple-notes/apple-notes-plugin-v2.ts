@@ -90,10 +90,11 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
     const { sourcePath, isBackupMode } = this.#source!;
     const { counts, files, reader } = this.#import!;
     const { filesCopied, filesFailed, fallbacksUsed } = files.counts;
+    const run = { ...counts, filesCopied, filesFailed, fallbacksUsed, decodeStats: reader.decodeStats };
     const metadata = {
       ...{ pluginVersion: this.pluginVersion, importDate: new Date().toISOString() },
       ...{ blockCount: this.#writer!.blocksWritten, sourcePath, mode: isBackupMode ? "backup" : "direct" },
-      ...{ ...counts, filesCopied, filesFailed, fallbacksUsed, decodeStats: reader.decodeStats },
+      ...{ ...run, sourceAnalysis: run },
     };
     logger.info("Apple Notes import finalized", metadata);
     return metadata;

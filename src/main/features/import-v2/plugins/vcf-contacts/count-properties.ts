@@ -4,7 +4,8 @@ const PROPERTIES = {
   telCount: (contact) => contact.phones.length,
   emailCount: (contact) => contact.emails.length,
   addressCount: (contact) => contact.addresses.length,
-  organizationCount: (contact) => contact.organizations.length,
+  // A contact has one, whatever its card calls it.
+  organizationCount: (contact) => Number(contact.organizations.length > 0),
   urlCount: (contact) => contact.urls.length,
   photoCount: (contact) => contact.photos.length,
   birthdayCount: (contact) => Number(contact.birthday !== null),

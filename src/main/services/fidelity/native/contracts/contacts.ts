@@ -6,6 +6,9 @@ import { warnOf } from "./warn-of.ts";
 
 const CARDS = firstOf("contactsProcessed", "cards.totalCount");
 
+/** What the reader of address books leaves out, so that nothing can be said of it. */
+const NOT_READ = "unsupported";
+
 export const APPLE_CONTACTS_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("apple-contacts-archive"),
   summary: "Compares the cards of an address book with the contacts in the vault.",
@@ -22,6 +25,7 @@ export const APPLE_CONTACTS_EVALUATOR = defineNativeEvaluator({
       "postal addresses",
       firstOf("properties.postalAddresses"),
       "contactAddresses",
+      NOT_READ,
     ),
     category(
       "organizations",
@@ -30,15 +34,15 @@ export const APPLE_CONTACTS_EVALUATOR = defineNativeEvaluator({
       firstOf("properties.organizations"),
       "contactOrganizations",
     ),
-    category("urls", "URLs", "web addresses", firstOf("properties.urls"), "contactUrls"),
-    category("photos", "Photos", "photos", firstOf("properties.photos"), "contactPhotos", "optional"),
+    category("urls", "URLs", "web addresses", firstOf("properties.urls"), "contactUrls", NOT_READ),
+    category("photos", "Photos", "photos", firstOf("properties.photos"), "contactPhotos", NOT_READ),
     category(
       "birthdays",
       "Birthdays",
       "birthdays",
       firstOf("properties.birthdays"),
       "contactBirthdays",
-      "optional",
+      NOT_READ,
     ),
   ],
   caveats: (analysis) =>

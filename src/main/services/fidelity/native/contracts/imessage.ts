@@ -1,14 +1,24 @@
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { countsOf, firstOf, sumOf } from "./count-rules.ts";
+import { type CountRule, countSound, countsOf, firstOf, sumOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
+const AVAILABILITY = "attachments.availabilityDistribution";
 const UNAVAILABLE = sumOf(
-  ...["icloud_offloaded", "not_downloaded", "transfer_failed"].map(
-    (state) => `attachments.availabilityDistribution.${state}`,
-  ),
+  ...["icloud_offloaded", "not_downloaded", "transfer_failed"].map((state) => `${AVAILABILITY}.${state}`),
 );
+const ALL_ATTACHMENTS = firstOf("totalAttachments", "attachments.totalAttachments");
+
+/** What isn't on the computer can't be imported, and what is hidden isn't shown. */
+const ATTACHMENTS: CountRule = {
+  sourcePaths: [...ALL_ATTACHMENTS.sourcePaths, AVAILABILITY],
+  sourceCount: (analysis) => {
+    const hidden = countsOf(analysis)(`${AVAILABILITY}.hidden`);
+    const missing = hidden + countUnavailableImessageAttachments(analysis);
+    return countSound(ALL_ATTACHMENTS.sourceCount(analysis), missing);
+  },
+};
 
 export const countUnavailableImessageAttachments = (analysis: PlainRecord): number =>
   UNAVAILABLE.sourceCount(analysis) ?? 0;
@@ -35,13 +45,7 @@ export const IMESSAGE_EVALUATOR = defineNativeEvaluator({
       firstOf("totalHandles", "authorship.activeHandleCount"),
       "participants",
     ),
-    category(
-      "attachments",
-      "Attachments",
-      "attachments",
-      firstOf("totalAttachments", "attachments.totalAttachments"),
-      "resourceLike",
-    ),
+    category("attachments", "Attachments", "attachments", ATTACHMENTS, "resourceLike"),
     category(
       "replies",
       "Replies",

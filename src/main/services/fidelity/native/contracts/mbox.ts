@@ -4,7 +4,17 @@ import { category, evaluatorOf } from "./category.ts";
 import { type CountRule, countSound, countsOf, firstOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
-const EMAILS = firstOf("totalEmails", "messages.totalCount");
+/** An archive may hold a mail several times. It is imported once. */
+const eachOnce = (all: CountRule, copiesPath: string): CountRule => ({
+  sourcePaths: [...all.sourcePaths, copiesPath],
+  sourceCount: (analysis) => countSound(all.sourceCount(analysis), countsOf(analysis)(copiesPath)),
+});
+
+const EMAILS = eachOnce(firstOf("totalEmails", "messages.totalCount"), "copies.emailCount");
+const ATTACHMENTS = eachOnce(
+  firstOf("mimeAttachments.totalAttachmentCount", "attachments.totalCount"),
+  "copies.attachmentCount",
+);
 
 function countDateFaults(analysis: PlainRecord) {
   const count = countsOf(analysis);
@@ -54,13 +64,7 @@ export const MBOX_EVALUATOR = defineNativeEvaluator({
     "The MBOX evaluator needs source counts for emails, attachments, participants, threads, dates, and header envelopes.",
   categories: [
     category("emails", "Emails", "messages", EMAILS, "emails"),
-    category(
-      "attachments",
-      "Attachments",
-      "attached MIME parts",
-      firstOf("mimeAttachments.totalAttachmentCount", "attachments.totalCount"),
-      "resourceLike",
-    ),
+    category("attachments", "Attachments", "attached MIME parts", ATTACHMENTS, "resourceLike"),
     category(
       "participants",
       "Participants",

@@ -1,6 +1,6 @@
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { countsOf, firstOf, largestOf } from "./count-rules.ts";
+import { countsOf, firstOf } from "./count-rules.ts";
 import { takeAnalysisWith } from "./find-source.ts";
 import { warnOf } from "./warn-of.ts";
 
@@ -40,8 +40,9 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
     category(
       "images",
       "Images",
-      "media files and references to them",
-      largestOf("media.totalMediaFiles", "media.imageRelationshipCount"),
+      "pictures of the text",
+      // The files also hold those of headers and footers, which are not imported.
+      firstOf("media.imageRelationshipCount", "media.totalMediaFiles"),
       "resourceLike",
     ),
     category("links", "Links", "hyperlinks", firstOf("hyperlinks.totalHyperlinks"), "links"),

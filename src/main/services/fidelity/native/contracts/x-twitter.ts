@@ -2,7 +2,7 @@ import type { NativeCaveat } from "../../../../../../shared/fidelity/native-eval
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { type CountRule, countSound, countsOf, firstOf, largestOf, sumOf } from "./count-rules.ts";
+import { type CountRule, countSound, countsOf, firstOf, sumOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
 const POSTS = firstOf("totalTweets", "posts.totalCount");
@@ -37,7 +37,8 @@ export const X_TWITTER_EVALUATOR = defineNativeEvaluator({
       "media",
       "Media",
       "media files and references to them",
-      largestOf("media.totalMediaFiles", "entities.totalMediaEntityCount"),
+      // An archive lacks the pictures of others. Only what is there can be imported.
+      firstOf("media.totalMediaFiles", "entities.totalMediaEntityCount"),
       "resourceLike",
     ),
     category("hashtags", "Hashtags", "hashtags", firstOf("entities.totalHashtagUses"), "hashtags"),

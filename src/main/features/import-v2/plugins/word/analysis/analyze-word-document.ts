@@ -120,7 +120,8 @@ function collectTables(allTables: readonly ParsedTable[]): Section<"tables"> {
 }
 
 function collectLists(paragraphs: readonly ParsedParagraph[]): Section<"lists"> {
-  const items = paragraphs.filter(({ isListItem }) => isListItem);
+  // Headings may be numbered like a list.
+  const items = paragraphs.filter(({ isListItem, style }) => isListItem && !headingLevelForStyle(style));
   const levels = items.map(({ listLevel = 0 }) => listLevel);
   const listIdValues = distinct(items.map(({ listId }) => String(listId)));
   return {

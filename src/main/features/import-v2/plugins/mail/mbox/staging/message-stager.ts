@@ -38,6 +38,7 @@ export class MessageStager {
   readonly #context: PluginContext;
   readonly #accumulator = createMboxAccumulator();
   mimeParseFailures = 0;
+  copies: StagedEmails["copies"] = { emailCount: 0, attachmentCount: 0 };
 
   constructor(source: StagedSource, context: PluginContext) {
     this.#source = source;
@@ -63,6 +64,7 @@ export class MessageStager {
       if (count % MESSAGES_BETWEEN_PROGRESS === 0) emitProgress(20, `Parsed ${count} messages so far...`);
     }
     staged.flush();
+    this.copies = staged.copies;
     return count;
   }
 

@@ -50,6 +50,8 @@ const TABLES = [
 
 /** Keeps the mails of an archive in the import's database until they are read back by their threads. */
 export class StagedEmails {
+  /** Of the added mails, those that came before. The import keeps only one of them. */
+  readonly copies = { emailCount: 0, attachmentCount: 0 };
   readonly #database: TempDatabase;
   #pending: PendingEmail[] = [];
   #pendingLength = 0;
@@ -114,7 +116,7 @@ export class StagedEmails {
   }
 
   /** Copies of a mail share a name. Others that would, as for want of a Message-ID, are told apart by their content. */
-  #generateUniqueEmailId({ id, date }: EmailMessage, contentHash: string): string {
+  #generateUniqueEmailId({ id, date, attachments }: EmailMessage, contentHash: string): string {
     const name = `${id}-${parseSortTimestamp(date)}`;
     const { changes } = this.#database.run(
       "INSERT OR IGNORE INTO mbox_email_names (name, content_hash) VALUES (?, ?)",
@@ -125,7 +127,10 @@ export class StagedEmails {
       "SELECT content_hash FROM mbox_email_names WHERE name = ?",
       name,
     );
-    return first?.content_hash === contentHash ? name : `${name}-${contentHash.slice(0, 12)}`;
+    if (first?.content_hash !== contentHash) return `${name}-${contentHash.slice(0, 12)}`;
+    this.copies.emailCount += 1;
+    this.copies.attachmentCount += attachments.length;
+    return name;
   }
 }
 
