@@ -11,9 +11,11 @@ import { itForAda } from "./support/settled-in.ts";
 
 const GRAPH = [
   ...ANN,
-  ...page(10, "Bread", 100, 101),
+  ...page(10, "Bread", 100, 101, 102),
   ...block(100, "{{[[TODO]]}} Bake [[Rye]] on #sunday", 0, [10]),
   ...block(101, "Why:: ((block-200))", 1, [10]),
+  // It refers to itself.
+  ...block(102, "Again ((block-102))", 2, [10]),
   ...page(20, "Rye", 200),
   ...block(200, "It **keeps** for days", 0, [20]),
 ];

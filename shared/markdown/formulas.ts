@@ -5,6 +5,8 @@ import { protectText, unprotectPass, unprotectText } from "./protected-text.ts";
 /** A formula as it was written, with the signs around it. */
 export interface FormulaNode extends Literal {
   type: "formula";
+  /** It stands in its line, whatever its signs say. */
+  isInline?: boolean;
 }
 
 declare module "mdast" {

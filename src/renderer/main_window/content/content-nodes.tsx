@@ -25,7 +25,7 @@ const show = (nodes: readonly ContentNode[]): ReactNode =>
 /** A formula with lines of its own ends its line by itself. */
 function belowFormula(node: ContentNode, before: ContentNode | undefined): ContentNode {
   if (typeof node !== "string" || typeof before !== "object" || before.type !== "formula") return node;
-  return isDisplayFormula(textOf(before)) ? node.replace(/^[ \t]*\n?/, "") : node;
+  return isDisplayFormula(before) ? node.replace(/^[ \t]*\n?/, "") : node;
 }
 
 function showNode(node: ContentNode, key: number): ReactNode {
@@ -344,6 +344,7 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
       <Formula
         key={key}
         source={textOf(element)}
+        isDisplay={isDisplayFormula(element)}
         isMatch={element.children.some((child) => typeof child === "object" && child.type === "search_match")}
       />
     ),

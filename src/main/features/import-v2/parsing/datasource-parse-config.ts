@@ -94,7 +94,7 @@ const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
       ...MARKDOWN,
       format: "roam-markdown",
       markdownPasses: ROAM_PASSES,
-      markup: /[#[({]|\^\^|::|[\uFDD0-\uFDEF]/,
+      markup: /[#[({$]|\^\^|::|[\uFDD0-\uFDEF]/,
       preprocess: protectRoamSyntax,
     },
   ],

@@ -29,6 +29,12 @@ interface BlockReferenceProps {
 const MOST_LEVELS = 3;
 const MOST_LINES = 50;
 
+/** Such as a box or another reference: pictures need room of their own. */
+const SMALL_OBJECTS: ReadonlySet<string> = new Set(["roam_component", "roam_attribute", "transclusion"]);
+
+const isSmallObject = (node: ContentNode): boolean =>
+  typeof node === "object" && SMALL_OBJECTS.has(node.type);
+
 const LevelContext = createContext(0);
 
 /** The text of another block, in the place of the reference to it. */
@@ -42,10 +48,12 @@ export function BlockReference({ target, source, isEmbedded = false, draw }: Blo
     enabled: isShown && scope !== null,
     queryFn: () => findBlock(scope!, target),
   });
-  if (!block) return isShown && scope && isPending ? "…" : source;
+  // What is known already is given out also when nobody asked for it.
+  if (!isShown || !scope) return source;
+  if (!block) return isPending ? "…" : source;
   const nodes = toContentTree(readText(block));
   const lines = nodes.flatMap((node) => (typeof node === "object" ? node.children : node));
-  const isLine = nodes.length === 1 && lines.every(isRunningText);
+  const isLine = nodes.length === 1 && lines.every((node) => isRunningText(node) || isSmallObject(node));
   return (
     <LevelContext value={level + 1}>
       {isInLink ? (

@@ -20,7 +20,8 @@ const REPLACEMENTS: readonly SyntaxFinder<string>[] = [
   enclosureFinder({ open: "[[", close: "]]", end: /\]\]|[\n`]/g }, (match) =>
     protectText(match).replaceAll(" ", BLANK),
   ),
-  patternFinder(/\(\([\w-]+\)\)|(?<!\*)\*\*(?!\*)|(?<!_)__(?!_)/g, protectText),
+  // Roam knows no tags.
+  patternFinder(/<|\(\([\w-]+\)\)|(?<!\*)\*\*(?!\*)|(?<!_)__(?!_)/g, protectText),
 ];
 
 /** The text with names, ids, components and signs for bold and italic text in a form that a markdown parser leaves in one piece. */

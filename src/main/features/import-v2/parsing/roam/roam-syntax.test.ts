@@ -30,6 +30,7 @@ describe("a block of Roam", () => {
     ["[[C#4 *or* __init__]] [[ ]]", "C#4 *or* __init__ [[ ]]", ["link(C#4 *or* __init__)"]],
     ["[[a [[b]] c]] [[a [[b]]", "a [[b]] c [[a [[b]]", ["link(a [[b]] c)"]],
     ["[**see**]([[Page Two]]) [*](((abcdefghi)))", "see *", ["link(see)", "strong(see)", "link(*)"]],
+    ["<b>[[Rye]]</b> < 2", "<b>Rye</b> < 2", ["link(Rye)"]],
     ["On [[January 2nd, 2021]]", "On January 2, 2021", ["date(January 2, 2021)"]],
     ["^^:red::now^^ ^^**or** never^^", "now or never", "highlight(now) highlight(or never) strong(or)"],
     ["**Note: **__so__ it [[is]]**?**", "Note: so it is?", "strong(Note: ) emphasis(so) link(is) strong(?)"],
@@ -58,6 +59,11 @@ describe("a block of Roam", () => {
     expect(types("Due-date:: x\n\nstatus:: done")).toEqual(["paragraph", "paragraph"]);
     expect(shown("Status::").text).toBe("Status:: ");
     expect(shown("By:: Ann [and](https://a.example) #b")).toMatchObject({ text: "Ann and b" });
+  });
+
+  it("keeps formulas in their line", () => {
+    const { marks } = kestruneBlockParser("As $$x^2$$ shows", "roam");
+    expect(marks).toMatchObject([{ type: "formula", attributes: { isInline: true } }]);
   });
 
   it("ends code where its last line ends", () => {

@@ -8,6 +8,10 @@ interface InlineCodeNode extends SyntaxNode {
   readonly language?: string;
 }
 
+interface FormulaNode extends SyntaxNode {
+  readonly isInline?: boolean;
+}
+
 interface HighlightNode extends SyntaxNode {
   readonly color?: string;
 }
@@ -57,4 +61,8 @@ export class Subscript_Mark extends inlineAnnotation({
   accepts: "subscript",
 }) {}
 
-export class Formula_Mark extends inlineAnnotation({ type: ANNOTATION_TYPES.FORMULA, accepts: "formula" }) {}
+export class Formula_Mark extends inlineAnnotation({
+  type: ANNOTATION_TYPES.FORMULA,
+  accepts: "formula",
+  attributes: ({ isInline }: FormulaNode) => ({ isInline }),
+}) {}
