@@ -4,7 +4,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { type ElementCounts, sumCounts } from "../count-elements.ts";
-import { digestText } from "../digest-source.ts";
+import { FramedDigest } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import { sumFileSizes } from "../list-source-files.ts";
 import { readSourceText } from "../read-source-text.ts";
@@ -46,7 +46,8 @@ export async function analyzeTelegramSource(
   const countOf = (...kinds: readonly MediaKind[]) =>
     kinds.reduce((sum, kind) => sum + (byMimeType[kind] ?? 0), 0);
   const inventory = buildInventory({
-    ...{ pluginId: "telegram", filePath: sourcePath, fileSize, fileHash: digestText(text), records },
+    ...{ pluginId: "telegram", filePath: sourcePath, fileSize, records },
+    fileHash: new FramedDigest().add(RESULT_FILE, text).finish(),
     elementPatterns: FEATURES,
     resources: { ...NO_RESOURCES, total: elements.media_count, byMimeType },
     versionStamp: stampVersion(versionInput, detectFormat(result)),

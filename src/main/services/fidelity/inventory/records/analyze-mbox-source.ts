@@ -11,7 +11,14 @@ import { sumFileSizes } from "../list-source-files.ts";
 import { readDateText } from "../read-date-text.ts";
 import type { SourceInventory, SourceRecord } from "../source-inventory.ts";
 import { type FormatDetection, stampVersion } from "../version-stamp.ts";
-import { decodeMailText, isAttached, listAttachments, type MimePart, readParts } from "./mime-parts.ts";
+import {
+  decodeMailText,
+  isAttached,
+  isFileAlone,
+  listAttachments,
+  type MimePart,
+  readParts,
+} from "./mime-parts.ts";
 import { readHtmlText } from "./read-html-text.ts";
 import { type MboxMessage, parseMboxMessageLines, splitMboxMessages } from "./read-mbox-messages.ts";
 
@@ -19,7 +26,6 @@ export const MBOX_MAX_EAGER_BYTES = MAX_EAGER_BYTES;
 
 /** Where Apple Mail puts the mails of a folder. */
 const APPLE_MAIL_FILES = ["mbox", "mbox.mbox", "Messages.mbox"];
-/** With one character for each byte, so that each part can be read in its own encoding. */
 const BYTE_ORDER_MARK = Buffer.from("\uFEFF").toString("latin1");
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis");
@@ -71,15 +77,13 @@ const detectFormat = (isFolder: boolean): FormatDetection => ({
 });
 
 export function analyzeMboxFile(path: string) {
-  const bytes = readFileSync(path);
-  const archive = bytes.toString("latin1");
+  const { digest, archive } = readArchive(path);
   const records: SourceRecord[] = [];
   const byMimeType: ElementCounts[] = [];
   const known = new Set<string>();
   let encodedChars = 0;
   let index = -1;
-  const mails = archive.startsWith(BYTE_ORDER_MARK) ? archive.slice(BYTE_ORDER_MARK.length) : archive;
-  for (const lines of splitMboxMessages(mails)) {
+  for (const lines of splitMboxMessages(archive)) {
     index += 1;
     const message = parseMboxMessageLines(lines);
     // Archives hold mails once for each folder that they are in.
@@ -93,7 +97,15 @@ export function analyzeMboxFile(path: string) {
       encodedChars += part.content.length;
     }
   }
-  return { records, encodedChars, digest: digestText(bytes), byMimeType: sumCounts(byMimeType) };
+  return { records, encodedChars, digest, byMimeType: sumCounts(byMimeType) };
+}
+
+/** With one character for each byte, so that each part can be read in its own encoding. */
+function readArchive(path: string) {
+  const bytes = readFileSync(path);
+  const text = bytes.toString("latin1");
+  const archive = text.startsWith(BYTE_ORDER_MARK) ? text.slice(BYTE_ORDER_MARK.length) : text;
+  return { digest: digestText(bytes), archive };
 }
 
 const identifyMail = ({ messageId, arrived, date, from, to, subject, body }: MboxMessage): string =>
@@ -103,17 +115,20 @@ export function buildEmailRecord(message: MboxMessage, index: number): SourceRec
   const _rawContent = extractMailBodyText(message);
   const created = message.arrived ?? readDateText(message.date);
   const subject = decodeHeaderValue(message.subject);
+  const to = decodeHeaderValue(message.to);
   return {
     id: `email-${index}`,
     title: subject.trim() || "Untitled Email",
     contentChars: _rawContent.length,
     timestamps: created === undefined ? {} : { created },
     tags: [],
-    resourceCount: listAttachments(message).length,
+    resourceCount: isFileAlone(message) ? 1 : listAttachments(message).length,
     elements: {},
     attributes: {
       ...{ _rawContent, subject },
-      ...{ from: decodeHeaderValue(message.from), to: decodeHeaderValue(message.to) },
+      from: decodeHeaderValue(message.from),
+      // "undisclosed-recipients:;" names nobody.
+      to: to.includes("@") ? to : "",
     },
   };
 }
@@ -123,12 +138,13 @@ const decodeHeaderValue = (value: string): string => decodeWords(decodeText(Buff
 /** Of a mail that says the same in two forms, the one that is shown. */
 export function extractMailBodyText(message: MboxMessage): string {
   const { contentType, body } = message;
-  const parts = readParts(message).filter((part) => !isAttached(part));
+  if (isFileAlone(message)) return "";
+  const parts = readParts(message);
   if (parts.length === 0) return readBody(body, message);
   const kinds = ["text/plain", "text/html"];
   if (/^multipart\/alternative/i.test(contentType)) kinds.reverse();
   const shown = kinds
-    .map((kind) => parts.find(({ mimeType }) => mimeType === kind))
+    .map((kind) => parts.find((part) => part.mimeType === kind && !isAttached(part)))
     .find((part) => part !== undefined);
   return shown ? readBody(shown.content, shown) : "";
 }

@@ -69,17 +69,26 @@ function readPart(lines: readonly string[]): MimePart {
 
 export function finishMimePart(headers: HeaderFields, lines: readonly string[]): MimePart {
   const contentType = headers.get("content-type") ?? "";
-  const [mimeType = ""] = contentType.toLowerCase().split(";", 1);
+  const mimeType = mimeTypeOf(contentType);
   const lastLine = lines.findLastIndex((line) => line.trim() !== "");
   return {
-    mimeType: mimeType.trim(),
+    mimeType,
     disposition: (headers.get("content-disposition") ?? "").toLowerCase(),
     content: lines.slice(0, lastLine + 1).join("\n"),
-    isBinary: mimeType.trim() !== "" && !/^(?:text|multipart|message)\//.test(mimeType.trim()),
+    isBinary: isBinaryType(mimeType),
     contentType,
     contentTransferEncoding: headers.get("content-transfer-encoding") ?? "",
   };
 }
+
+const mimeTypeOf = (contentType: string): string => contentType.toLowerCase().split(";", 1)[0]!.trim();
+
+const isBinaryType = (mimeType: string): boolean =>
+  mimeType !== "" && !/^(?:text|multipart|message)\//.test(mimeType);
+
+/** Whether a mail is nothing but a file, such as a scan. */
+export const isFileAlone = ({ contentType }: Pick<MimePart, "contentType">): boolean =>
+  isBinaryType(mimeTypeOf(contentType));
 
 export const isAttached = ({ disposition }: MimePart): boolean => disposition.startsWith("attachment");
 

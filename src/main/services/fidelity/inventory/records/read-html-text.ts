@@ -1,4 +1,4 @@
-const TAG = /<!--|<(\/?)([a-z][a-z\d]*)[^<>]*>/gi;
+const TAG = /<!--|<(\/?)([a-z][a-z\d]*)\b[^<>]*>/gi;
 const COMMENT_END = "-->";
 const UNSEEN_ELEMENTS: ReadonlySet<string> = new Set(["head", "style", "script", "title", "template"]);
 /** Mails begin with words that only a list of mails shows. */
