@@ -16,7 +16,8 @@ export interface PageReference {
 }
 
 const MOST_PER_FORM = 100;
-const SINGLE_WORD = /^[\w/-]+$/;
+/** A tag of one letter would be too short for the index. */
+const SINGLE_WORD = /^[\w/-]{2,}$/;
 
 /** The blocks of an outline that name a page, newest first. */
 export async function findReferences(
