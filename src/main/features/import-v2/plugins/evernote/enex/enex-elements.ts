@@ -29,8 +29,6 @@ interface OpenNote<Attachment> {
   readonly attachments: Attachment[];
 }
 
-const SECTION_END = "]]>";
-
 /** Cuts the elements that an XML parser finds in an export into notes and attachments. */
 export class EnexElements<Attachment> {
   readonly exportAttributes: EnexExportAttributes = {};
@@ -60,7 +58,6 @@ export class EnexElements<Attachment> {
     const element = { name, attributes, text: [], children: [], role };
     if (role === "markup") {
       // The body stays a text, even where its markup isn't kept apart from the export's.
-      if (parent!.role === "content" && hasOpenSection(parent!.text.join(""))) parent!.text.push(SECTION_END);
       parent!.text.push(toMarkup(name, attributes));
       // After some damage an attachment can get here, of any size.
       this.#open.push(name === "data" ? element : { ...element, text: parent!.text });
@@ -92,11 +89,6 @@ export class EnexElements<Attachment> {
       parent!.children.push(element);
     }
   }
-}
-
-/** Some exports have a section within that of the body. The first end that comes then ends both. */
-function hasOpenSection(body: string): boolean {
-  return body.lastIndexOf("<![CDATA[") > body.lastIndexOf(SECTION_END);
 }
 
 function roleOf(name: string, parent: Role | undefined): Role {

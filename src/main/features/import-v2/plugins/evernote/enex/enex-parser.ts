@@ -12,6 +12,7 @@ import {
 import { createParseError, type ParseError } from "./parse-error.ts";
 import type { ParsePosition } from "./parse-position.ts";
 import { readEnexNote, readEnexResource } from "./read-enex-note.ts";
+import { continueSections } from "./section-ends.ts";
 import { StreamingPositionTracker } from "./streaming-position-tracker.ts";
 
 export interface ParseStats {
@@ -119,7 +120,7 @@ export class EnexParser {
       onNote: (note, attachments) => notes.push(readEnexNote(note, attachments)),
     });
     try {
-      this.#createXml(elements).write(text).close();
+      this.#createXml(elements).write(continueSections(text)).close();
     } catch (cause) {
       this.#reportError((cause instanceof Error && cause.message) || "Unknown parse error", cause);
     }
@@ -127,7 +128,7 @@ export class EnexParser {
   }
 
   #createXml(elements: EnexElements<EnexResource>): SAXParser {
-    const xml = new SAXParser(true, { position: this.#options.trackPositions });
+    const xml = new SAXParser(true, { position: this.#options.trackPositions, multipleDocuments: true });
     xml.onerror = ({ message }) => {
       this.#reportError(message);
       xml.resume();

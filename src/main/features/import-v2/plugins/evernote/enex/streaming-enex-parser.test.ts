@@ -150,14 +150,22 @@ it("reads exports that were joined to one file", async () => {
 });
 
 it("keeps a body whose markup isn’t kept apart from that of the export", async () => {
-  const text = writeEnex([
-    { title: "a", body: '<div>1</div><![CDATA[>]]><p title="&quot;">2 &amp; 3<b>4</b></p>' },
-  ]);
+  const body = '<p title="&quot;">2 &amp; 3<b>4</b></p>';
+  const text = writeEnex([{ title: "a", body }]).replace(/<!\[CDATA\[<.*?\?>|]]>/g, "");
   const { notes, result } = await read(text);
-  expect(notes[0]?.children[0].rawContent).toMatch(
-    /<!\[CDATA\[>]]><p title="&quot;">2 &amp; 3<b>4<\/b><\/p>/,
-  );
-  expect(result.errors).not.toEqual([]);
+  expect([notes[0]?.children[0].rawContent, result.errors]).toEqual([`<en-note>${body}</en-note>`, []]);
+});
+
+it("keeps a body that has sections of its own, wherever the file is cut", async () => {
+  const body = "<div>1</div><![CDATA[>]]>\n<div>2<br><![CDATA[]]></div>]]]]><![CDATA[>3";
+  const text = writeEnex([{ title: "a", body }, { title: "b" }]);
+  const kept = body.replace("]]]]><![CDATA[>", "]]>");
+  for (const chunkSize of [1, 2, 3, 1000]) {
+    const { notes, result } = await read(text, { chunkSize });
+    expect(notes[0]?.children[0].rawContent).toContain(`<en-note>${kept}</en-note>`);
+    expect([notes.length, result.errors]).toEqual([2, []]);
+  }
+  expect(new EnexParser().parse(text).tree.children[0]?.children[0].rawContent).toContain(kept);
 });
 
 it("tells when the disk fails, and leaves nothing behind", async () => {
