@@ -58,7 +58,8 @@ export async function analyzeMboxSource(sourcePath: string, versionInput: unknow
 }
 
 function listMboxFiles(folder: string): string[] {
-  const names = readdirSync(folder).filter((name) => statSync(join(folder, name)).isFile());
+  const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile());
+  const names = files.map(({ name }) => name);
   const ofAppleMail = APPLE_MAIL_FILES.find((name) => names.includes(name));
   const archives = names.filter((name) => /\.mbox$/i.test(name)).sort();
   return (ofAppleMail ? [ofAppleMail] : archives).map((name) => join(folder, name));
