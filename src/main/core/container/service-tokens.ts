@@ -22,6 +22,7 @@ import type { PersistableEventRegistry } from "../../services/event-store/persis
 import type { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
 import type { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import type { GraphSubsystem } from "../../services/graph/graph-subsystem.ts";
+import type { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
@@ -125,7 +126,7 @@ export const ServiceTokens = {
   KestruneTerminalSubsystem: new ServiceToken<{ setRendererReady(): void }>("kestrune-terminal-subsystem"),
   ShellSubsystem: new ServiceToken<ShellSubsystem>("shell-subsystem"),
   ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),
-  InboxSubsystem: new ServiceToken("inbox-subsystem"),
+  InboxSubsystem: new ServiceToken<InboxSubsystem>("inbox-subsystem"),
   LinkPreviewSubsystem: new ServiceToken<LinkPreviewSubsystem>("link-preview-subsystem"),
   SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
   EmbeddingSubsystem: new ServiceToken<EmbeddingSubsystem>("embedding-subsystem"),

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
@@ -7,9 +8,12 @@ import { ContextPackageSubsystem } from "../../services/context-packages/context
 import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
 import { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
+import { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
+import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
+import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 import type { SubsystemLine } from "./subsystem-line.ts";
 
 const container = DIContainer.getInstance();
@@ -76,6 +80,15 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     },
   },
   {
+    name: "InboxSubsystem",
+    token: ServiceTokens.InboxSubsystem,
+    create: () =>
+      new InboxSubsystem(bus(), {
+        waitForBootReady: () => getMigrationReadinessBarrier().whenReady(),
+        stagingRootBase: join(getPlatformShell().application.getPath("userData"), "config", "inbox-staging"),
+      }),
+  },
+  {
     name: "LocalUtilitySubsystem",
     token: ServiceTokens.UtilityModelInspector,
     create: () => new LocalUtilitySubsystem(bus(), resolve(ServiceTokens.DatabaseInfra)),
@@ -90,5 +103,15 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     token: ServiceTokens.GraphSubsystem,
     create: () =>
       createGraphSubsystem(container, parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false)),
+  },
+  {
+    name: "SourceDiscoverySubsystem",
+    create: () =>
+      new SourceDiscoverySubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
+        imports: resolve(ServiceTokens.ImportV2Subsystem),
+      }),
   },
 ];

@@ -1,0 +1,16 @@
+import type { ZipEntry } from "../../../features/import-v2/shared/zip-archive.ts";
+
+const ABSOLUTE = /^(?:\/|[a-z]:)/i;
+
+/** As it was packed, with "/" between folders whatever made the archive. */
+export function normalizeEntryName(name: string): string {
+  return name.replaceAll("\\", "/").replace(/^(?:\.\/)+/, "");
+}
+
+export const nameOfEntry = ({ raw }: ZipEntry): string =>
+  normalizeEntryName(raw.fileNameRaw.toString("utf8"));
+
+/** Whether it stays below the folder into which its archive is unpacked. */
+export function isSafeEntryName(name: string): boolean {
+  return !ABSOLUTE.test(name) && !name.split("/").includes("..");
+}

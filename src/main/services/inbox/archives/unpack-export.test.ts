@@ -1,0 +1,80 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { type PackedFile, pack } from "../testing/pack.ts";
+import { sniffZip } from "./sniff-zip.ts";
+import { type Unpacked, unpackExport } from "./unpack-export.ts";
+
+const CONTENT = "a".repeat(64);
+const LINK = 0o120777;
+
+async function unpack(plugin: string, ...files: PackedFile[]) {
+  const folder = tempFolder();
+  const zipPath = join(folder, "export.zip");
+  writeFileSync(zipPath, pack(...files));
+  const stagingRoot = join(folder, "staging");
+  const unpacked = await unpackExport({ zipPath, contentSha256: CONTENT, stagingRoot, plugin });
+  return { folder, unpacked, staging: join(stagingRoot, CONTENT) };
+}
+
+const reasonOf = (unpacked: Unpacked) => ("refusal" in unpacked ? unpacked.refusal : undefined);
+
+it.each<[string, PackedFile]>([
+  ["Rejected unsafe entry path", { name: "../outside.md" }],
+  ["Rejected unsafe entry path", { name: "notes/../../outside.md" }],
+  ["Rejected unsafe entry path", { name: "notes\\..\\..\\outside.md" }],
+  ["Rejected unsafe entry path", { name: "/outside.md" }],
+  ["Rejected unsafe entry path", { name: "C:\\outside.md" }],
+  ["archive may be encrypted or corrupt", { name: "secret.md", isEncrypted: true }],
+  ["would grow beyond all measure", { name: "bomb.md", claimedBytes: 2 ** 31 }],
+  ["archive may be encrypted or corrupt", { name: "larger.md", content: "a".repeat(99), claimedBytes: 9 }],
+])("refuses an archive: %s (%o)", async (reason, file) => {
+  const { folder, unpacked } = await unpack("markdown", { name: "a.md", content: "a" }, file);
+  expect(reasonOf(unpacked)).toContain(reason);
+  expect(readdirSync(folder, { recursive: true }).filter((path) => String(path).includes("outside"))).toEqual(
+    [],
+  );
+});
+
+it("unpacks neither folders nor links, and refuses an archive with nothing else", async () => {
+  const others = [{ name: "folder/" }, { name: "link.md", content: "/etc/passwd", mode: LINK }];
+  const { staging } = await unpack("markdown", ...others, { name: "./folder/a.md", content: "Tea" });
+  expect(readFileSync(join(staging, "folder/a.md"), "utf8")).toBe("Tea");
+  expect(existsSync(join(staging, "link.md"))).toBe(false);
+  expect(reasonOf((await unpack("markdown", ...others)).unpacked)).toContain("no extractable files");
+});
+
+it.each([
+  [
+    "telegram",
+    ["ChatExport/result.json", "ChatExport/photos/1.jpg"],
+    { type: "directory", path: "ChatExport" },
+  ],
+  [
+    "x-twitter",
+    ["twitter/data/tweets.js", "twitter/Your archive.html"],
+    { type: "directory", path: "twitter" },
+  ],
+  ["mbox", ["Mail/a.mbox", "Mail/More/b.mbox"], { type: "directory", path: "Mail" }],
+  ["evernote", ["a/One.enex", "__MACOSX/a/._One.enex"], { type: "file", path: "a/One.enex" }],
+  ["evernote", ["a/One.enex", "a/Two.enex"], { type: "files", paths: ["a/One.enex", "a/Two.enex"] }],
+])("finds what the importer of %s reads among %s", async (plugin, names, source) => {
+  const { staging, unpacked } = await unpack(plugin, ...names.map((name) => ({ name, content: "-" })));
+  const whole = (path: string) => join(staging, path);
+  expect(unpacked).toEqual({
+    source:
+      "paths" in source
+        ? { ...source, paths: source.paths!.map(whole) }
+        : { ...source, path: whole(source.path!) },
+  });
+});
+
+it("recognises an export whose file is too large to be read whole", async () => {
+  const conversation = { title: "Tea", create_time: 1, mapping: { a: { message: "x".repeat(9_000_000) } } };
+  const zipPath = join(tempFolder(), "export.zip");
+  writeFileSync(zipPath, pack({ name: "conversations.json", content: JSON.stringify([conversation]) }));
+  expect(await sniffZip(zipPath)).toMatchObject({ pluginId: "chatgpt" });
+  writeFileSync(zipPath, pack({ name: "empty/" }));
+  expect(await sniffZip(zipPath)).toBe("empty");
+});

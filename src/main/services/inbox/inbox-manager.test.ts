@@ -1,0 +1,224 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { InboxEventType } from "../../../../shared/channels/inbox.ts";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { pack } from "./testing/pack.ts";
+import { addDatastore, startInbox, VAULT } from "./testing/start-inbox.ts";
+
+const CHATGPT = pack({
+  name: "conversations.json",
+  content: JSON.stringify([{ title: "Tea", create_time: 1, mapping: {} }]),
+});
+
+it("imports each content once, whatever becomes of its file", async () => {
+  const { end, events, imports, inbox, put, settled, start, tell } = startInbox();
+  put("Tea.md", "Green tea");
+  put("Tea again.md", "Green tea");
+  const manager = start();
+  await vi.waitUntil(() => imports.length === 1);
+  end("import-1");
+  const [first] = readdirSync(inbox).filter((name) => imports[0]!.datastoreName === name.replace(".md", ""));
+  await settled(manager, { [first!]: "imported" });
+
+  renameSync(join(inbox, first!), join(inbox, "Renamed.md"));
+  put("Copy.md", "Green tea");
+  utimesSync(join(inbox, "Renamed.md"), 1, 1);
+  for (const name of ["Renamed.md", "Copy.md", "Copy.md"]) tell(name);
+  const duplicates = () => events.filter(([type]) => type === InboxEventType.DUPLICATE_SKIPPED).length;
+  await vi.waitUntil(() => duplicates() === 2);
+  await manager.stop();
+  await start().setConfig(VAULT, {});
+  expect(imports).toHaveLength(1);
+  expect(imports[0]).toMatchObject({
+    ...{ vaultId: VAULT, datasourceName: "markdown", importType: "auto" },
+    metadata: { inboxDispatched: true },
+  });
+});
+
+it("unpacks an export for its import only, and again when that is tried again", async () => {
+  const { deps, end, events, imports, put, settled, start } = startInbox();
+  put("ChatGPT.zip", CHATGPT);
+  const manager = start();
+  await settled(manager, { "ChatGPT.zip": "pending" });
+  await vi.waitUntil(() => imports.length === 1);
+  const { path } = imports[0]!.source as { path: string };
+  expect(readdirSync(path)).toEqual(["conversations.json"]);
+  end("import-1", "The disk is full");
+  await settled(manager, { "ChatGPT.zip": "failed" });
+  const [entry] = (await manager.getStatus(VAULT)).entries;
+  expect(entry).toMatchObject({ reason: "The disk is full" });
+  await vi.waitUntil(() => !existsSync(path));
+
+  expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: true });
+  expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: false });
+  await vi.waitUntil(() => imports.length === 2);
+  expect(readdirSync(path)).toEqual(["conversations.json"]);
+  end("import-2");
+  await settled(manager, { "ChatGPT.zip": "imported" });
+  await vi.waitUntil(() => readdirSync(join(deps.stagingRootBase, VAULT)).length === 0);
+  expect(events.map(([type]) => type)).toEqual([
+    ...[InboxEventType.RUN_STARTED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
+    ...[InboxEventType.IMPORT_FAILED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
+    InboxEventType.IMPORT_COMPLETED,
+  ]);
+});
+
+it("imports nothing twice by trying again what is in the vault by now", async () => {
+  const { end, imports, inbox, put, settled, start, tell } = startInbox();
+  put("Tea.md", "Green tea");
+  const manager = start();
+  await vi.waitUntil(() => imports.length === 1);
+  end("import-1", "No room");
+  await settled(manager, { "Tea.md": "failed" });
+  const [entry] = (await manager.getStatus(VAULT)).entries;
+  put("Copy.md", "Green tea");
+  tell("Copy.md");
+  await vi.waitUntil(() => imports.length === 2);
+  expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: false });
+  end("import-2");
+  await settled(manager, { "Copy.md": "imported", "Tea.md": "failed" });
+  expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: true });
+  await settled(manager, { "Copy.md": "imported", "Tea.md": "imported" });
+  expect([imports.length, readdirSync(inbox).length]).toEqual([2, 2]);
+});
+
+it("says what it refuses and why, until that is put aside", async () => {
+  const { inbox, imports, put, settled, start, state } = startInbox();
+  state.refusal = "Import queue full";
+  put("Letter.md", "Dear Ada");
+  put("conversations.json", "[]");
+  put("Song.MP3", "la");
+  put("Broken.zip", "PK");
+  put("Program.zip", pack({ name: "README.md", content: "Install it" }));
+  symlinkSync("/etc/passwd", join(inbox, "link.md"));
+  mkdirSync(join(inbox, "folder.md"));
+  const manager = start();
+  const refused = {
+    "conversations.json": "unsupported",
+    "Broken.zip": "unsupported",
+    "Program.zip": "unsupported",
+  };
+  await settled(manager, { ...refused, "Song.MP3": "unsupported", "Letter.md": "failed" });
+  const { counts, entries } = await manager.getStatus(VAULT);
+  expect(counts).toEqual({ pending: 0, imported: 0, duplicate: 0, unsupported: 4, failed: 1 });
+  const find = (name: string) => entries.find(({ path }) => path === join(inbox, name))!;
+  expect(find("Letter.md").reason).toBe("Import launch failed: Import queue full");
+  expect(find("Song.MP3").reason).toBe('unsupported extension ".mp3"');
+  expect(await manager.dismiss(VAULT, find("Letter.md").rowId)).toEqual({ dismissed: false });
+  expect(await manager.dismiss(VAULT, find("Song.MP3").rowId)).toEqual({ dismissed: true });
+  await settled(manager, { ...refused, "Letter.md": "failed" });
+  expect(imports).toEqual([]);
+});
+
+it("settles after a restart what was under way", async () => {
+  const { deps, end, imports, put, settled, start, vaults } = startInbox();
+  const names = ["Running.md", "Done.md", "Cut off.md", "Never begun.md"];
+  for (const name of names) put(name, name);
+  const first = start();
+  await vi.waitUntil(() => imports.length === 4);
+  await first.stop();
+  const importOf = (name: string) =>
+    `import-${imports.findIndex(({ datastoreName }) => `${datastoreName}.md` === name) + 1}`;
+  const vault = vaults.get(VAULT)!;
+  addDatastore(vault, importOf("Done.md"), "active");
+  addDatastore(vault, importOf("Cut off.md"), "pending");
+  vault
+    .connect()
+    .run("UPDATE inbox_candidate SET import_id = NULL WHERE artifact_path LIKE '%Never begun.md'");
+  deps.isImportRunning = (importId) => importId === importOf("Running.md");
+  mkdirSync(join(deps.stagingRootBase, VAULT, "b".repeat(64)), { recursive: true });
+
+  const second = start();
+  const settledNow = { "Done.md": "imported", "Cut off.md": "failed", "Never begun.md": "pending" };
+  await settled(second, { ...settledNow, "Running.md": "pending" });
+  await vi.waitUntil(() => imports.length === 5);
+  expect(readdirSync(join(deps.stagingRootBase, VAULT))).toEqual([]);
+  end(importOf("Running.md"));
+  await settled(second, { ...settledNow, "Running.md": "imported" });
+});
+
+it("follows the selected vault alone, and only as long as its inbox is on", async () => {
+  const { configs, deps, folder, imports, publish, put, select, start, tell } = startInbox("vault-2b");
+  const manager = start();
+  const isWatching = async (vaultId: string) => (await manager.getStatus(vaultId)).isWatching;
+  await vi.waitUntil(() => isWatching(VAULT));
+  select("vault-2b");
+  await vi.waitUntil(async () => !(await isWatching(VAULT)));
+  put("Tea.md", "Tea");
+  tell("Tea.md");
+  await manager.setConfig("vault-2b", { enabled: true });
+  expect(await isWatching("vault-2b")).toBe(true);
+
+  const downloads = join(folder, "downloads");
+  await manager.setConfig("vault-2b", { folderPath: downloads });
+  writeFileSync(join(downloads, "Coffee.md"), "Coffee");
+  tell("Coffee.md");
+  tell("below/Coffee.md", `system://${downloads}`);
+  tell("Coffee.md", `system://${downloads}`);
+  await vi.waitUntil(() => imports.length > 0);
+  await expect(manager.setConfig("vault-2b", { folderPath: "downloads" })).rejects.toThrow("whole path");
+
+  publish(VaultEventType.VAULT_DELETED, { vaultId: "vault-2b" });
+  await vi.waitUntil(async () => !(await isWatching("vault-2b")));
+  expect(configs.get(VAULT)).toMatchObject({ enabled: true });
+  expect(imports.map(({ datastoreName }) => datastoreName)).toEqual(["Coffee"]);
+  expect(existsSync(join(deps.stagingRootBase, "vault-2b"))).toBe(false);
+});
+
+it("tells why an inbox can't be followed", async () => {
+  const { inbox, start } = startInbox();
+  rmSync(inbox, { recursive: true });
+  writeFileSync(inbox, "A file in its place");
+  const manager = start();
+  await vi.waitUntil(async () => (await manager.getStatus(VAULT)).problem !== null);
+  expect(await manager.getStatus(VAULT)).toMatchObject({
+    enabled: true,
+    isWatching: false,
+    folderPath: inbox,
+  });
+});
+
+it("leaves alone what is still being written", async () => {
+  const { deps, imports, put, start, tell } = startInbox();
+  deps.stabilityMs = 200;
+  put("Tea.md", "Gre");
+  const writing = setInterval(() => put("Tea.md", `Green ${Math.random()}`), 20);
+  const manager = start();
+  await manager.setConfig(VAULT, {});
+  clearInterval(writing);
+  expect(imports).toEqual([]);
+  put("Tea.md", "Green tea");
+  tell("Tea.md");
+  await vi.waitUntil(() => imports.length === 1);
+});
+
+it("stops while it still reads files, and begins them anew at the next start", async () => {
+  const { imports, put, settled, start, deps } = startInbox();
+  const { threads } = deps;
+  for (const name of ["a.md", "b.md", "c.md"]) put(name, name);
+  const reading = Promise.withResolvers<void>();
+  deps.threads = {
+    run: (_name: string, _input: unknown, signal: AbortSignal) =>
+      new Promise((_, reject) => {
+        reading.resolve();
+        if (signal.aborted) reject(signal.reason);
+        signal.addEventListener("abort", () => reject(signal.reason));
+      }),
+  } as unknown as typeof threads;
+  const first = start();
+  await reading.promise;
+  await first.stop();
+  deps.threads = threads;
+  await settled(start(), { "a.md": "pending", "b.md": "pending", "c.md": "pending" });
+  await vi.waitUntil(() => imports.length === 3);
+});

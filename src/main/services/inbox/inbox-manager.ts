@@ -1,0 +1,214 @@
+import { isAbsolute } from "node:path";
+import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
+import type { InboxEntry, InboxStatus } from "../../../../shared/inbox/inbox-status.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { toVaultId } from "../../database/vault-names.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { removeStagingOfVault, stagingRootOf } from "./archives/sweep-staging.ts";
+import type { InboxConfigStorage } from "./config/inbox-config-storage.ts";
+import { InboxRuntime, type InboxSurroundings, type InboxVault, locateInbox } from "./inbox-runtime.ts";
+import { CandidateLedger, type CandidateRow } from "./ledger/candidate-ledger.ts";
+import { LifecycleQueue } from "./lifecycle-queue.ts";
+
+export interface InboxManagerDeps extends InboxSurroundings {
+  readonly configStorage: Pick<InboxConfigStorage, "get" | "upsert">;
+  /** Fails for a vault that isn't the user's own or isn't there. */
+  readonly openVault: (vaultId: string) => Promise<InboxVault>;
+  readonly resolveActiveVaultId: () => Promise<string | null>;
+  /** Before it, the databases may still be changed by migrations. */
+  readonly waitForBootReady: () => Promise<void>;
+  /** Below it, each vault has a folder for unpacked archives. */
+  readonly stagingRootBase: string;
+}
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.manager");
+
+/** Follows the inbox of the selected vault. */
+export class InboxManager {
+  readonly #deps: InboxManagerDeps;
+  readonly #lifecycle = new LifecycleQueue();
+  #vaultSubscriptions: readonly (() => void)[] = [];
+  #stopping = Promise.withResolvers<void>();
+  #started = false;
+  #currentVaultId: string | undefined;
+  #active: InboxRuntime | undefined;
+  /** Why the current vault's inbox can't be followed. */
+  #problem: string | null = null;
+
+  constructor(deps: InboxManagerDeps) {
+    this.#deps = deps;
+  }
+
+  start(): void {
+    if (this.#started) return;
+    this.#started = true;
+    this.#stopping = Promise.withResolvers();
+    const { eventBus } = this.#deps;
+    this.#vaultSubscriptions = [
+      eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => this.#handleSelection(data)),
+      eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) => {
+        const { vaultId } = data as { readonly vaultId?: string };
+        if (vaultId) this.#lifecycle.enqueue(() => this.handleVaultDeleted(toVaultId(vaultId)));
+      }),
+    ];
+    this.#lifecycle.enqueue(() => this.#activateAtStart());
+    logger.info("Inbox manager: started");
+  }
+
+  async stop(): Promise<void> {
+    if (!this.#started) return;
+    this.#started = false;
+    this.#stopping.resolve();
+    for (const unsubscribe of this.#vaultSubscriptions) {
+      try {
+        unsubscribe();
+      } catch (error) {
+        logger.warn("Inbox manager: vault unsubscribe threw on stop", { error });
+      }
+    }
+    this.#vaultSubscriptions = [];
+    this.#active?.interrupt();
+    await this.#lifecycle.settle();
+    await this.teardownActive();
+    logger.info("Inbox manager: stopped");
+  }
+
+  /** Ends once all that waits in the vault's inbox is being imported, or won't be. */
+  async activateVault(vaultId: string): Promise<void> {
+    this.#currentVaultId = vaultId;
+    this.#problem = null;
+    await this.teardownActive();
+    const { configStorage, openVault, stagingRootBase } = this.#deps;
+    const config = configStorage.get(vaultId);
+    if (!config?.enabled) {
+      const details = { vaultId, configured: config !== null };
+      logger.info("Inbox manager: inbox disabled for vault; not watching", details);
+      return;
+    }
+    if (!this.#started) return;
+    try {
+      const stagingRoot = stagingRootOf(stagingRootBase, vaultId);
+      const runtime = new InboxRuntime(await openVault(vaultId), { config, stagingRoot }, this.#deps);
+      this.#active = runtime;
+      await runtime.start();
+      const { folderPath } = runtime;
+      logger.info("Inbox manager: activated vault inbox", { vaultId, folderPath, stagingRoot });
+    } catch (error) {
+      this.#problem = messageOf(error);
+      logger.error("Inbox manager: the inbox can't be followed", { vaultId, error });
+    }
+  }
+
+  async handleVaultDeleted(vaultId: string): Promise<void> {
+    if (vaultId === this.#currentVaultId) this.#currentVaultId = undefined;
+    try {
+      if (vaultId === this.#active?.vaultId) await this.teardownActive();
+      await removeStagingOfVault(this.#deps.stagingRootBase, vaultId);
+    } catch (error) {
+      logger.warn("Inbox manager: teardown on VAULT_DELETED failed (best-effort)", { vaultId, error });
+    }
+  }
+
+  async teardownActive(): Promise<void> {
+    const runtime = this.#active;
+    if (!runtime) return;
+    this.#active = undefined;
+    await runtime.stop();
+    logger.info("Inbox manager: torn down active vault inbox", { vaultId: runtime.vaultId });
+  }
+
+  getConfig(vaultId: string): { readonly config: InboxConfig | null } {
+    return { config: this.#deps.configStorage.get(toVaultId(vaultId)) };
+  }
+
+  /** Takes effect at once for the selected vault, and for others when they are selected. */
+  async setConfig(reference: string, patch: InboxConfigPatch): Promise<InboxConfig> {
+    const { configStorage, resolveActiveVaultId } = this.#deps;
+    if (patch.folderPath && !isAbsolute(patch.folderPath)) {
+      throw new Error(`An inbox needs the whole path of its folder: ${patch.folderPath}`);
+    }
+    const vaultId = toVaultId(reference);
+    const config = await configStorage.upsert(vaultId, patch);
+    const currentVaultId = this.#currentVaultId ?? (await resolveActiveVaultId());
+    if (this.#started && vaultId === currentVaultId) {
+      this.#active?.interrupt();
+      await this.#lifecycle.runExclusive(() => this.activateVault(vaultId));
+    }
+    return config;
+  }
+
+  async getStatus(reference: string): Promise<InboxStatus> {
+    const vaultId = toVaultId(reference);
+    const vault = await this.#deps.openVault(vaultId);
+    const config = this.#deps.configStorage.get(vaultId);
+    const ledger = new CandidateLedger(vault);
+    const isCurrent = vaultId === this.#currentVaultId;
+    return {
+      enabled: config?.enabled ?? false,
+      isWatching: this.#active?.vaultId === vaultId && this.#problem === null,
+      folderPath: locateInbox(vault, config),
+      problem: isCurrent ? this.#problem : null,
+      counts: ledger.statusCounts(),
+      entries: (["pending", "failed", "unsupported", "imported"] as const).flatMap((status) =>
+        ledger.list(status).map(toEntry),
+      ),
+    };
+  }
+
+  async retry(reference: string, rowId: number): Promise<{ readonly retried: boolean }> {
+    const vaultId = toVaultId(reference);
+    const runtime = this.#active?.vaultId === vaultId ? this.#active : undefined;
+    // While nobody follows the inbox, the row waits until somebody does.
+    if (!runtime) {
+      const ledger = new CandidateLedger(await this.#deps.openVault(vaultId));
+      return { retried: await ledger.retry(rowId) };
+    }
+    const { ledger, pipeline, stateOfDatastore } = runtime;
+    const row = ledger.get(rowId);
+    if (row?.status !== "failed") return { retried: false };
+    const datastoreGuid = ledger.findDatastore(row, stateOfDatastore);
+    if (datastoreGuid) {
+      await ledger.markImported(rowId, datastoreGuid);
+      return { retried: true };
+    }
+    const retried = await ledger.retry(rowId);
+    if (retried) void pipeline.resume(row);
+    return { retried };
+  }
+
+  async dismiss(vaultId: string, rowId: number): Promise<{ readonly dismissed: boolean }> {
+    const ledger = new CandidateLedger(await this.#deps.openVault(toVaultId(vaultId)));
+    return { dismissed: await ledger.dismiss(rowId) };
+  }
+
+  #handleSelection(data: unknown): void {
+    const { vault } = data as { readonly vault?: { readonly id?: string } };
+    if (!vault?.id) {
+      logger.warn("Inbox manager: VAULT_SELECTED without a vault id; ignoring");
+      return;
+    }
+    const vaultId = toVaultId(vault.id);
+    // What it still does with files would keep the next inbox waiting.
+    this.#active?.interrupt();
+    this.#lifecycle.enqueue(() => this.activateVault(vaultId));
+  }
+
+  async #activateAtStart(): Promise<void> {
+    await Promise.race([this.#deps.waitForBootReady(), this.#stopping.promise]);
+    if (!this.#started) return;
+    const vaultId = await this.#deps.resolveActiveVaultId();
+    if (vaultId) await this.activateVault(toVaultId(vaultId));
+  }
+}
+
+function toEntry(row: CandidateRow): InboxEntry {
+  return {
+    rowId: row._id,
+    path: row.artifact_path,
+    status: row.status,
+    reason: row.error,
+    datastoreGuid: row.datastore_guid,
+    at: row.imported_at_ms ?? row.last_seen_ms,
+  };
+}
