@@ -71,6 +71,15 @@ it("recognises what was imported before by its place", async () => {
   ]);
 });
 
+it("finds the datastore in use among those that were imported from the same place", async () => {
+  const { add, service } = await startDatastores();
+  for (const status of ["deleting", "active", "pending"]) {
+    add(status, { source_domain: "mail", source_uri: "/home/anna/letters", status });
+  }
+  const found = await service.findDatastoreBySourceUri(VAULT, "mail", "/home/anna/letters");
+  expect(found).toMatchObject({ name: "active" });
+});
+
 it("looks many datastores up at once, and says when it can't", async () => {
   const { add, service, vault } = await startDatastores();
   add("Letters");

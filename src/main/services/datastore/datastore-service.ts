@@ -118,7 +118,7 @@ export class DatastoreService {
     });
   }
 
-  /** Finds what was imported from this file or folder. */
+  /** Finds what was imported from this file or folder, unless it is gone again or came to nothing. */
   async findDatastoreBySourceUri(
     vaultId: string,
     sourceDomain: string,
@@ -135,7 +135,8 @@ export class DatastoreService {
         vault.get<DatastoreSource>(
           `SELECT datastore._id, datastore.guid, datastore.name, datasource.name AS datasourceName
            FROM datastore LEFT JOIN datasource ON datasource._id = datastore.datasource
-           WHERE source_domain = ? AND source_uri = ? LIMIT 1`,
+           WHERE source_domain = ? AND source_uri = ? AND status IN ('active', 'pending')
+           ORDER BY status = 'active' DESC, datastore._id DESC LIMIT 1`,
           sourceDomain,
           sourceUri,
         ) ?? null,

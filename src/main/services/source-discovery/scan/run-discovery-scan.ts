@@ -1,0 +1,74 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { WalkWarning } from "../../../features/import-v2/plugins/filesystem/walk/walk.ts";
+import { CANDIDATE_EXTENSIONS } from "./detect-source.ts";
+import type { DiscoveryScanResult, DiscoveryScanRun } from "./discovery-scan-run.ts";
+import { examineCandidateFile } from "./examine-candidate-file.ts";
+
+const DEFAULT_MAX_DEPTH = 24;
+const DEFAULT_MAX_ENTRIES = 50_000;
+const DEFAULT_MAX_FINDINGS = 5_000;
+const DEFAULT_PROGRESS_EVERY = 50;
+
+/** Where programs keep what is theirs, and where developers keep what others wrote. */
+const DISCOVERY_EXCLUDES: readonly string[] = [
+  ...["AppData", "Application Data", "site-packages"],
+  ...["Library/Application Support/**", "Library/Caches/**"],
+  ...["Library/Containers/**", "Library/Group Containers/**"],
+];
+
+const logger = OTelLoggerFactory.getLogger("kestrune.features.source-discovery");
+
+/** Looks through folders for files that an importer can read. What it has found stays, however it ends. */
+export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<DiscoveryScanResult> {
+  const { scanId, vaultId, roots, cancelToken } = run;
+  const {
+    maxDepth = DEFAULT_MAX_DEPTH,
+    maxEntries = DEFAULT_MAX_ENTRIES,
+    maxFindings = DEFAULT_MAX_FINDINGS,
+    progressEvery = DEFAULT_PROGRESS_EVERY,
+    excludes = [],
+  } = run.options ?? {};
+  const seenHashes = new Set<string>();
+  let scannedCount = 0;
+  let foundCount = 0;
+  let permissionDeniedCount = 0;
+  let cappedAt: number | undefined;
+  const onWarning = ({ reason }: WalkWarning) => {
+    if (reason !== "eacces" && reason !== "eperm") return;
+    permissionDeniedCount += 1;
+    run.onPermissionDenied?.();
+  };
+  const tellProgress = () => run.ledger.updateScanProgress(vaultId, scanId, { scannedCount, foundCount });
+  const walkOptions = {
+    ...{ maxDepth, userExcludes: [...DISCOVERY_EXCLUDES, ...excludes], onWarning },
+    // Only what an importer may read is worth a look inside.
+    ...{ hashSizeThresholdBytes: null, skipHeadBytes: true, followRootLink: true },
+  };
+
+  for (const root of roots) {
+    if (cancelToken.cancelled) break;
+    for await (const entry of run.walk(root, walkOptions)) {
+      if (cancelToken.cancelled) break;
+      if (scannedCount >= maxEntries) {
+        logger.warn("Scan hit the per-scan entry ceiling; stopping walk", { scanId, maxEntries });
+        break;
+      }
+      if (entry.kind !== "file" || !CANDIDATE_EXTENSIONS.has(entry.extension ?? "")) continue;
+      scannedCount += 1;
+      const canFlush = foundCount < maxFindings;
+      if (await examineCandidateFile({ ...run, entry, seenHashes, canFlush })) foundCount += 1;
+      else if (!canFlush && cappedAt === undefined) {
+        cappedAt = maxFindings;
+        const message = "Scan hit the per-scan finding soft cap; further findings dropped";
+        logger.warn(message, { scanId, maxFindings });
+      }
+      if (scannedCount % progressEvery === 0) await tellProgress();
+    }
+  }
+  await tellProgress();
+  const { cancelled } = cancelToken;
+  return {
+    ...{ scannedCount, foundCount, cancelled, permissionDeniedCount },
+    ...(cappedAt !== undefined && { cappedAt }),
+  };
+}

@@ -1,0 +1,144 @@
+import { chmodSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, vi } from "vitest";
+import { ImportV2EventType } from "../../../../shared/channels/import.ts";
+import type {
+  DatastoreCandidate,
+  DiscoveryReport,
+} from "../../../../shared/source-discovery/discovery-report.ts";
+import { startSourceDiscovery } from "./testing/start-source-discovery.ts";
+
+const { OPERATION_COMPLETED, OPERATION_FAILED, UPDATE_OPERATION_COMPLETED } = ImportV2EventType;
+const calendar = (name: string) => `BEGIN:VCALENDAR\nX-WR-CALNAME:${name}\nEND:VCALENDAR\n`;
+
+it("finds what an importer can read, each content once", async () => {
+  const { folder, scan, write } = await startSourceDiscovery();
+  write("a/work.ics", calendar("Work"));
+  write("b/copy of work.ics", calendar("Work"));
+  write("b/friends.VCF", "BEGIN:VCARD\n");
+  write("b/no calendar.ics", "<html>Please log in</html>");
+  write("b/empty.ics", "");
+  write("b/cookies.sqlite", "SQLite format 3\0");
+  write("b/NoteStore.sqlite", "SQLite format 3\0");
+  write("node_modules/sample/sample.ics", calendar("Sample"));
+  write("b/in the cloud.ics", "");
+  truncateSync(join(folder, "b/in the cloud.ics"), 100_000);
+  symlinkSync(folder, join(folder, "b/loop"));
+  const { names, status } = await scan([folder, join(folder, "a")]);
+  expect(names).toEqual(["a/work.ics: new", "b/NoteStore.sqlite: new", "b/friends.VCF: new"]);
+  expect(status).toMatchObject({
+    status: "completed",
+    foundCount: 3,
+    rootPaths: [folder, join(folder, "a")],
+  });
+});
+
+it("goes on past folders that it may not enter, and says so", async () => {
+  const { scan, write } = await startSourceDiscovery();
+  write("open/work.ics", calendar("Work"));
+  const closed = join(write("closed/home.ics", calendar("Home")), "..");
+  chmodSync(closed, 0);
+  const { names, status } = await scan();
+  chmodSync(closed, 0o700);
+  const isRoot = process.getuid?.() === 0;
+  expect(names).toEqual(isRoot ? ["closed/home.ics: new", "open/work.ics: new"] : ["open/work.ics: new"]);
+  expect(status.skippedRoots).toBe(isRoot ? undefined : 1);
+});
+
+it("knows what became of a file at the next scan", async () => {
+  const { addDatastore, ask, endImport, listApplied, scan, started, vault, write } =
+    await startSourceDiscovery();
+  const path = write("work.ics", calendar("Work"));
+  const { scanId, ids: selections } = await scan();
+  expect(await ask("APPLY_SELECTION", { scanId, selections })).toEqual({ dispatched: 1, skipped: 0 });
+  // Whoever clicks twice wants one import.
+  expect(await ask("APPLY_SELECTION", { scanId, selections })).toEqual({ dispatched: 0, skipped: 1 });
+  expect(started).toMatchObject([
+    { datasourceName: "ics-calendar", datastoreName: "work", source: { path } },
+  ]);
+  addDatastore("import-1", { source_uri: path });
+  endImport(OPERATION_COMPLETED, { importId: "import-1", datastoreGuid: "import-1" });
+  await vi.waitFor(() => expect(listApplied()).toEqual(["done"]));
+  expect((await scan()).names).toEqual(["work.ics: unchanged"]);
+
+  write("moved/work.ics", calendar("Work"));
+  write("work.ics", calendar("Work, and more"));
+  const next = await scan();
+  expect(next.names).toEqual(["moved/work.ics: choose", "work.ics: update"]);
+  // What has to be chosen first waits.
+  const applied = await ask("APPLY_SELECTION", { scanId: next.scanId, selections: next.ids });
+  expect(applied).toEqual({ dispatched: 1, skipped: 1 });
+  expect(started[1]).toMatchObject({ datastoreId: "import-1", source: { path } });
+  endImport(UPDATE_OPERATION_COMPLETED, { importId: "import-2", datastoreGuid: "import-1" });
+  await vi.waitFor(() => expect(listApplied()).toContain("done"));
+  expect((await scan()).names).toContain("work.ics: unchanged");
+
+  vault.run("UPDATE datastore SET status = 'deleting'");
+  expect((await scan()).names).toEqual(["moved/work.ics: new", "work.ics: new"]);
+});
+
+it("says why an import did not come about, and has it tried again", async () => {
+  const { ask, endImport, listApplied, refusals, scan, write } = await startSourceDiscovery();
+  write("work.ics", calendar("Work"));
+  const { scanId, ids: selections } = await scan();
+  refusals.push("Import queue full");
+  expect(await ask("APPLY_SELECTION", { scanId, selections })).toEqual({
+    dispatched: 0,
+    skipped: 0,
+    failed: 1,
+  });
+  expect(listApplied()).toEqual(["failed: Source discovery dispatch rejected: Import queue full"]);
+  expect(await ask("APPLY_SELECTION", { scanId, selections })).toMatchObject({ dispatched: 1 });
+  endImport(OPERATION_FAILED, { importId: "import-1", error: { message: "Import cancelled" } });
+  await vi.waitFor(() => expect(listApplied()).toEqual(["failed: Import cancelled"]));
+});
+
+it("tells after a restart how imports have ended that were cut off", async () => {
+  const { addDatastore, ask, listApplied, restart, scan, vault, write } = await startSourceDiscovery();
+  write("home.ics", calendar("Home"));
+  write("work.ics", calendar("Work"));
+  const { scanId, ids: selections } = await scan();
+  await ask("APPLY_SELECTION", { scanId, selections });
+  addDatastore("import-1");
+  addDatastore("import-2", { status: "pending" });
+  vault.run("UPDATE discovery_scan SET status = 'scanning'");
+  await restart();
+  expect(await ask("GET_LATEST_SCAN")).toEqual({ scanId });
+  expect(await ask("GET_SCAN_STATUS", { scanId })).toMatchObject({ status: "failed", foundCount: 2 });
+  expect(listApplied()).toEqual(["done", "failed: interrupted"]);
+});
+
+it("keeps to what the user decides about a file", async () => {
+  const { addDatastore, ask, scan, write } = await startSourceDiscovery();
+  write("work.ics", calendar("Work"));
+  const { scanId, ids } = await scan();
+  const ofFinding = { findingId: ids[0] };
+  addDatastore("old", { mtime: 1 });
+  addDatastore("gone", { mtime: 2, status: "deleting" });
+  expect(await ask<DatastoreCandidate[]>("LIST_DATASTORE_CANDIDATES", ofFinding)).toEqual([
+    { guid: "old", name: "old", suggested: false },
+  ]);
+  await ask("SET_FINDING_TARGET", { ...ofFinding, target: { datastoreGuid: "old" } });
+  await ask("SET_FINDING_IGNORED", { ...ofFinding, ignored: true });
+  expect(await ask("GET_SCAN_REPORT", { scanId })).toMatchObject({
+    findings: [],
+    total: 0,
+    counts: { ignored: 1 },
+  });
+  const ignored = await ask<DiscoveryReport>("GET_SCAN_REPORT", { scanId, group: "ignored" });
+  expect(ignored).toMatchObject({ total: 1, findings: [{ target_datastore_name: "old", ignored: 1 }] });
+  expect(await ask("APPLY_SELECTION", { scanId, selections: ids })).toEqual({ dispatched: 0, skipped: 1 });
+  expect((await scan()).names).toEqual([]);
+});
+
+it("stops when it is told to, and keeps what it has found", async () => {
+  const { ask, eventBus, folder, scan } = await startSourceDiscovery();
+  for (let index = 0; index < 300; index += 1) {
+    writeFileSync(join(folder, `${index}.ics`), calendar(`${index}`));
+  }
+  eventBus.subscribe("discovery:finding:added", ({ data }) => ask("CANCEL_SCAN", data as object));
+  const { names, status } = await scan();
+  expect(status.status).toBe("cancelled");
+  expect(names.length).toBe(status.foundCount);
+  expect(names.length).toBeLessThan(300);
+});
