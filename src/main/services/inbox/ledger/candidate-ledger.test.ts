@@ -1,0 +1,47 @@
+import { expect, it } from "vitest";
+import { tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { CandidateLedger } from "./candidate-ledger.ts";
+
+const TEA = { contentSha256: "tea", artifactPath: "/inbox/Tea.md", sizeBytes: 9, mtimeMs: 1 };
+
+function openLedger() {
+  const vault = tempVault();
+  let now = 0;
+  return new CandidateLedger(
+    { connect: () => vault, write: async (work) => vault.transaction(() => work(vault)) },
+    () => (now += 1),
+  );
+}
+
+it("counts content as imported as long as one of its datastores is there", async () => {
+  const ledger = openLedger();
+  const living = new Set<string>();
+  const take = async (datastoreGuid: string) => {
+    const claim = await ledger.claim(TEA, (guid) => living.has(guid));
+    if (claim.outcome !== "claimed") return claim.outcome;
+    expect(await ledger.claim(TEA, () => false)).toEqual({ outcome: "in-flight" });
+    await ledger.markImported(claim.id, datastoreGuid);
+    living.clear();
+    living.add(datastoreGuid);
+    return claim.outcome;
+  };
+  expect(await take("first")).toBe("claimed");
+  expect(await take("never")).toBe("duplicate");
+  living.clear();
+  expect(await take("second")).toBe("claimed");
+  // The row of the first, which is gone, hides nothing.
+  expect(await take("never")).toBe("duplicate");
+});
+
+it("keeps one row for a file that is refused, which stays known when it is put aside", async () => {
+  const ledger = openLedger();
+  await ledger.claim(TEA, () => false);
+  await ledger.markUnsupported({ ...TEA, reason: "damaged" });
+  await ledger.markUnsupported({ artifactPath: "/inbox/b", sizeBytes: 1, mtimeMs: 1, reason: "unknown" });
+  const [latest, tea] = ledger.list("unsupported");
+  expect([latest!.error, tea!.error]).toEqual(["unknown", "damaged"]);
+  expect(await ledger.dismiss(tea!._id)).toBe(true);
+  expect(ledger.statusCounts()).toEqual({ pending: 0, imported: 0, duplicate: 0, unsupported: 1, failed: 0 });
+  expect(await ledger.fastPath(TEA.artifactPath, TEA.sizeBytes, TEA.mtimeMs)).toBe("unsupported");
+  expect(await ledger.fastPath(TEA.artifactPath, TEA.sizeBytes, 2)).toBeNull();
+});
