@@ -94,6 +94,7 @@ function startAnalysis({ fileSizeBytes, manifest, userData }: AnalysisOptions): 
       messagesWithSearchResults: 0,
       messagesWithContentReferences: 0,
       totalCitationEntries: 0,
+      webpageCitationCount: 0,
     },
     dataQuality: {
       messageStatuses: {},
@@ -216,8 +217,12 @@ function noteReasoningAndCitations(
   reasoning.reasoningEndedCount += Number(metadata.reasoning_status === "reasoning_ended");
   reasoning.thoughtsContentCount += Number(content.content_type === "thoughts");
   reasoning.reasoningRecapCount += Number(content.content_type === "reasoning_recap");
-  searchCitations.messagesWithCitations += Number(!!metadata.citations?.length);
-  searchCitations.totalCitationEntries += metadata.citations?.length ?? 0;
+  const { citations = [] } = metadata;
+  searchCitations.messagesWithCitations += Number(citations.length > 0);
+  searchCitations.totalCitationEntries += citations.length;
+  searchCitations.webpageCitationCount += citations.filter(
+    (each) => each.metadata?.type === "webpage",
+  ).length;
   searchCitations.messagesWithSearchResults += Number(!!metadata.search_result_groups?.length);
   searchCitations.messagesWithContentReferences += Number(!!metadata.content_references?.length);
 }

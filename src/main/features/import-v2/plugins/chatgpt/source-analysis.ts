@@ -69,6 +69,8 @@ export interface ChatGptSourceAnalysis {
     messagesWithSearchResults: number;
     messagesWithContentReferences: number;
     totalCitationEntries: number;
+    /** Others cite the user's own files. */
+    webpageCitationCount: number;
   };
   dataQuality: {
     messageStatuses: Tally;

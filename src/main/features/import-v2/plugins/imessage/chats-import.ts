@@ -5,7 +5,7 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ContactLookup } from "../../shared/address-book/contact-lookup.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
 import { AttachmentScan } from "./attachments/attachment-scan.ts";
-import type { IMessageBuildContext } from "./blocks/build-context.ts";
+import { type IMessageBuildContext, nameOfAddress } from "./blocks/build-context.ts";
 import { buildChatBlock } from "./blocks/chat-blocks.ts";
 import { buildMessageBlock } from "./blocks/message-blocks.ts";
 import { buildOrphanReactionBlock } from "./blocks/orphan-reaction-block.ts";
@@ -27,6 +27,10 @@ export class ChatsImport {
     ...{ errorsEncountered: 0, orphanReactions: 0 },
   };
   readonly matched = { handlesMatched: 0, uniqueHandlesMatched: new Set<string>() };
+  /** Whoever has several addresses counts once, if the contacts tell so. */
+  participantCount = 0;
+  /** Those that messages have, without what was taken back. */
+  reactionCount = 0;
   readonly attachments: AttachmentScan;
   readonly enricher: PageEnricher;
   readonly #database: MessagesDatabase;
@@ -67,10 +71,16 @@ export class ChatsImport {
       chatHasAttachments: this.#database.findChatsOf(this.attachments.listMessageGuids()),
       resourceRegistry: this.attachments.stored,
     };
+    this.participantCount = this.#countParticipants(buildContext);
     await this.#writeChats(buildContext, attachments);
     await this.#writeOrphanReactions(reactionIndex);
     await this.#writer.flush();
     this.#reportEnd();
+  }
+
+  #countParticipants(context: IMessageBuildContext): number {
+    const addresses = new Set([...this.#database.participants.values()].flat());
+    return new Set(Array.from(addresses, (address) => nameOfAddress(address, context) ?? address)).size;
   }
 
   /** Reactions count for the messages that they are on, not as messages. */
@@ -168,7 +178,10 @@ export class ChatsImport {
   async #writeOrphanReactions(reactionIndex: ReactionIndex): Promise<void> {
     for (const [targetGuid, reactions] of reactionIndex) {
       this.#context.cancellationToken.throwIfCancelled();
-      if (this.#database.hasMessage(targetGuid)) continue;
+      if (this.#database.hasMessage(targetGuid)) {
+        this.reactionCount += reactions.filter(({ removed }) => !removed).length;
+        continue;
+      }
       const blocks = reactions.flatMap((reaction) =>
         this.#guard(`orphaned reaction for target ${targetGuid}`, targetGuid, () =>
           buildOrphanReactionBlock(reaction, targetGuid),

@@ -3,10 +3,10 @@ import { category, evaluatorOf } from "./category.ts";
 import { countsOf, firstOf, sumOf, sumWithin } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
+/** A transcription is a text, not a file. */
 const FILES = sumOf(
   "resources.contentPartRefs.imageAssetPointerCount",
   "resources.contentPartRefs.audioAssetPointerCount",
-  "resources.contentPartRefs.audioTranscriptionCount",
   "resources.contentPartRefs.realtimeAudioVideoCount",
 );
 
@@ -39,7 +39,7 @@ export const CHATGPT_EVALUATOR = defineNativeEvaluator({
       "citations",
       "Citations",
       "citations of web searches",
-      firstOf("searchCitations.totalCitationEntries"),
+      firstOf("searchCitations.webpageCitationCount", "searchCitations.totalCitationEntries"),
       "citations",
       "optional",
     ),

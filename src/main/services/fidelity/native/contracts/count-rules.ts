@@ -1,6 +1,13 @@
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import type { NativeCategoryDefinition } from "../native-evaluator-definition.ts";
-import { readCountAt, readFirstCount, sumCountMapAt, sumCountsAt } from "../source-counts.ts";
+import {
+  asPlainRecord,
+  readCountAt,
+  readDottedPath,
+  readFirstCount,
+  sumCountMapAt,
+  sumCountsAt,
+} from "../source-counts.ts";
 
 /** How an importer's analysis tells the number of something, and where it stands there. */
 export type CountRule = Pick<NativeCategoryDefinition, "sourcePaths" | "sourceCount">;
@@ -28,6 +35,14 @@ export const sumWithin = (path: string): CountRule => ({
   sourcePaths: [path],
   sourceCount: (analysis) => sumCountMapAt(analysis, path),
 });
+
+/** How many different names these records hold, such as {"tea": 3, "rye": 1}. */
+export function countNames(analysis: PlainRecord, ...paths: string[]): number | null {
+  const records = paths
+    .map((path) => asPlainRecord(readDottedPath(analysis, path)))
+    .filter((record) => record !== null);
+  return records.length === 0 ? null : new Set(records.flatMap((record) => Object.keys(record))).size;
+}
 
 /** How many of a total are without a fault. One may have several, so only the most frequent fault counts. */
 export function countSound(total: number | null, ...faulty: number[]): number | null {

@@ -4,6 +4,15 @@ import { category, evaluatorOf } from "./category.ts";
 import { type CountRule, countSound, countsOf, firstOf, sumOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
+const ALL_MESSAGES = firstOf("messageTypes.regularMessageCount", "totalMessages");
+
+/** What is left of deleted chats belongs nowhere. */
+const MESSAGES: CountRule = {
+  sourcePaths: [...ALL_MESSAGES.sourcePaths, "dataQuality.orphanMessageCount"],
+  sourceCount: (analysis) =>
+    countSound(ALL_MESSAGES.sourceCount(analysis), countsOf(analysis)("dataQuality.orphanMessageCount")),
+};
+
 const AVAILABILITY = "attachments.availabilityDistribution";
 const UNAVAILABLE = sumOf(
   ...["icloud_offloaded", "not_downloaded", "transfer_failed"].map((state) => `${AVAILABILITY}.${state}`),
@@ -31,18 +40,13 @@ export const IMESSAGE_EVALUATOR = defineNativeEvaluator({
     "The iMessage evaluator needs chat.db source counts for chats, messages, handles, attachments, replies, and tapbacks.",
   categories: [
     category("chats", "Chats", "chats", firstOf("totalChats"), "conversations"),
-    category(
-      "messages",
-      "Messages",
-      "messages other than tapbacks",
-      firstOf("messageTypes.regularMessageCount", "totalMessages"),
-      "messages",
-    ),
+    category("messages", "Messages", "messages of chats other than tapbacks", MESSAGES, "messages"),
     category(
       "participants",
       "Participants",
-      "handles",
-      firstOf("totalHandles", "authorship.activeHandleCount"),
+      "people of chats",
+      // A person may have several handles.
+      firstOf("participantCount", "totalHandles", "authorship.activeHandleCount"),
       "participants",
     ),
     category("attachments", "Attachments", "attachments", ATTACHMENTS, "resourceLike"),
@@ -58,7 +62,8 @@ export const IMESSAGE_EVALUATOR = defineNativeEvaluator({
       "tapbacks",
       "Tapbacks",
       "tapbacks",
-      firstOf("imessageFeatures.totalTapbacks"),
+      // The total also has those that were taken back.
+      firstOf("reactionCount", "imessageFeatures.totalTapbacks"),
       "reactions",
       "optional",
     ),

@@ -1,7 +1,17 @@
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { countsOf, firstOf, sumOf } from "./count-rules.ts";
+import { type CountRule, countNames, countsOf, firstOf, sumOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
+
+const TAGS_OF_BOTH = sumOf("tags.uniqueHighlightTagCount", "tags.uniqueDocumentTagCount");
+
+/** Highlights and documents may share a tag, which is one in the vault. */
+const TAGS: CountRule = {
+  ...TAGS_OF_BOTH,
+  sourceCount: (analysis) =>
+    countNames(analysis, "tags.highlightTagCounts", "tags.documentTagCounts") ??
+    TAGS_OF_BOTH.sourceCount(analysis),
+};
 
 export const READWISE_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("readwise"),
@@ -31,13 +41,7 @@ export const READWISE_EVALUATOR = defineNativeEvaluator({
       firstOf("annotations.highlightsWithNotes", "notes.totalCount"),
       "annotations",
     ),
-    category(
-      "tags",
-      "Tags",
-      "tags of highlights and documents",
-      sumOf("tags.uniqueHighlightTagCount", "tags.uniqueDocumentTagCount"),
-      "tags",
-    ),
+    category("tags", "Tags", "tags of highlights and documents", TAGS, "tags"),
     category("authors", "Authors", "authors", firstOf("sourceTypes.uniqueAuthorCount"), "sourceAuthors"),
     category(
       "locations",

@@ -1,7 +1,19 @@
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { countsOf, firstOf } from "./count-rules.ts";
+import { type CountRule, countNames, countsOf, firstOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
+
+const SENDER_IDS = firstOf("authorship.uniqueSenderCount");
+
+/** The vault knows senders by their names, which several may share. */
+const SENDERS: CountRule = {
+  sourcePaths: [...SENDER_IDS.sourcePaths, "authorship.bySenderName"],
+  sourceCount: (analysis) => {
+    const counts = [SENDER_IDS.sourceCount(analysis), countNames(analysis, "authorship.bySenderName")];
+    const known = counts.filter((count) => count !== null);
+    return known.length === 0 ? null : Math.min(...known);
+  },
+};
 
 const REACTIONS = firstOf("interactions.totalReactionEntries");
 
@@ -14,13 +26,7 @@ export const TELEGRAM_EVALUATOR = defineNativeEvaluator({
   categories: [
     category("chats", "Chats", "chats", firstOf("totalChats"), "conversations"),
     category("messages", "Messages", "messages", firstOf("totalMessages"), "messages"),
-    category(
-      "participants",
-      "Participants",
-      "different senders",
-      firstOf("authorship.uniqueSenderCount"),
-      "participants",
-    ),
+    category("participants", "Participants", "different senders", SENDERS, "participants"),
     category("media", "Media", "messages with files", firstOf("media.messagesWithMedia"), "resourceLike"),
     category("replies", "Replies", "answers", firstOf("interactions.replyCount"), "replies", "optional"),
     category(

@@ -101,7 +101,14 @@ export const SOURCES = {
     const place = (attachmentIdentifier: string, typeUTI: string) =>
       ["\uFFFC", { attachmentInfo: { attachmentIdentifier, typeUTI } }] as const;
     const tableType = "com.apple.notes.table";
-    const body = encodeBody(["Trip\n"], place("TABLE", tableType), ["\n"], place("PHOTO", "public.png"));
+    const body = encodeBody(
+      ["Trip\n"],
+      place("TABLE", tableType),
+      ["\n"],
+      place("PHOTO", "public.png"),
+      ["\n"],
+      place("PAGE", "public.url"),
+    );
     const database = writeNotes(join(folder, "NoteStore.sqlite"), [
       { is: "ICAccount", Z_PK: 1, ZIDENTIFIER: "LocalAccount", ZNAME: "On My Mac" },
       { is: "ICFolder", Z_PK: 2, ZIDENTIFIER: "HOME", ZTITLE2: "Home", ZACCOUNT7: 1 },
@@ -116,6 +123,10 @@ export const SOURCES = {
       {
         ...{ is: "ICAttachment", Z_PK: 31, ZIDENTIFIER: "PHOTO", ZNOTE: 10, ZTYPEUTI: "public.png" },
         ZMEDIA: 40,
+      },
+      {
+        ...{ is: "ICAttachment", Z_PK: 32, ZIDENTIFIER: "PAGE", ZNOTE: 10, ZTYPEUTI: "public.url" },
+        ...{ ZTITLE: "Site", ZURLSTRING: "https://a.example" },
       },
       { is: "ICMedia", Z_PK: 40, ZIDENTIFIER: "MEDIA", ZFILENAME: "Sea.png" },
     ]);
@@ -167,11 +178,18 @@ export const SOURCES = {
       ...{ date: messagesTime(MAY) + ROWID, ...fields },
     });
     const database = writeMessages(join(folder, "chat.db"), {
-      handles: [{ ROWID: 1, id: "+16505550101", service: "iMessage" }],
+      handles: [
+        { ROWID: 1, id: "+16505550101", service: "iMessage" },
+        { ROWID: 2, id: "+16505550101", service: "SMS" },
+      ],
       chats: [{ ROWID: 1, guid: "direct", style: 45, handles: [1] }],
       messages: [
         message(1, { text: "\uFFFC", cache_has_attachments: 1 }),
         message(2, { thread_originator_guid: "m1" }),
+        message(4, { chat: undefined }),
+        message(6, { associated_message_guid: "p:0/m2", associated_message_type: 2001 }),
+        message(7, { associated_message_guid: "p:0/m2", associated_message_type: 3001 }),
+        message(5, { item_type: 2, group_title: "Family", text: null }),
         message(3, { associated_message_guid: "p:0/m1", associated_message_type: 2000 }),
       ],
       attachments: [
@@ -199,7 +217,7 @@ export const SOURCES = {
     const photo = "photos/photo_1.jpg";
     const messages = [
       telegramMessage(1, { photo, reactions: [{ type: "emoji", count: 2, emoji: "👍" }] }),
-      telegramMessage(2, { from: "Bob", from_id: "user8", reply_to_message_id: 1 }),
+      telegramMessage(2, { from: "Ann", from_id: "user8", reply_to_message_id: 1 }),
       telegramMessage(3, { forwarded_from: "Cy" }),
     ];
     writeFiles(folder, {
@@ -244,7 +262,8 @@ export const SOURCES = {
     writeFiles(folder, {
       "Home.md":
         "---\ntags: [travel]\n---\n# Home\n\nSee [[Sea]] and [this](https://a.org).\n\n![A gull](a.png)\n",
-      "Sea.md": "## Waves\n\nThey are high.\n",
+      "Sea.md":
+        "## Waves\n\nThey are high.\n\n> # Quoted\n\n```sh\n# comment\n```\n\nFoam\n----\n\n- # Item\n",
       "a.png": PICTURE,
     }),
   otter: (folder) =>
@@ -266,7 +285,7 @@ export const SOURCES = {
     writeFiles(folder, {
       "export.csv": [
         "Highlight,Book Title,Book Author,Amazon Book ID,Note,Color,Tags,Location Type,Location,Highlighted at,Document tags",
-        `"Flour, water",Bread,Ann,B01,Why?,yellow,"a, b",page,12,2024-05-01 08:00:00+00:00,c`,
+        `"Flour, water",Bread,Ann,B01,Why?,yellow,"a, b",page,12,2024-05-01 08:00:00+00:00,"b, c"`,
         "Salt,Soup,Bob,B02,,yellow,,page,3,2024-05-02 08:00:00+00:00,",
       ].join("\n"),
     }),
