@@ -30,6 +30,8 @@ export const InboxStatusSchema = z.object({
   isWatching: z.boolean(),
   /** Null when the vault is not known. */
   folderPath: z.string().nullable(),
+  /** Whether it is the folder "Inbox" of the vault, rather than one that the user has chosen. */
+  hasOwnFolder: z.boolean(),
   /** Why the folder can't be followed although the inbox is on. */
   problem: z.string().nullable(),
   counts: InboxStatusCountsSchema,

@@ -38,7 +38,14 @@ const ConfigSchema = z.object({ config: InboxConfigSchema.nullable() });
 export const UNKNOWN_INBOX: { readonly config: InboxConfig | null; readonly status: InboxStatus } = {
   config: null,
   status: {
-    ...{ enabled: false, isWatching: false, folderPath: null, problem: null, entries: [] },
+    ...{
+      enabled: false,
+      isWatching: false,
+      folderPath: null,
+      hasOwnFolder: true,
+      problem: null,
+      entries: [],
+    },
     counts: { pending: 0, imported: 0, duplicate: 0, unsupported: 0, failed: 0 },
   },
 };

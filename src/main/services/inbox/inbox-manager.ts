@@ -148,6 +148,7 @@ export class InboxManager {
       enabled: config?.enabled ?? false,
       isWatching: this.#active?.vaultId === vaultId && this.#problem === null,
       folderPath: locateInbox(vault, config),
+      hasOwnFolder: !config?.folderPath,
       problem: isCurrent ? this.#problem : null,
       counts: ledger.statusCounts(),
       entries: (["pending", "failed", "unsupported", "imported"] as const).flatMap((status) =>

@@ -1,0 +1,31 @@
+import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+
+const HARMFUL = "as archives do that mean harm.";
+
+/** What stands in the record of a file, and what it means for a person. */
+const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
+  [/^unsupported extension "\(none\)"/, "Its name has no ending that tells what it is."],
+  [/^a bare \.json/, "It is only a part of an export. Put in the whole export, packed as you got it."],
+  [/the archive is empty|no extractable files/, "There is nothing in it."],
+  [/no export that is known/, "It is packed, and none of the exports that Kestrune knows."],
+  [/unsafe entry path/, `It would write files elsewhere on this computer, ${HARMFUL}`],
+  [/beyond all measure/, `It would take up far more room than an export does, ${HARMFUL}`],
+  [/several exports/, "It holds several exports. Unpack it, and put in each by itself."],
+  [/encrypted or corrupt|Cannot open archive|^detection error/, "It is damaged, or protected by a password."],
+  [/^interrupted$/, "Kestrune was closed before it was imported."],
+  [/queue (?:is )?full/, "Too many others were waiting already."],
+  [/^Import cancelled$/, "Its import was cancelled."],
+  [/free disk space/, "There is too little room on the disk to unpack it."],
+  [/^The file is no longer there/, "It is no longer in the inbox."],
+  [/^The file has changed since/, "It was changed meanwhile, and counts as a new file."],
+];
+
+/** Why a file was not imported. */
+export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
+  const text = reason ?? "";
+  const explanation = REASONS.find(([pattern]) => pattern.test(text))?.[1];
+  if (explanation) return explanation;
+  const [, ending] = /^unsupported extension "(.+)"/.exec(text) ?? [];
+  return ending ? `Kestrune can’t import ${ending} files.` : explainBriefly(new Error(text));
+}

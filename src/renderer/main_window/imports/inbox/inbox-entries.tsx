@@ -1,0 +1,130 @@
+import { useRef, useState } from "react";
+import type { InboxEntry, InboxStatus } from "../../../../../shared/inbox/inbox-status.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Moment } from "../../primitives/moment.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
+import { useDatastores } from "../../queries/datastores.ts";
+import { placeOfDatastore } from "../../reading/place-of-block.ts";
+import { nameOfPath } from "../recognise-export.ts";
+import { explainEntry } from "./explain-entry.ts";
+import { useDismissal, useRetry } from "./use-inbox.ts";
+
+const SHOWN_AT_FIRST = 5;
+
+/** What came into the inbox: what needs the person first, then the latest. */
+export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | "counts">) {
+  const [isWhole, setWhole] = useState(false);
+  const list = useRef<HTMLDivElement>(null);
+  const retry = useRetry();
+  const told = entries.filter(({ status }) => status !== "pending");
+  const shown = isWhole ? told : told.slice(0, SHOWN_AT_FIRST);
+  const failed = entries.filter(({ status }) => status === "failed");
+  useFocusKept(list, told.length);
+  return (
+    <div ref={list} tabIndex={-1} className="mt-3 outline-none">
+      {counts.pending > 0 && (
+        <p className="text-text-secondary">{countOf(counts.pending, "file")} being imported.</p>
+      )}
+      <ul className="-mx-3">
+        {shown.map((entry) => (
+          <InboxRow key={entry.rowId} entry={entry} />
+        ))}
+      </ul>
+      <div className="mt-1 flex flex-wrap gap-2">
+        {told.length > SHOWN_AT_FIRST && (
+          <Button kind="quiet" size="small" onClick={() => setWhole(!isWhole)}>
+            {isWhole ? "Show fewer" : `Show all ${told.length}`}
+          </Button>
+        )}
+        {failed.length > 1 && (
+          <Button
+            size="small"
+            busy={retry.isPending}
+            onClick={() => {
+              for (const { rowId } of failed) retry.mutate({ rowId });
+            }}
+          >
+            Try all again
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function InboxRow({ entry }: { readonly entry: InboxEntry }) {
+  const { path, status, at, datastoreGuid } = entry;
+  const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuid);
+  const name = nameOfPath(path);
+  return (
+    <li className="flex items-start gap-3 px-3 py-2">
+      <div className="min-w-0 flex-1">
+        <p className="flex items-baseline gap-2.5">
+          <span className="truncate font-medium" title={path}>
+            {name}
+          </span>
+          <Moment at={at} className="shrink-0 text-text-tertiary" />
+        </p>
+        <p className="break-words text-text-secondary">
+          {status !== "imported"
+            ? explainEntry(entry)
+            : datastore
+              ? "Imported."
+              : "Imported, and deleted since."}
+        </p>
+      </div>
+      {datastore && (
+        <Button
+          size="small"
+          aria-label={`Read “${datastore.name}”`}
+          onClick={() => {
+            window.location.hash = placeOfDatastore(datastore._id);
+          }}
+          className="self-center"
+        >
+          Read
+        </Button>
+      )}
+      {status === "failed" && <RetryButton rowId={entry.rowId} name={name} />}
+      {status === "unsupported" && <DismissButton rowId={entry.rowId} name={name} />}
+    </li>
+  );
+}
+
+interface FileButtonProps {
+  readonly rowId: number;
+  readonly name: string;
+}
+
+function RetryButton({ rowId, name }: FileButtonProps) {
+  const retry = useRetry();
+  return (
+    <Button
+      size="small"
+      aria-label={`Try “${name}” again`}
+      busy={retry.isPending}
+      onClick={() => retry.mutate({ rowId })}
+      className="self-center"
+    >
+      Try again
+    </Button>
+  );
+}
+
+/** The file itself stays where it is. */
+function DismissButton({ rowId, name }: FileButtonProps) {
+  const dismissal = useDismissal();
+  return (
+    <Button
+      kind="quiet"
+      size="small"
+      aria-label={`Take “${name}” off the list`}
+      busy={dismissal.isPending}
+      onClick={() => dismissal.mutate({ rowId })}
+      className="self-center"
+    >
+      Hide
+    </Button>
+  );
+}

@@ -1,0 +1,31 @@
+import { Switch } from "../../primitives/switch.tsx";
+import { Problem } from "../../problems/problem.tsx";
+import { InboxEntries } from "./inbox-entries.tsx";
+import { InboxFolder } from "./inbox-folder.tsx";
+import { useInbox, useInboxSettings } from "./use-inbox.ts";
+
+/** The folder whose files are imported by themselves: whether it is on, where it is, and what became of the files. */
+export function Inbox() {
+  const { data: status, isError, error, refetch } = useInbox();
+  const settings = useInboxSettings();
+  if (isError) return <Problem what="The inbox could not be read." error={error} onRetry={() => refetch()} />;
+  if (!status) return null;
+  // Switching it on takes until everything is looked through that waits in the folder.
+  const wanted = settings.isPending ? settings.variables.enabled : undefined;
+  const isOn = wanted ?? status.enabled;
+  return (
+    <section aria-labelledby="inbox" className="mb-9">
+      <h2 id="inbox" className="mb-2 font-semibold">
+        Inbox
+      </h2>
+      <Switch
+        label="Import by itself what is put into a folder"
+        hint="Each file is imported once, and stays where it is. Exports can be left packed."
+        checked={isOn}
+        onChange={(enabled) => settings.mutate({ enabled })}
+      />
+      {isOn && <InboxFolder {...status} onChange={settings.mutate} />}
+      {isOn && <InboxEntries {...status} />}
+    </section>
+  );
+}
