@@ -13,7 +13,7 @@ import { useAppHomes } from "./app-homes.ts";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
 import { EndedImport } from "./ended-import.tsx";
-import { FoundHomes } from "./found-homes.tsx";
+import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
@@ -52,7 +52,7 @@ export function ImportList() {
             )}
           </section>
         )}
-        <FoundHomes />
+        <FoundSources />
         {ended.length > 0 && (
           <section aria-labelledby="ended-imports">
             <h2 id="ended-imports" className="mb-1 font-semibold">

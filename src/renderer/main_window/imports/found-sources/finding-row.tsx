@@ -1,0 +1,73 @@
+import { EyeOff } from "lucide-react";
+import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
+import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
+import { useStore } from "../../bridge/store.ts";
+import { formatBytes } from "../../formats/numbers.ts";
+import { Button } from "../../primitives/button.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Moment } from "../../primitives/moment.tsx";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import { nameOfPath } from "../recognise-export.ts";
+import { chooseFindings, chosenStore } from "./chosen-sources.ts";
+import { SourceRow } from "./source-row.tsx";
+import { TargetMenu } from "./target-menu.tsx";
+import { useDiscoveryRequest } from "./use-scan.ts";
+
+/** Whether a click can have it imported. */
+export const isImportable = ({ state, apply_status: status, ignored }: ReportedFinding): boolean =>
+  !ignored && (state === "new" || state === "update") && (status === "pending" || status === "failed");
+
+/** A file that was found in the user's folders. */
+export function FindingRow({ finding }: { finding: ReportedFinding }) {
+  const { _id: findingId, datasource, source_path: path, state, ignored } = finding;
+  const isChosen = useStore(chosenStore).findingIds.includes(findingId);
+  const ignore = useDiscoveryRequest<{ findingId: number; ignored: boolean }>(
+    SourceDiscoveryIpcChannel.SET_FINDING_IGNORED,
+    "That could not be noted.",
+  );
+  const name = nameOfPath(path);
+  const canImport = isImportable(finding);
+  const setIgnored = (next: boolean) => {
+    chooseFindings([findingId], false);
+    ignore.mutate({ findingId, ignored: next });
+  };
+  return (
+    <SourceRow
+      kind={datasource}
+      name={name}
+      path={path}
+      selection={canImport ? { isChosen, onChange: (next) => chooseFindings([findingId], next) } : undefined}
+      actions={
+        ignored ? (
+          <Button size="small" aria-label={`Show “${name}” again`} onClick={() => setIgnored(false)}>
+            Show again
+          </Button>
+        ) : (
+          <>
+            {state === "choose" && <TargetMenu finding={finding} />}
+            {(canImport || state === "choose") && (
+              <IconButton icon={EyeOff} label={`Ignore “${name}”`} onClick={() => setIgnored(true)} />
+            )}
+          </>
+        )
+      }
+    >
+      {kindOf(datasource).name}, {formatBytes(finding.size_bytes)}, changed <Moment at={finding.mtime_ms} />.{" "}
+      {describeState(finding)}
+    </SourceRow>
+  );
+}
+
+function describeState({
+  apply_status: status,
+  error,
+  state,
+  target_datastore_name: target,
+}: ReportedFinding): string {
+  if (status === "done") return "It is in this vault now.";
+  if (status === "queued" || status === "importing") return "It is being imported.";
+  if (status === "failed")
+    return `Its import failed. ${error === "interrupted" ? "It was interrupted." : (error ?? "")}`;
+  if (state === "choose") return "This vault holds the same, from another place.";
+  return target && state === "update" ? `It will update “${target}”.` : "";
+}

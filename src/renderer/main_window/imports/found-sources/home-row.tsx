@@ -1,0 +1,156 @@
+import { useMutation, useQuery } from "@tanstack/react-query";
+import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import {
+  LOCAL_AI_PLUGIN_IDS,
+  type LocalAiResyncResponse,
+  type LocalAiSyncStatus,
+} from "../../../../../shared/imports/local-ai.ts";
+import { ask } from "../../bridge/ask.ts";
+import { useStore } from "../../bridge/store.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { notify } from "../../notifications/notify.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Moment } from "../../primitives/moment.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { QueryFamily } from "../../queries/query-family.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { goTo } from "../../routing/route.ts";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import type { AppHome } from "../app-homes.ts";
+import { draftStore, EMPTY_DRAFT } from "../import-draft.ts";
+import { datastoreGuidOf, isActive } from "../import-run.ts";
+import { runStore } from "../import-runs.ts";
+import { nameOfPath } from "../recognise-export.ts";
+import { startImport } from "../start-import.ts";
+import { chooseHomes, chosenStore } from "./chosen-sources.ts";
+import { SourceRow } from "./source-row.tsx";
+
+export const holdsHome = (
+  { datasourceName, sourceUri, status }: UiDatastore,
+  { kind, path }: AppHome,
+): boolean => datasourceName === kind && sourceUri === path && status === "active";
+
+export const nameOfHome = ({ name, kind }: AppHome): string => name ?? kindOf(kind).name;
+
+const isAssistant = (kind: string): boolean => LOCAL_AI_PLUGIN_IDS.some((id) => id === kind);
+
+interface HomeRowProps {
+  readonly home: AppHome;
+  /** That which follows it. */
+  readonly datastore: UiDatastore | undefined;
+}
+
+/** What an assistant, a browser or a phone keeps on this computer, whether it is in the vault already or not. */
+export function HomeRow({ home, datastore }: HomeRowProps) {
+  const { kind, path } = home;
+  const isChosen = useStore(chosenStore).homes.some((each) => each.path === path);
+  return (
+    <SourceRow
+      kind={kind}
+      name={datastore?.name ?? nameOfHome(home)}
+      path={path}
+      selection={datastore ? undefined : { isChosen, onChange: (next) => chooseHomes([home], next) }}
+      actions={
+        datastore ? <SyncButton home={home} datastore={datastore} /> : <ImportHomeButton home={home} />
+      }
+    >
+      {!isAssistant(kind) ? (
+        `They are ${datastore ? "in this vault" : "not in this vault yet"}.`
+      ) : datastore ? (
+        <LastSync datastore={datastore} />
+      ) : (
+        "Its sessions are not in this vault yet."
+      )}
+    </SourceRow>
+  );
+}
+
+/** Leads to its form, where more can be said about it. */
+const ImportHomeButton = ({ home: { kind, name, path } }: { home: AppHome }) => (
+  <Button
+    size="small"
+    aria-label={isAssistant(kind) ? `Import the sessions of ${kindOf(kind).name}` : `Import “${name}”`}
+    onClick={() => {
+      draftStore.set({ ...EMPTY_DRAFT, paths: [path] });
+      goTo("/imports/new", { kind });
+    }}
+  >
+    Import
+  </Button>
+);
+
+function LastSync({ datastore: { guid } }: { datastore: UiDatastore }) {
+  const { id: vaultId } = useVault();
+  const { data } = useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "sync-status", guid],
+    queryFn: () => ask<LocalAiSyncStatus>(V2TestIpcChannel.LOCAL_AI_GET_SYNC_STATUS, { datastoreId: guid }),
+  });
+  if (!data?.lastSyncAt) return data && "It has not been brought up to date yet.";
+  const { lastSyncAt, lastSyncStatus, changedCount } = data;
+  if (lastSyncStatus === "failed") {
+    return (
+      <>
+        The last update failed <Moment at={lastSyncAt} />.
+      </>
+    );
+  }
+  return (
+    <>
+      Brought up to date <Moment at={lastSyncAt} />
+      {changedCount > 0 ? `, with ${countOf(changedCount, "change")}.` : ". Nothing had changed."}
+    </>
+  );
+}
+
+function SyncButton({ home, datastore }: { home: AppHome; datastore: UiDatastore }) {
+  const { id: vaultId } = useVault();
+  const { guid, name } = datastore;
+  const runs = useStore(runStore).filter((run) => datastoreGuidOf(run) === guid);
+  const update = useMutation({
+    mutationFn: () => bringUpToDate(home, datastore, vaultId),
+    onMutate: () => Date.now(),
+    onSuccess({ success, error = "" }, _request, startedAt) {
+      // An import that was begun tells of its end by itself, also after nobody waits for it any more.
+      const isTold = runStore.value.some(
+        (run) => datastoreGuidOf(run) === guid && run.startedAt >= startedAt,
+      );
+      if (!success && !isTold) notify("error", `“${name}” could not be updated. ${error}`);
+    },
+    onError: (error) => notify("error", `“${name}” could not be updated. ${explainBriefly(error)}`),
+  });
+  return (
+    <Button
+      size="small"
+      aria-label={`Update “${name}”`}
+      busy={update.isPending || runs.some(isActive)}
+      onClick={() => update.mutate()}
+    >
+      Update
+    </Button>
+  );
+}
+
+async function bringUpToDate(
+  home: AppHome,
+  datastore: UiDatastore,
+  vaultId: string,
+): Promise<LocalAiResyncResponse> {
+  if (isAssistant(home.kind)) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId: datastore.guid });
+  await importHome(home, vaultId, datastore, datastore.name);
+  return { success: true };
+}
+
+export function importHome(
+  { kind, path, isFile, settings }: AppHome,
+  vaultId: string,
+  datastore: UiDatastore | undefined,
+  datastoreName: string,
+): Promise<void> {
+  const file = { path, name: nameOfPath(path), size: 0, isDirectory: !isFile };
+  const datastoreDescription = datastore?.description ?? "";
+  return startImport({
+    ...{ vaultId, datastore, file, datasourceName: kind, datastoreName, datastoreDescription },
+    ...(settings && { settings }),
+  });
+}

@@ -1,0 +1,100 @@
+import { FolderSearch, Search } from "lucide-react";
+import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { notify } from "../../notifications/notify.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Moment } from "../../primitives/moment.tsx";
+import { Progress } from "../../primitives/progress.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { chooseFolder } from "../../vaults/folders.ts";
+import { chooseNone } from "./chosen-sources.ts";
+import { type LatestScan, useDiscoveryRequest, useStartScan } from "./use-scan.ts";
+
+/** Begins with the question that a new vault raises. */
+export function SearchButton() {
+  const start = useStartScan();
+  return (
+    <Button icon={Search} busy={start.isPending} onClick={() => search(start)}>
+      What do I have on this computer?
+    </Button>
+  );
+}
+
+/** How the latest search goes or went, and the way to another one. */
+export function ScanPanel({ scan }: { scan: LatestScan | null }) {
+  const start = useStartScan();
+  const stop = useDiscoveryRequest<{ scanId: number }>(
+    SourceDiscoveryIpcChannel.CANCEL_SCAN,
+    "The search could not be stopped.",
+  );
+  if (scan?.status === "scanning") {
+    const { scanId, scannedCount, foundCount } = scan;
+    return (
+      <div className="flex items-center gap-4 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
+        <div className="min-w-0 flex-1">
+          <p role="status">
+            Looking through {describePlaces(scan)}: {countOf(foundCount, "source")} so far, in{" "}
+            {countOf(scannedCount, "file")}
+          </p>
+          <Progress label="Search for sources" className="mt-2" />
+        </div>
+        <Button size="small" busy={stop.isPending || stop.isSuccess} onClick={() => stop.mutate({ scanId })}>
+          Stop
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <p className="min-w-60 flex-1 text-text-secondary">
+        {scan ? (
+          <>
+            {describeEnd(scan)} <Moment at={scan.endedMs ?? scan.startedMs} />.{describeSkipped(scan)}
+          </>
+        ) : (
+          "Kestrune can look through your folders for mail, calendars, contacts and notes. Nothing leaves this computer."
+        )}
+      </p>
+      {scan ? (
+        <Button icon={Search} busy={start.isPending} onClick={() => search(start)}>
+          Search again
+        </Button>
+      ) : (
+        <SearchButton />
+      )}
+      <Button icon={FolderSearch} onClick={() => searchFolder(start)}>
+        Search a folder
+      </Button>
+    </div>
+  );
+}
+
+type Start = ReturnType<typeof useStartScan>;
+
+function search(start: Start, roots?: readonly string[]): void {
+  // What is chosen belongs to the search that found it.
+  chooseNone();
+  start.mutate(roots ? { roots } : {});
+}
+
+async function searchFolder(start: Start): Promise<void> {
+  try {
+    const folder = await chooseFolder();
+    if (folder !== null) search(start, [folder]);
+  } catch (error) {
+    notify("error", explainBriefly(error));
+  }
+}
+
+const describePlaces = ({ rootPaths }: LatestScan): string => rootPaths.map((path) => `“${path}”`).join(", ");
+
+function describeEnd(scan: LatestScan): string {
+  const found = countOf(scan.foundCount, "source");
+  const places = describePlaces(scan);
+  if (scan.status === "completed") return `${found} found in ${places}`;
+  if (scan.status === "cancelled") return `${found} found in ${places} before the search was stopped`;
+  return `The search through ${places} broke off`;
+}
+
+const describeSkipped = ({ skippedRoots = 0 }: LatestScan): string =>
+  skippedRoots > 0 ? ` ${countOf(skippedRoots, "folder")} could not be entered for lack of permission.` : "";

@@ -1,0 +1,82 @@
+import { type ReactNode, useState } from "react";
+import type { FindingGroup } from "../../../../../shared/source-discovery/discovery-report.ts";
+import { useStore } from "../../bridge/store.ts";
+import { countOf, formatCount } from "../../formats/numbers.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Checkbox } from "../../primitives/checkbox.tsx";
+import type { AppHome } from "../app-homes.ts";
+import { chooseFindings, chooseHomes, chosenStore } from "./chosen-sources.ts";
+import { FindingRow, isImportable } from "./finding-row.tsx";
+import { useFindings } from "./use-scan.ts";
+
+interface SourceGroupProps {
+  readonly title: string;
+  readonly group: FindingGroup;
+  readonly scanId: number;
+  /** Whether the found files are shown only when asked for. */
+  readonly isFolded?: boolean;
+  /** What can be chosen beside the files. */
+  readonly homes?: readonly AppHome[];
+  /** The rows of what programs keep. */
+  readonly children?: ReactNode;
+}
+
+/** What was found and stands alike to the vault. Not shown when there is none. */
+export function SourceGroup({
+  title,
+  group,
+  scanId,
+  isFolded = false,
+  homes = [],
+  children,
+}: SourceGroupProps) {
+  const found = useFindings(scanId, group);
+  const [isOpen, setOpen] = useState(!isFolded);
+  const chosen = useStore(chosenStore);
+  const total = found.data?.pages[0]?.total ?? 0;
+  const findings = found.data?.pages.flatMap((page) => page.findings) ?? [];
+  if (total === 0 && !children) return null;
+  const ids = findings.filter(isImportable).map(({ _id }) => _id);
+  const chosenCount =
+    ids.filter((id) => chosen.findingIds.includes(id)).length +
+    homes.filter(({ path }) => chosen.homes.some((each) => each.path === path)).length;
+  const choosableCount = ids.length + homes.length;
+  return (
+    <section aria-label={title} className="mt-4">
+      <header className="flex items-center gap-3">
+        {choosableCount > 1 && (
+          <Checkbox
+            aria-label={`Choose all that are shown under “${title}”`}
+            checked={chosenCount === choosableCount || (chosenCount > 0 && "mixed")}
+            onChange={(isChosen) => {
+              chooseFindings(ids, isChosen);
+              chooseHomes(homes, isChosen);
+            }}
+          />
+        )}
+        <h3 className="font-medium">
+          {title} {isOpen && total > 0 && <span className="text-text-tertiary">{formatCount(total)}</span>}
+        </h3>
+      </header>
+      <ul className="-mx-3">
+        {children}
+        {isOpen && findings.map((finding) => <FindingRow key={finding._id} finding={finding} />)}
+      </ul>
+      {isFolded && total > 0 && (
+        <Button kind="quiet" size="small" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          {isOpen ? "Hide the files" : `Show ${countOf(total, "file")}`}
+        </Button>
+      )}
+      {isOpen && found.hasNextPage && (
+        <Button
+          kind="quiet"
+          size="small"
+          busy={found.isFetchingNextPage}
+          onClick={() => found.fetchNextPage()}
+        >
+          Show more
+        </Button>
+      )}
+    </section>
+  );
+}
