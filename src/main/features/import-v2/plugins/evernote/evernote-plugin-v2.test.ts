@@ -56,7 +56,7 @@ it("imports notes with their attachments, and says what it read", async () => {
   expect(JSON.stringify(shown.metadata.component_entities)).toContain(`res://${sha256}.GIF`);
   expect(await collect(result.resources!.stream())).toMatchObject([
     { originalName: "A cat.GIF", referencedBy: shown.source_uid, resourceType: "image", sha256 },
-    { referencedBy: "attachment", mimeType: "text/plain", sizeBytes: lost.bytes.length },
+    { referencedBy: notes[0]!.source_uid, mimeType: "text/plain", sizeBytes: lost.bytes.length },
   ]);
   expect(result.metadata).toMatchObject({
     ...{ notesProcessed: 2, blockCount: blocks.length, notebooks: [{ name: "Work", noteCount: 2 }] },

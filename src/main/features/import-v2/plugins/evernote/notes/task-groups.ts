@@ -43,6 +43,19 @@ export function transformTaskGroups(tree: EnmlRoot, tasksByGroup: TasksByGroup):
   return { ...tree, children: tree.children.map(transform) };
 }
 
+/** The tasks that the body shows nowhere, if there are any. */
+export function groupUnplacedTasks(note: EnexNote, tree: EnmlRoot): EnTaskGroup | undefined {
+  if (!note.data.tasks) return undefined;
+  const placed = new Set<EnexTask | undefined>();
+  const visit = (node: EnmlNode): void => {
+    if (node.type === "enTaskItem") placed.add(node.taskData);
+    for (const child of childrenOf(node)) visit(child);
+  };
+  visit(tree);
+  const tasks = [...linkTasksToContent(note, tree).values()].flat().filter((task) => !placed.has(task));
+  return tasks.length > 0 ? createEnTaskGroup(undefined, tasks.map(toTaskItem)) : undefined;
+}
+
 function toTaskGroup(element: EnmlElement, id: string | undefined, tasksByGroup: TasksByGroup): EnTaskGroup {
   const tasks = id === undefined ? undefined : tasksByGroup.get(id);
   return createEnTaskGroup(id, tasks ? tasks.map(toTaskItem) : element.children.flatMap(toCheckboxItems));

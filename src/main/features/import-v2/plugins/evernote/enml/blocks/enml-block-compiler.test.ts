@@ -106,6 +106,42 @@ describe("the blocks of a note", () => {
   });
 });
 
+it("names a file as its own note does, though another has it too", () => {
+  const blockifier = new EnexBlockifier({ outputDir: "/unused" });
+  const files = ["A.PNG", "b.png"].map((name) => {
+    const note = createNote(MEDIA, {}, [createAttachment("ab", "image/png", name)]);
+    return blocksOf(note, blockifier)[1]!.metadata!.component_entities![0]!.entity_properties;
+  });
+  const resource_uri = `res://${"ab".repeat(32)}.PNG`;
+  expect(files).toMatchObject([
+    { filename: "A.PNG", resource_uri },
+    { filename: "b.png", resource_uri },
+  ]);
+});
+
+it("shows what a note has but its body doesn’t", () => {
+  const blockifier = new EnexBlockifier({ outputDir: "/unused" });
+  const tasks = [
+    { title: "last", sortWeight: "C" },
+    { title: "first", sortWeight: "B", taskStatus: "completed" },
+    { title: "placed", taskGroupNoteLevelID: "a1" },
+  ];
+  const attachments = ["ab", "cd"].map((hash) => createAttachment(hash, "image/png", `${hash}.png`));
+  const body = `<div style="--en-task-group:true;--en-id:a1"/>${MEDIA.replace("ab", "AB")}`;
+  const [root, ...blocks] = blocksOf(createNote(body, { tasks }, attachments), blockifier);
+  expect(root!.metadata).toMatchObject({
+    propertyFlags: { hasImage: true },
+    component_entities: [{ entity_properties: { filename: "cd.png" }, placement: "appended" }],
+  });
+  expect(root!.metadata!.component_entities).toHaveLength(1);
+  expect(blockifier.getAttachmentReferences()[1]).toMatchObject({ referencedBy: root!.source_uid });
+  expect(blocks.map(({ content }) => content.replace(/<[^>]+>/g, " ").match(/\w+/g))).toEqual([
+    ["placed"],
+    null,
+    ["first", "last"],
+  ]);
+});
+
 it.each([
   ["a$0", "Invalid block ID format: missing ':' delimiter"],
   ["a$0:b", "Invalid block ID format: missing '$' delimiter"],

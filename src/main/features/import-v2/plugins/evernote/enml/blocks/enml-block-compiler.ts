@@ -1,11 +1,11 @@
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
 import { sourceTimeOrEpoch } from "../../../../framework/source-time-or-epoch.ts";
-import type { EnexNote } from "../../enex/enex-note.ts";
+import type { EnexNote, EnexResourceFields } from "../../enex/enex-note.ts";
 import { buildResourceMap } from "../../notes/link-resources.ts";
 import { OccurrenceTracker } from "../../notes/occurrence-tracker.ts";
 import { readEnexTime } from "../../notes/read-enex-time.ts";
-import { createEnmlRoot } from "../enml-node.ts";
-import { createBlockFacts, gatherBlockFacts } from "../entities/block-facts.ts";
+import { createEnMedia, createEnmlRoot } from "../enml-node.ts";
+import { gatherBlockFacts } from "../entities/block-facts.ts";
 import type { WrittenResources } from "../entities/component-entities.ts";
 import { EnmlEntityMapper, type EntityContext } from "../entities/enml-entity-mapper.ts";
 import { BlockIdGenerator } from "./block-id-generator.ts";
@@ -60,21 +60,27 @@ export class EnmlBlockCompiler {
       const occurrence = occurrences.getNextOccurrence(content);
       return this.#createContentBlock(block, content, occurrence, { ...context, facts: facts.get(block)! });
     });
-    return includeNoteBlock ? [this.#createRootBlock(context), ...blocks] : blocks;
+    if (!includeNoteBlock) return blocks;
+    const shown = new Set([...facts.values()].flatMap(({ mediaHashes }) => mediaHashes.map(toLowerCase)));
+    const unshown = [...resourceMap].flatMap(([hash, { data }]) => (shown.has(hash) ? [] : [data]));
+    return [this.#createRootBlock(context, unshown), ...blocks];
   }
 
-  #createRootBlock(context: NoteContext): PluginBlockOutput {
-    const { note, noteId, times } = context;
+  /** It has the attachments that stand nowhere in the text. */
+  #createRootBlock(context: NoteContext, attachments: readonly EnexResourceFields[]): PluginBlockOutput {
+    const { note, noteId, times, resourceMap } = context;
+    const media = attachments.map(({ hash, mime }) => createEnMedia({ hash, type: mime }));
     const block: DetectedBlock = {
-      ...{ node: createEnmlRoot(), structureType: "sequence", sequence: 0, depth: 0 },
+      ...{ node: createEnmlRoot({ children: media }), structureType: "sequence", sequence: 0, depth: 0 },
       ...{ parent: undefined, isRoot: true, childBlockBoundaries: new Set() },
     };
+    const facts = gatherBlockFacts([block], resourceMap).get(block)!;
     return {
       source_uid: this.#ids.generateRootBlockId(noteId),
       content: note.data.title,
       ...times,
       ...{ structure_type: "sequence", is_boundary: true, is_entry: true, container: null, sequence: 0 },
-      metadata: this.#describe(block, "note", { ...context, facts: createBlockFacts() }),
+      metadata: this.#describe(block, "note", { ...context, facts }),
     };
   }
 
@@ -84,27 +90,28 @@ export class EnmlBlockCompiler {
     occurrence: number,
     context: NoteContext & EntityContext,
   ): PluginBlockOutput {
-    const { noteId, times, facts } = context;
+    const { noteId, times } = context;
     return {
       source_uid: this.#ids.generateBlockId(noteId, content, block.structureType, occurrence),
       content,
       ...times,
       ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
       ...{ container: this.#ids.generateRootBlockId(noteId), sequence: block.sequence },
-      metadata: {
-        ...this.#describe(block, "block", context),
-        ...(facts.mediaHashes.length > 0 && { mediaHashes: facts.mediaHashes }),
-      },
+      metadata: this.#describe(block, "block", context),
     };
   }
 
   #describe(block: DetectedBlock, blockType: string, context: EntityContext) {
+    const { mediaHashes } = context.facts;
     return {
       ...this.#mapper.mapEntityExtended(block, context),
       ...{ source: "evernote", format: "enml", processed_data: { blockType, datasource: "evernote" } },
+      ...(mediaHashes.length > 0 && { mediaHashes }),
     };
   }
 }
+
+const toLowerCase = (text: string): string => text.toLowerCase();
 
 function serializeBlock({ node, childBlockBoundaries }: DetectedBlock): string {
   const text = serializeNode(node, { blockBoundaries: childBlockBoundaries });

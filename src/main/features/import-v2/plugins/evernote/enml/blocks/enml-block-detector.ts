@@ -1,7 +1,9 @@
 import type { EnexNote } from "../../enex/enex-note.ts";
+import { groupUnplacedTasks } from "../../notes/task-groups.ts";
 import {
   childrenOf,
   createEnmlElement,
+  createEnmlRoot,
   type EnmlElement,
   type EnmlNode,
   type EnmlRoot,
@@ -17,9 +19,13 @@ const OUTERMOST: Surroundings = { parent: undefined, isHidden: false, formats: [
 
 /** Divides the body of a note into blocks. */
 export class EnmlBlockDetector {
+  /** Tasks that the body shows nowhere follow it. */
   detectBlocks(note: EnexNote): DetectedBlock[] {
-    const root = bodyOf(note);
-    return root ? this.collectBlocks(root) : [];
+    const root = bodyOf(note) ?? createEnmlRoot();
+    const walk = this.#walk(root);
+    const unplacedTasks = groupUnplacedTasks(note, root);
+    if (unplacedTasks) walk.add(unplacedTasks);
+    return walk.blocks;
   }
 
   hasVisibleContent(root: EnmlRoot): boolean {
@@ -28,11 +34,15 @@ export class EnmlBlockDetector {
 
   /** All that the body shows lies in exactly one block, in the order in which it is read. */
   collectBlocks(root: EnmlRoot): DetectedBlock[] {
+    return this.#walk(root).blocks;
+  }
+
+  #walk(root: EnmlRoot): BlockWalk {
     const boundaries = new BlockBoundaries(root);
     const walk = new BlockWalk(boundaries);
     if (boundaries.holdsBlock(root)) walk.visitChildren(root);
     else if (this.hasVisibleContent(root)) walk.add(root);
-    return walk.blocks;
+    return walk;
   }
 }
 

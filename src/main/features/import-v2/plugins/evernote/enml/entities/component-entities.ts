@@ -38,7 +38,9 @@ export function extractInlineComponents(
       const written = writtenResources.get(hash);
       const resource = resources.get(hash);
       if (written) {
-        components.push(createMediaComponentEntity(written, undefined, nextIndex(written.mimeType)));
+        const index = nextIndex(written.mimeType);
+        // Another note may know the same file by another name.
+        components.push(createMediaComponentEntity(written, undefined, index, resource?.data.fileName));
       } else if (resource) {
         components.push(createResourceComponentEntity(resource, undefined, nextIndex(resource.data.mime)));
       }
@@ -53,11 +55,12 @@ export function extractInlineComponents(
 
 /** An attachment that is stored. */
 export function createMediaComponentEntity(
-  { filename, mimeType, byteSize, sha256, md5Hash, dimensions, guid }: WrittenResource,
+  { filename: storedName, mimeType, byteSize, sha256, md5Hash, dimensions, guid }: WrittenResource,
   relationship = "inline_media",
   index = 0,
+  filename = storedName,
 ): ComponentEntity {
-  const resource_uri = resourceUriOf(sha256, filename);
+  const resource_uri = resourceUriOf(sha256, storedName);
   return createFileComponent(mimeType, relationship, index, {
     ...{ platform: PLATFORM, filename, mime_type: mimeType, size_bytes: byteSize },
     ...{ resource_uri, sha256, md5_hash: md5Hash },

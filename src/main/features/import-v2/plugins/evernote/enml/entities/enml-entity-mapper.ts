@@ -45,18 +45,29 @@ export class EnmlEntityMapper {
     block: DetectedBlock,
     { note, resourceMap, writtenResources, facts }: EntityContext,
   ): MappedEntity {
+    const components = extractInlineComponents(block, resourceMap, writtenResources);
     if (block.isRoot) {
       const properties = buildNoteProperties(note, resourceMap);
-      return { entity: { type: EntityType.Note, subtype: "note", properties } };
+      const entity = { type: EntityType.Note, subtype: "note", properties };
+      return withComponents(entity, components.map(putBesideText));
     }
-    const components = extractInlineComponents(block, resourceMap, writtenResources);
     const entity =
       block.node.type === "enTaskGroup"
         ? createTaskGroupEntity(block.node, note)
         : createBlockEntity(buildBlockProperties(block, note, facts));
-    return { entity, ...(components.length > 0 && { component_entities: components }) };
+    return withComponents(entity, components);
   }
 }
+
+const withComponents = (entity: Entity, components: readonly ComponentEntity[]): MappedEntity => ({
+  entity,
+  ...(components.length > 0 && { component_entities: components }),
+});
+
+const putBesideText = (component: ComponentEntity): ComponentEntity => ({
+  ...component,
+  ...{ relationship: "attachment", placement: "appended", role: "attachment" },
+});
 
 const createBlockEntity = (properties: Entity["properties"]): Entity => ({
   ...{ type: EntityType.Note, subtype: "block" },
