@@ -1,7 +1,7 @@
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import type { BlockTreeNode } from "../vault/block-tree.ts";
 import { blocksOf } from "./blocks-of.ts";
-import { blockTypeOf, entityOf, listIn, originalOf, propertiesOf } from "./read-metadata.ts";
+import { blockTypeOf, entityOf, listIn, originalOf, propertiesOf, recordIn } from "./read-metadata.ts";
 
 type CountIn = (node: BlockTreeNode) => number;
 
@@ -24,8 +24,17 @@ const componentsWhere =
 const componentsOfType = (...types: readonly unknown[]): CountIn =>
   componentsWhere(({ entity_type }) => types.includes(entity_type));
 
-const componentsOfSubtype = (subtype: string): CountIn =>
-  componentsWhere(({ entity_subtype }) => entity_subtype === subtype);
+const blocksOfVariant =
+  (variant: string): CountIn =>
+  (node) =>
+    Number(entityOf(node).variant === variant);
+
+/** A link whose text changes its look has several entities. */
+const linkedAddresses: CountIn = ({ metadata }) => {
+  const components = listIn(metadata, "component_entities").filter(isRecord);
+  const links = components.filter(({ entity_type }) => entity_type === "Bookmark");
+  return new Set(links.map((link) => recordIn(link, "entity_properties").url)).size;
+};
 
 const listed =
   (property: string): CountIn =>
@@ -38,21 +47,26 @@ const textParts =
   (node) =>
     listIn(originalOf(node), "text").filter((part) => isRecord(part) && types.includes(part.type)).length;
 
+/** A turn of several paragraphs has as many blocks. The first one tells the time. */
+const turnsBegun: CountIn = ({ metadata }) =>
+  Number(recordIn(metadata, "processed_data").timestamp !== undefined);
+
 /** What no sign in a text shows: the vault tells it beside the text. */
 const COUNTERS: Readonly<Record<string, CountIn>> = {
   image: componentsOfType("Image"),
-  hyperlink: componentsOfType("Bookmark"),
+  hyperlink: linkedAddresses,
   table: blocksOfType("table"),
   list_item: blocksOfType("listItem"),
   ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`heading_${level}`, headingsOfLevel(level)])),
-  thinking_block: componentsOfSubtype("claude-thinking"),
-  tool_use: componentsOfSubtype("claude-tool"),
-  speaker_turn: blocksOfType("segment"),
-  timestamp_marker: blocksOfType("segment"),
+  thinking_block: blocksOfVariant("thinking"),
+  tool_use: blocksOfVariant("tool-use"),
+  speaker_turn: turnsBegun,
+  timestamp_marker: turnsBegun,
   highlight_count: (node) => Number(entityOf(node).type === "Highlight"),
-  note_count: blocksOfType("note"),
+  note_count: (node) => Number(blockTypeOf(node) === "note" && node.block.content.trim() !== ""),
   hashtag: listed("hashtags"),
   mention: listed("mentions"),
+  url: listed("urls"),
   media_count: componentsOfType("Image", "Video", "Audio", "File", "Pdf"),
   forwarded_count: (node) => Number(propertiesOf(node).forwarded_from !== undefined),
   sticker_count: (node) => Number(originalOf(node).sticker_emoji != null),
@@ -66,7 +80,7 @@ const COUNTERS: Readonly<Record<string, CountIn>> = {
 export function countBuiltIn(element: string, records: readonly BlockTreeNode[]): number | undefined {
   const color = /^color_(.+)/.exec(element)?.[1];
   const countIn = color
-    ? (node: BlockTreeNode) => Number(propertiesOf(node).color === color)
+    ? (node: BlockTreeNode) => Number(String(propertiesOf(node).color).trim().toLowerCase() === color)
     : COUNTERS[element];
   if (!countIn) return undefined;
   return records.reduce(

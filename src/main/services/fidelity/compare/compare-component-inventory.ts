@@ -2,7 +2,7 @@ import type { DimensionResult, FidelityIssue } from "../../../../../shared/fidel
 import type { ComponentCategory, ComponentInventory } from "../inventory/source-inventory.ts";
 import type { BlockTree } from "../vault/block-tree.ts";
 import { shareOf } from "./comparator.ts";
-import { COMPONENT_COUNTERS } from "./component-counters.ts";
+import { COMPONENT_COUNTERS, countAllFiles } from "./component-counters.ts";
 
 const PASSING_SCORE = 0.8;
 const SHORTFALL_BELOW = 0.95;
@@ -28,7 +28,11 @@ export function compareComponentInventory(
   const categories = declared
     .filter(([, sourceCount]) => sourceCount > 0)
     .map(([category, sourceCount]) => {
-      const blockCount = COMPONENT_COUNTERS[category](tree);
+      const countInBlocks =
+        category === "attachments" && components?.images === undefined
+          ? countAllFiles
+          : COMPONENT_COUNTERS[category];
+      const blockCount = countInBlocks(tree);
       const score = Math.min(blockCount, sourceCount) / sourceCount;
       return { category, sourceCount, blockCount, score, weightTier: TIERS[category] };
     });

@@ -57,7 +57,8 @@ function describeChanges({ title, sourceTags, blockTags, missing, extra }: TagCo
 
 const sortDistinct = (tags: readonly string[]): string[] => [...new Set(tags)].sort();
 
+/** Importers write hashtags in small letters. */
 function without(tags: readonly string[], others: readonly string[]): string[] {
-  const known = new Set(others);
-  return tags.filter((tag) => !known.has(tag));
+  const known = new Set(others.map((tag) => tag.toLowerCase()));
+  return tags.filter((tag) => !known.has(tag.toLowerCase()));
 }

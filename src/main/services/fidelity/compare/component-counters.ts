@@ -51,6 +51,9 @@ export const countAudioComponents = countFiles("audio");
 export const countVideoComponents = countFiles("video");
 export const countFileComponents = countFiles("file");
 
+/** For sources that don't tell pictures from other attachments. */
+export const countAllFiles: CountIn = (tree) => findRecordBlocks(tree).flatMap(mediaFilesIn).length;
+
 /** The highlights of a book are what counts of it. */
 const countEntries: CountIn = (tree) => {
   const records = findRecordBlocks(tree);

@@ -1,7 +1,7 @@
 import type { SourceRecord } from "../inventory/source-inventory.ts";
 import type { BlockTree, BlockTreeNode } from "../vault/block-tree.ts";
 import { findRecordBlocks } from "./find-record-blocks.ts";
-import { originalOf, propertiesOf } from "./read-metadata.ts";
+import { entityOf, originalOf, propertiesOf } from "./read-metadata.ts";
 
 export interface MatchedRecord {
   readonly record: SourceRecord;
@@ -47,9 +47,13 @@ export function matchRecordsToRoots(
       return block ? [{ record, block }] : [];
     }),
     unmatchedRecords: records.filter((record) => !blockOf.has(record)),
-    unmatchedBlocks: blocks.filter((block) => !taken.has(block)),
+    unmatchedBlocks: blocks.filter((block) => !taken.has(block) && !isEmptyConversation(block)),
   };
 }
+
+/** Programs list chats in which nothing was ever written. */
+const isEmptyConversation = (block: BlockTreeNode): boolean =>
+  entityOf(block).type === "Conversation" && block.children.length === 0;
 
 /** From the surest to the weakest, so that nobody takes the block of another. */
 const likenesses = (sourcePath: string): readonly Likeness[] => [
@@ -60,6 +64,8 @@ const likenesses = (sourcePath: string): readonly Likeness[] => [
       created === undefined ? undefined : `${created} ${titleKey(title)}`,
     ofBlock: (block) => titlesOf(block).map((title) => `${block.block.ctime} ${title}`),
   },
+  // Of a file whose title leaves out the day that stands in its name.
+  { ofRecord: ({ id }) => titleKey(id), ofBlock: titlesOf },
   { ofRecord: ({ title }) => titleKey(title), ofBlock: titlesOf },
   // What has no title in the source gets one from its importer.
   {

@@ -29,8 +29,8 @@ function isSpelledOutBelow({ block: { content }, children }: BlockTreeNode): boo
     end = skipBlanks(content, end);
     if (end === content.length) break;
     const part = child.block.content.trim();
-    if (!content.startsWith(part, end)) return false;
-    end += part.length;
+    // What an assistant thought stands between them.
+    if (content.startsWith(part, end)) end += part.length;
   }
   return skipBlanks(content, end) === content.length;
 }
