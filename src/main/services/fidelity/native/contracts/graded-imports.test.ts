@@ -30,11 +30,12 @@ import { type Datasource, SINGLE_FILES, SOURCES } from "./testing/sources.ts";
 async function gradeImport(
   datasourceName: Datasource,
   lose: (db: WorkerDbClient["db"]) => unknown = () => {},
+  file = SINGLE_FILES[datasourceName] ?? "",
 ) {
   const { client, ...vault } = await createTestVault();
   const folder = join(vault.folder, "source");
   await SOURCES[datasourceName](folder);
-  const path = join(folder, SINGLE_FILES[datasourceName] ?? "");
+  const path = join(folder, file);
   const imported = await importInThread({ client, ...vault }, datasourceName, path);
   const { eventSequence = null, eventPackagePath = null } = imported;
   const place = { datastoreGuid: imported.datastoreGuid!, eventSequence, vaultId: "vault-1" };
@@ -55,6 +56,11 @@ it.each(Object.keys(SOURCES) as Datasource[])("gives a faultless import of %s an
   const judged = categoryResults.filter(({ status }) => status !== "unsupported");
   // Nothing is proved by what the source doesn't have.
   expect(judged.filter(({ sourceCount }) => !sourceCount).map(({ categoryId }) => categoryId)).toEqual([]);
+  expect([grade, caveats]).toEqual(["A", []]);
+});
+
+it("grades the other format of a Roam backup as well", async () => {
+  const { grade, caveats } = await gradeImport("roam-research", undefined, "home.msgpack");
   expect([grade, caveats]).toEqual(["A", []]);
 });
 

@@ -21,6 +21,7 @@ import {
   block,
   page,
   toEdnBackup,
+  toMsgpackBackup,
 } from "../../../../../features/import-v2/plugins/roam-research/testing/roam-graph.ts";
 import {
   item,
@@ -256,7 +257,7 @@ export const SOURCES = {
       ...block(3, "See [[Work]] #soon, ![a](https://a.org/a.png) {{[[video]]: https://a.org/v}}", 0, [2], 4),
       ...block(4, "((block-3))", 0, [2, 3]),
     ];
-    writeFiles(folder, { "backup-home-2024-01-15-12-30-45.edn": toEdnBackup(graph) });
+    writeFiles(folder, { "home.edn": toEdnBackup(graph), "home.msgpack": toMsgpackBackup(graph) });
   },
   markdown: (folder) =>
     writeFiles(folder, {
@@ -331,6 +332,6 @@ export const SINGLE_FILES: Partial<Record<Datasource, string>> = {
   mbox: "mails.mbox",
   pdf: "Offer.pdf",
   readwise: "export.csv",
-  "roam-research": "backup-home-2024-01-15-12-30-45.edn",
+  "roam-research": "home.edn",
   "vcf-contacts": "all.vcf",
 };
