@@ -42,7 +42,8 @@ export async function runDiscoveryScan(run: DiscoveryScanRun): Promise<Discovery
   const walkOptions = {
     ...{ maxDepth, userExcludes: [...DISCOVERY_EXCLUDES, ...excludes], onWarning },
     // Only what an importer may read is worth a look inside.
-    ...{ hashSizeThresholdBytes: null, skipHeadBytes: true, followRootLink: true },
+    ...{ hashSizeThresholdBytes: null, skipHeadBytes: true, onlyExtensions: CANDIDATE_EXTENSIONS },
+    followRootLink: true,
   };
 
   for (const root of roots) {

@@ -1,4 +1,12 @@
-import { constants, createReadStream, lstatSync, openSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  createReadStream,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+} from "node:fs";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 
 /** Reads files of a scan's folders, and no others. */
@@ -35,11 +43,24 @@ export function createScanGrantReader(
     },
     async *createReadStream(path) {
       admit(path);
-      const stream = createReadStream(path, { fd: openSync(path, FLAGS), highWaterMark: CHUNK_BYTES });
-      for await (const chunk of stream) {
+      const fd = openSync(path, FLAGS);
+      if (fstatSync(fd).size <= CHUNK_BYTES) {
+        yield readAtOnce(fd);
+        return;
+      }
+      for await (const chunk of createReadStream(path, { fd, highWaterMark: CHUNK_BYTES })) {
         if (cancelToken.cancelled) throw new Error("The scan was cancelled");
         yield chunk;
       }
     },
   };
+}
+
+/** For small files, a stream takes several times as long. */
+function readAtOnce(fd: number): Uint8Array {
+  try {
+    return readFileSync(fd);
+  } finally {
+    closeSync(fd);
+  }
 }

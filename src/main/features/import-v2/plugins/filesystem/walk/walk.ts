@@ -1,4 +1,12 @@
-import { lstatSync, readdirSync, readlinkSync, realpathSync, type Stats, statSync } from "node:fs";
+import {
+  type Dirent,
+  lstatSync,
+  readdirSync,
+  readlinkSync,
+  realpathSync,
+  type Stats,
+  statSync,
+} from "node:fs";
 import { sep } from "node:path";
 import { setImmediate as afterEvents } from "node:timers/promises";
 import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
@@ -38,6 +46,8 @@ export interface WalkOptions {
   /** What is known of a large file's content without reading it again. */
   readonly recallHash?: ((absolutePath: string, stat: WalkedStat) => string | undefined) | undefined;
   readonly skipHeadBytes?: boolean | undefined;
+  /** Passes over all other files, which spares a look at each. In lower case, without the dot. */
+  readonly onlyExtensions?: ReadonlySet<string> | undefined;
   /** Walks the folder to which a link leads when that is the root itself. */
   readonly followRootLink?: boolean | undefined;
   readonly onWarning?: ((warning: WalkWarning) => void) | undefined;
@@ -114,13 +124,24 @@ class Walk {
 
   #open(place: Place): void {
     try {
-      const names = readdirSync(place.absolutePath);
+      const { names, wanted } = this.#list(place.absolutePath);
       const closedEntries = this.#leadsToClosedFolder(place) ? new Set(names) : findApplicationEntries(names);
       // Names that are no valid text may read alike.
-      this.#openFolders.push({ ...place, names: new Set(names).values(), closedEntries });
+      this.#openFolders.push({ ...place, names: new Set(wanted).values(), closedEntries });
     } catch (error) {
       this.#noteFailure(error, place, place.relativePath);
     }
+  }
+
+  #list(folder: string): { readonly names: readonly string[]; readonly wanted: readonly string[] } {
+    const { onlyExtensions } = this.#options;
+    if (!onlyExtensions) {
+      const names = readdirSync(folder);
+      return { names, wanted: names };
+    }
+    const entries = readdirSync(folder, { withFileTypes: true });
+    const isWanted = (entry: Dirent) => !entry.isFile() || onlyExtensions.has(extensionOf(entry.name));
+    return { names: entries.map(nameOfEntry), wanted: entries.filter(isWanted).map(nameOfEntry) };
   }
 
   /** Behind a link, the paths of the entries don't tell where they lie. */
@@ -250,6 +271,8 @@ class Walk {
     this.#options.onWarning?.({ reason, absolutePath, relativePath, ...more });
   }
 }
+
+const nameOfEntry = ({ name }: Dirent) => name;
 
 const withSlashes = (path: string) => (sep === "/" ? path : path.replaceAll(sep, "/"));
 
