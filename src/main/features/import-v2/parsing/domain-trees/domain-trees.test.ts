@@ -159,6 +159,21 @@ describe("notes of Evernote", () => {
     expect(listed.types).toEqual(["bullet_list", "list_item"]);
   });
 
+  it("have tasks that only line breaks divide", () => {
+    const { text, types } = read(
+      "<div>To do:<br/> <en-todo/>Call<br/><br/><en-todo/>Sleep</div>",
+      "evernote",
+    );
+    expect(text).toBe("\uFFFC\uFFFCTo do:\uFFFC\uFFFCCall\uFFFCSleep");
+    expect(types).toEqual(["paragraph", "paragraph", "bullet_list", "list_item", "list_item"]);
+  });
+
+  it("keep terms apart from what they mean", () => {
+    expect(read("<dl><dt>Rye</dt><dd>A grain</dd></dl>", "evernote").text).toBe(
+      "\uFFFC\uFFFCRye\uFFFCA grain",
+    );
+  });
+
   it("tell of a secret only its hint", () => {
     const { text, blocks } = read('<en-crypt hint="dog" cipher="AES">RU5DMCR2</en-crypt>', "evernote");
     expect(text).toBe("\uFFFC");

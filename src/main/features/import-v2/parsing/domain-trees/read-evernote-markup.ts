@@ -4,6 +4,15 @@ const CODE = /-en-codeblock: ?true/;
 const CODE_LANGUAGE = /--en-codeblockLanguage: ?(\w+)/;
 const LISTS: ReadonlySet<string | undefined> = new Set(["ul", "ol"]);
 const LINES: ReadonlySet<string | undefined> = new Set(["div", "p", "li"]);
+/** They stand apart from the text around them, as paragraphs do. */
+const PARAGRAPHS: ReadonlySet<string | undefined> = new Set([
+  "dl",
+  "dt",
+  "dd",
+  "center",
+  "address",
+  "caption",
+]);
 /** Styles that mean what an element would say. */
 const STYLED_FORMATS: readonly (readonly [RegExp, string])[] = [
   [/text-decoration[^;]*line-through/, "s"],
@@ -23,15 +32,30 @@ function readNode(node: EnmlNode): EnmlNode {
   // The text of secrets is a cipher.
   if (name === "en-crypt") return { ...node, children: [] };
   if (!children) return node;
+  if (PARAGRAPHS.has(name)) return readNode({ ...node, name: "div" });
   const style = typeof attributes.style === "string" ? attributes.style : "";
   if (name === "div" && CODE.test(style)) return toCodeBlock(node, style);
-  const readChildren = children.map(readNode);
+  const readChildren = divideChecklist(children).map(readNode);
   const [task] = readChildren;
   if (name === "li" && readChildren.length === 1 && task!.name === "li") return task!;
   const read = { ...node, children: LISTS.has(name) ? readChildren : listTasks(readChildren) };
   if (name === "span") return addFormats(read, style);
   return LINES.has(name) ? toTask(read) : read;
 }
+
+/** In old notes, line breaks divide the tasks of a list. */
+function divideChecklist(nodes: readonly EnmlNode[]): readonly EnmlNode[] {
+  const lines: EnmlNode[][] = [[]];
+  for (const node of nodes) {
+    if (node.name === "br") lines.push([]);
+    else if (lines.at(-1)!.length > 0 || !isBlankText(node)) lines.at(-1)!.push(node);
+  }
+  if (!lines.slice(1).some(([first]) => isCheckbox(first))) return nodes;
+  const written = lines.filter((line) => line.length > 0);
+  return written.map((children) => ({ type: "enmlElement", name: "div", children }));
+}
+
+const isBlankText = ({ value }: EnmlNode): boolean => value?.trim() === "";
 
 /** A line that begins with its only checkbox is a task. */
 function toTask(line: EnmlNode): EnmlNode {
