@@ -31,6 +31,7 @@ export interface SourceDiscoveryParts {
   emit(eventName: string, payload: object, vaultId: string): void;
   /** Nothing for one that is not in use any more. */
   resolveDatastore?(vaultId: string, guid: string): Promise<DatastoreName | null | undefined>;
+  isNameTaken?(vaultId: string, name: string): Promise<boolean>;
   /** Newest first. */
   findDatastoresByDatasource?(vaultId: string, datasource: string): Promise<readonly DatastoreName[]>;
 }
@@ -168,6 +169,8 @@ export class SourceDiscoveryService {
     const applied = this.#applying.then(() =>
       applyDiscoverySelection({
         ...{ ...this.#describe(vaultId), scanId, selections, onDriftImportNew, boundary },
+        givenNames: new Set(),
+        isNameTaken: async (name) => (await this.#parts.isNameTaken?.(vaultId, name)) ?? false,
         resolveDatastore: (guid) => resolveDatastore(vaultId, guid),
       }),
     );

@@ -77,6 +77,15 @@ it("knows what became of a file at the next scan", async () => {
   expect((await scan()).names).toEqual(["moved/work.ics: new", "work.ics: new"]);
 });
 
+it("gives each new source a name of its own", async () => {
+  const { addDatastore, ask, scan, started, write } = await startSourceDiscovery();
+  addDatastore("Work");
+  for (const name of ["a", "b"]) write(`${name}/work.ics`, calendar(name));
+  const { scanId, ids: selections } = await scan();
+  await ask("APPLY_SELECTION", { scanId, selections });
+  expect(started.map(({ datastoreName }) => datastoreName)).toEqual(["work 2", "work 3"]);
+});
+
 it("says why an import did not come about, and has it tried again", async () => {
   const { ask, endImport, listApplied, refusals, scan, write } = await startSourceDiscovery();
   write("work.ics", calendar("Work"));

@@ -19,7 +19,10 @@ import { SourceDiscoveryStore, type SourceDiscoveryStoreParts } from "./store/so
 export interface SourceDiscoverySubsystemParts extends Omit<SourceDiscoveryStoreParts, "logger"> {
   readonly datastores: Pick<
     DatastoreService,
-    "findDatastoreBySourceUri" | "findDatastoresByDatasource" | "getDatastoresByGuids"
+    | "checkDatastoreNameUniqueness"
+    | "findDatastoreBySourceUri"
+    | "findDatastoresByDatasource"
+    | "getDatastoresByGuids"
   >;
   readonly imports: Pick<ImportV2Subsystem, "getImportStarter" | "handleGetStatus">;
 }
@@ -50,6 +53,8 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
         const datastore = (await datastores.getDatastoresByGuids(vaultId, [guid])).get(guid);
         return datastore?.status === "active" ? datastore : null;
       },
+      isNameTaken: async (vaultId, name) =>
+        (await datastores.checkDatastoreNameUniqueness(vaultId, name)).exists,
       findDatastoresByDatasource: async (vaultId, datasource) => {
         const found = await datastores.findDatastoresByDatasource(vaultId, datasource);
         const guids = found.map(({ guid }) => guid);

@@ -20,6 +20,8 @@ export interface AppHome {
   readonly path: string;
   /** It is one file, no folder. */
   readonly isFile?: boolean;
+  /** Where each of its backups lies, of which the latest is at the path. */
+  readonly folder?: string;
   /** What a source of it is called, unless its kind says enough. */
   readonly name?: string;
   /** What its importer is told of it. */

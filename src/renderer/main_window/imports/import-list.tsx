@@ -9,13 +9,13 @@ import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { ActiveImport } from "./active-import.tsx";
-import { useAppHomes } from "./app-homes.ts";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
 import { EndedImport } from "./ended-import.tsx";
 import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
+import { Inbox } from "./inbox/inbox.tsx";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
 /** What runs and waits now, and how earlier imports of the vault ended. */
@@ -27,15 +27,10 @@ export function ImportList() {
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const isEmpty = active.length + ended.length === 0;
   const isUnused = isEmpty && earlier.isSuccess;
-  const hasHomes = useAppHomes().length > 0;
   const list = useRef<HTMLDivElement>(null);
   useFocusKept(list, active.length);
   return (
-    <Screen
-      title="Imports"
-      width={isUnused && !hasHomes ? "full" : "text"}
-      actions={!isEmpty && <ImportButton />}
-    >
+    <Screen title="Imports" width="text" actions={!isEmpty && <ImportButton />}>
       <p role="status" className="sr-only">
         {ended[0] && `${ended[0].datastoreName}: ${describeEnd(ended[0])}`}
       </p>
@@ -53,6 +48,7 @@ export function ImportList() {
           </section>
         )}
         <FoundSources />
+        <Inbox />
         {ended.length > 0 && (
           <section aria-labelledby="ended-imports">
             <h2 id="ended-imports" className="mb-1 font-semibold">

@@ -25,5 +25,8 @@ export interface ApplyContext extends FindingContext {
   readonly boundary: DispatchBoundary;
   /** Whether a finding whose datastore is gone by now gets a new one. Otherwise it is skipped. */
   readonly onDriftImportNew?: boolean | undefined;
+  /** What the new datastores of this selection are called, in lower case. */
+  readonly givenNames: Set<string>;
+  isNameTaken(name: string): Promise<boolean>;
   resolveDatastore(guid: string): Promise<DatastoreName | null | undefined>;
 }

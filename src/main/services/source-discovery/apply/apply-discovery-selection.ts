@@ -30,11 +30,28 @@ export async function applyDiscoverySelection(context: ApplyContext): Promise<Re
 export async function applyFinding(context: ApplyContext, finding: DiscoveryFinding): Promise<ApplyOutcome> {
   const { state, apply_status, target_datastore_guid: guid } = finding;
   if (TAKEN_CARE_OF.includes(apply_status)) return "skipped";
-  if (state === "new") return dispatchFindingImport(context, finding, toImportInput(context, finding));
+  if (state === "new") return importAsNew(context, finding);
   if (state !== "update") return "skipped";
   const target = guid && (await context.resolveDatastore(guid));
-  if (!target && !context.onDriftImportNew) return "skipped";
-  return dispatchFindingImport(context, finding, toImportInput(context, finding, target || undefined));
+  if (target)
+    return dispatchFindingImport(context, finding, toImportInput(context, finding, target.name, target));
+  return context.onDriftImportNew ? importAsNew(context, finding) : "skipped";
+}
+
+async function importAsNew(context: ApplyContext, finding: DiscoveryFinding): Promise<ApplyOutcome> {
+  const { source_path: path } = finding;
+  const name = await findFreeName(context, basename(path, extname(path)));
+  return dispatchFindingImport(context, finding, toImportInput(context, finding, name));
+}
+
+/** With a number if there is one like it: two folders often have a file of the same name. */
+async function findFreeName({ givenNames, isNameTaken }: ApplyContext, wanted: string): Promise<string> {
+  let name = wanted;
+  for (let number = 2; givenNames.has(name.toLowerCase()) || (await isNameTaken(name)); number += 1) {
+    name = `${wanted} ${number}`;
+  }
+  givenNames.add(name.toLowerCase());
+  return name;
 }
 
 export async function dispatchFindingImport(
@@ -64,15 +81,13 @@ export async function dispatchFindingImport(
 
 function toImportInput(
   { vaultId }: ApplyContext,
-  { source_path: path, size_bytes: size, datasource }: DiscoveryFinding,
+  { source_path: path, size_bytes: size, datasource: datasourceName }: DiscoveryFinding,
+  datastoreName: string,
   target?: DatastoreName,
 ): ImportInput {
-  const name = basename(path);
   return {
-    ...{ vaultId, datasourceName: datasource, importType: "manual" },
-    datastoreName: target?.name ?? (basename(path, extname(path)) || name),
-    datastoreDescription: "",
-    source: { type: "file", path, name, size },
+    ...{ vaultId, datasourceName, datastoreName, datastoreDescription: "", importType: "manual" },
+    source: { type: "file", path, name: basename(path), size },
     ...(target && { datastoreId: target.guid }),
   };
 }

@@ -1,9 +1,9 @@
 import { useDatastores } from "../../queries/datastores.ts";
-import { useAppHomes } from "../app-homes.ts";
 import { HomeRow, holdsHome } from "./home-row.tsx";
 import { ImportChosen } from "./import-chosen.tsx";
 import { ScanPanel } from "./scan-panel.tsx";
 import { SourceGroup } from "./source-group.tsx";
+import { useFoundHomes } from "./use-found-homes.ts";
 import { useLatestScan } from "./use-scan.ts";
 
 /** No search has this number. */
@@ -11,7 +11,7 @@ const NO_SCAN = 0;
 
 /** All on this computer that is in the vault or could be: what programs keep, and what lies in the user's folders. */
 export function FoundSources() {
-  const homes = useAppHomes();
+  const homes = useFoundHomes();
   const datastores = useDatastores().data;
   const { data: scan } = useLatestScan();
   if (!datastores || scan === undefined) return null;

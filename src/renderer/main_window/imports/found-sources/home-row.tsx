@@ -26,10 +26,13 @@ import { startImport } from "../start-import.ts";
 import { chooseHomes, chosenStore } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
 
-export const holdsHome = (
-  { datasourceName, sourceUri, status }: UiDatastore,
-  { kind, path }: AppHome,
-): boolean => datasourceName === kind && sourceUri === path && status === "active";
+export function holdsHome(datastore: UiDatastore, { kind, path, folder }: AppHome): boolean {
+  const { datasourceName, sourceUri, status } = datastore;
+  if (datasourceName !== kind || status !== "active" || !sourceUri) return false;
+  return (
+    sourceUri === path || (folder !== undefined && sourceUri.startsWith(path.slice(0, folder.length + 1)))
+  );
+}
 
 export const nameOfHome = ({ name, kind }: AppHome): string => name ?? kindOf(kind).name;
 
@@ -56,7 +59,11 @@ export function HomeRow({ home, datastore }: HomeRowProps) {
       }
     >
       {!isAssistant(kind) ? (
-        `They are ${datastore ? "in this vault" : "not in this vault yet"}.`
+        datastore ? (
+          "In this vault."
+        ) : (
+          "Not in this vault yet."
+        )
       ) : datastore ? (
         <LastSync datastore={datastore} />
       ) : (
