@@ -351,6 +351,18 @@ const createAttachmentLedgers: SchemaMigration = {
   },
 };
 
+// What a conversation's tools did and cost is told without reading what they were given and answered.
+const indexInvocationFigures: SchemaMigration = {
+  version: 9,
+  name: "index_invocation_figures",
+  isTransactional: true,
+  up(connection) {
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_figures
+      ON action_invocations(run_id, action_id, cost_usd, duration_ms, error_type, commit_status)`);
+  },
+};
+
 export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   createRunReceipts,
   addReceiptEvalFields,
@@ -360,4 +372,5 @@ export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   createActionWorkStore,
   uniqueInvocationStep,
   createAttachmentLedgers,
+  indexInvocationFigures,
 ];

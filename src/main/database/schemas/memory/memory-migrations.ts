@@ -1,5 +1,6 @@
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
 import { addMissingColumns } from "../../migration/table-changes.ts";
+import { STEP_FIGURES } from "./step-figures.ts";
 
 const createAgentMemoryTables: SchemaMigration = {
   version: 1,
@@ -237,6 +238,18 @@ const addMessageAttachments: SchemaMigration = {
   },
 };
 
+const indexStepFigures: SchemaMigration = {
+  version: 8,
+  name: "index_step_figures",
+  isTransactional: true,
+  up(connection) {
+    const figures = Object.values(STEP_FIGURES).join(", ");
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_agent_steps_figures
+      ON agent_steps(run_id, timestamp, commit_status, ${figures})`);
+  },
+};
+
 export const memoryMigrations: readonly SchemaMigration[] = [
   createAgentMemoryTables,
   createSummaryCheckpoints,
@@ -245,4 +258,5 @@ export const memoryMigrations: readonly SchemaMigration[] = [
   addMessageExecutionFields,
   createMemorySnapshots,
   addMessageAttachments,
+  indexStepFigures,
 ];
