@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
-import { isCancelled } from "../../../core/workers/cancellation-watch.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { PieceThreads } from "../pieces/piece-threads.ts";
 import { createDefaultTransformerRegistry } from "../transform/create-default-transformer-registry.ts";
 import { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import { createExportStages } from "./create-export-stages.ts";
@@ -12,8 +12,8 @@ import type { ExportResult } from "./export-result.ts";
 import { ExportStageContext } from "./export-stage-context.ts";
 import type { ExportLogLine, ExportMessage, ExportTask } from "./export-task.ts";
 import { buildServiceFailure } from "./service-failure.ts";
+import { watchCancellation } from "./watch-cancellation.ts";
 
-const CANCELLED = "Cancelled by user";
 const PROGRESS_INTERVAL_MS = 100;
 
 /** Runs one export, in a thread of its own: its steps read and write without ever yielding. */
@@ -25,6 +25,7 @@ export async function runExport(
   const logger = createLogger(tell, debug);
   const vaultDb = new WorkerDbClient({ dbPath: executionContext.dbPath, debug });
   const tempDb = new ExportTempDatabase({ dbPath: task.workingDatabasePath, exportId, debug });
+  const threads = new PieceThreads(task);
   try {
     // Connecting would leave an empty database in its place.
     if (!existsSync(executionContext.dbPath)) throw new Error("The vault's database is missing");
@@ -39,8 +40,8 @@ export async function runExport(
       vaultDb,
       logger,
       executionContext,
-      cancellationToken: watchCancellation(task),
-      services: { transformRegistry: createDefaultTransformerRegistry([input.targetFormat]) },
+      cancellationToken: watchCancellation(task.cancelSignal),
+      services: { transformRegistry: createDefaultTransformerRegistry([input.targetFormat]), threads },
       onProgress: reportSometimes(tell),
     });
     const orchestrator = new ExportPipelineOrchestrator({ debug, continueOnRecoverableErrors: true });
@@ -55,20 +56,10 @@ export async function runExport(
     logger.error("Export failed", error, { exportId });
     return buildServiceFailure(exportId, input, "EXPORT_FAILED", messageOf(error));
   } finally {
+    await threads.close();
     await tempDb.close().catch(() => {});
     await vaultDb.close().catch(() => {});
   }
-}
-
-function watchCancellation({ cancelSignal }: ExportTask) {
-  return {
-    get cancelled() {
-      return isCancelled(cancelSignal);
-    },
-    throwIfCancelled() {
-      if (isCancelled(cancelSignal)) throw new Error(CANCELLED);
-    },
-  };
 }
 
 // Stages report every document, of which there may be hundreds of thousands.

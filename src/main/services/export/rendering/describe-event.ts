@@ -1,6 +1,7 @@
-import { fromHtml } from "hast-util-from-html";
-import { toText } from "hast-util-to-text";
+import { createRequire } from "node:module";
 import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+
+const load = createRequire(import.meta.url);
 
 const MARKUP = /<(?:a|b|br|div|i|li|ol|p|span|strong|u|ul)\b[^<>]*>/i;
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -53,5 +54,9 @@ function isTimeZone(name: string): boolean {
 
 /** Some calendars write descriptions as HTML, others as plain text. */
 function writeDescription(text: string): string {
-  return MARKUP.test(text) ? toText(fromHtml(text, { fragment: true })).trim() : text;
+  if (!MARKUP.test(text)) return text;
+  // Loaded with the first of them: every thread of every export would otherwise keep these large packages.
+  const { fromHtml } = load("hast-util-from-html") as typeof import("hast-util-from-html");
+  const { toText } = load("hast-util-to-text") as typeof import("hast-util-to-text");
+  return toText(fromHtml(text, { fragment: true })).trim();
 }

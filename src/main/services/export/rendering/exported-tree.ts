@@ -1,4 +1,4 @@
-import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import type { PieceContext } from "../pieces/piece-context.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
@@ -17,6 +17,11 @@ export function textOf({ transformed_content, content }: DocumentRow): string {
   return transformed_content ?? content;
 }
 
+export interface StoredTree<Row> extends Partial<Pick<ExportedTree, "footnotes">> {
+  readonly rootId: number;
+  readonly rows: IterableIterator<Row>;
+}
+
 export interface ReadTree<Result> {
   readonly result: Result;
   readonly blockCount: number;
@@ -24,9 +29,8 @@ export interface ReadTree<Result> {
 
 /** Nothing comes back for a root that is gone. Nothing can be written to the working database meanwhile. */
 export function readTree<Row, Result>(
-  context: ExportStageContext,
-  rootId: number,
-  rows: IterableIterator<Row>,
+  context: PieceContext,
+  { rootId, rows, footnotes = [] }: StoredTree<Row>,
   use: (tree: ExportedTree<Row>) => Result,
 ): ReadTree<Result> | undefined {
   try {
@@ -44,7 +48,6 @@ export function readTree<Row, Result>(
         yield row;
       }
     }
-    const footnotes = context.require("contentAssembly").footnoteDefinitions.get(rootId) ?? [];
     const result = use({ root, rows: count(), footnotes });
     return { result, blockCount };
   } finally {

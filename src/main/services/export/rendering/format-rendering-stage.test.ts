@@ -277,6 +277,26 @@ it("writes one table, with a single row in the queue", async () => {
   expect(progress.slice(0, 2)).toEqual(["83 Streamed 1/2 trees to CSV", "90 Streamed 2/2 trees to CSV"]);
 });
 
+it("lets the first of two notes have the place that both want for different pictures", async () => {
+  const note = (id: number, link: string, resource: string) => ({
+    ...{ id, source_uid: `${id}.md`, content: `![](${link})` },
+    metadata: {
+      component_entities: [{ entity_properties: { asset_uri: link, resource_uri: `res://${resource}` } }],
+    },
+  });
+  const [first, second] = [`${"a".repeat(64)}.png`, `${"b".repeat(64)}.png`];
+  const notes = [note(1, "map.png", first), note(2, "Map.png", second), note(3, "map.png", first)];
+  const { context } = await openRendering(notes, {}, "markdown");
+  await new FormatRenderingStage().execute(context);
+  const { renderedFiles, restoredFiles } = context.require("formatRendering");
+  expect(renderedFiles.map((name) => readFileSync(join(context.renderDir, name), "utf8"))).toEqual([
+    "![](map.png)\n",
+    `![](resources/${second})\n`,
+    "![](map.png)\n",
+  ]);
+  expect(restoredFiles).toEqual(new Map([["map.png", first]]));
+});
+
 it("writes huge trees while it reads them, and tells what they lose", async () => {
   const items = Array.from({ length: 1500 }, (_, index) => ({
     ...{ id: index + 2, container: 1, content: `t${index}` },

@@ -3,9 +3,10 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { ProjectionArtifactSummary, ProjectionNote } from "../pipeline/markdown-projection-summary.ts";
+import { toDocumentFailure } from "./document-failure.ts";
 import { readTree } from "./exported-tree.ts";
+import { createDefaultProjectionRegistry } from "./projection/create-default-projection-registry.ts";
 import type { MarkdownProjectionContext } from "./projection/markdown-projection-context.ts";
-import type { MarkdownProjectionRegistry } from "./projection/markdown-projection-registry.ts";
 import { planMarkdownProjection } from "./projection/plan-markdown-projection.ts";
 import { projectionFileSlug } from "./projection/projection-file-slug.ts";
 import { buildProjectionFrontmatter } from "./projection/projection-frontmatter.ts";
@@ -34,9 +35,10 @@ export async function renderGroupedProjection(
   rootIds: readonly number[],
   trees: RenderedTrees,
   projection: MarkdownProjectionContext,
-  registry: MarkdownProjectionRegistry,
 ): Promise<ProjectionArtifactSummary[]> {
+  const registry = createDefaultProjectionRegistry();
   const writers = new Map<string, GroupedMarkdownWriter>();
+  const { footnoteDefinitions: footnotes } = context.require("contentAssembly");
   const names = new UniqueFileNames();
   const open = (templateId: string): GroupedMarkdownWriter => {
     const isAggregate = projection.options.artifactLayout === "single-file";
@@ -55,7 +57,8 @@ export async function renderGroupedProjection(
       context.cancellationToken.throwIfCancelled();
       let filename = `block-${rootId}.md`;
       try {
-        const tree = readTree(context, rootId, context.tempDb.iterateDocument(rootId), (read) => {
+        const rows = context.tempDb.iterateDocument(rootId);
+        const tree = readTree(context, { rootId, rows, footnotes: footnotes.get(rootId) }, (read) => {
           const plan = planMarkdownProjection(read, projection, registry);
           const writer = open(plan.template.id);
           filename = writer.filename;
@@ -74,7 +77,7 @@ export async function renderGroupedProjection(
       } catch (error) {
         context.cancellationToken.throwIfCancelled();
         await trees.queue(rootId, filename, 0);
-        await trees.failTree(rootId, filename, error);
+        await trees.failTree(rootId, filename, toDocumentFailure(error));
       }
     }
     return await finishAll(context, trees, projection, writers);

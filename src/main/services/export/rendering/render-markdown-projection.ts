@@ -1,19 +1,15 @@
-import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type {
   MarkdownProjectionSummary,
   ProjectionArtifactSummary,
 } from "../pipeline/markdown-projection-summary.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
-import { createDefaultProjectionRegistry } from "./projection/create-default-projection-registry.ts";
 import {
   createMarkdownProjectionContext,
   type MarkdownProjectionContext,
 } from "./projection/markdown-projection-context.ts";
-import type { MarkdownProjectionRegistry } from "./projection/markdown-projection-registry.ts";
-import { planMarkdownProjection } from "./projection/plan-markdown-projection.ts";
 import { projectionFileSlug } from "./projection/projection-file-slug.ts";
-import { renderMarkdownProjectionTree } from "./projection/render-markdown-projection-tree.ts";
+import { resolveProjectionTitle } from "./projection/projection-metadata.ts";
 import { renderGroupedProjection } from "./render-grouped-projection.ts";
 import { RenderedTrees } from "./rendered-trees.ts";
 import { writeDocumentPerRoot } from "./write-document-per-root.ts";
@@ -24,12 +20,12 @@ export async function renderMarkdownProjection(
   rootIds: readonly number[],
   sourceFormat: string,
 ): Promise<FormatRenderingResult> {
-  const projection = createMarkdownProjectionContext(context, sourceFormat);
-  const registry = createDefaultProjectionRegistry();
+  const exportedAt = new Date().toISOString();
+  const projection = createMarkdownProjectionContext(context, { sourceFormat, exportedAt });
   const trees = new RenderedTrees(context, rootIds.length);
   const isPerRoot = projection.options.artifactLayout === "per-root";
   const render = isPerRoot ? renderPerRoot : renderGroupedProjection;
-  const artifacts = await render(context, rootIds, trees, projection, registry);
+  const artifacts = await render(context, rootIds, trees, projection);
   return { ...trees.result, markdownProjection: summarize(projection, artifacts) };
 }
 
@@ -37,26 +33,16 @@ async function renderPerRoot(
   context: ExportStageContext,
   rootIds: readonly number[],
   trees: RenderedTrees,
-  projection: MarkdownProjectionContext,
-  registry: MarkdownProjectionRegistry,
+  { sourceFormat, exportedAt }: MarkdownProjectionContext,
 ): Promise<ProjectionArtifactSummary[]> {
-  const names = new UniqueFileNames();
   const artifacts: ProjectionArtifactSummary[] = [];
-  let rendered: Pick<ProjectionArtifactSummary, "templateId" | "notes">;
   await writeDocumentPerRoot(context, rootIds, trees, {
     what: "Markdown projections",
-    plan(tree, position) {
-      const plan = planMarkdownProjection(tree, projection, registry);
-      return {
-        filename: names.take(`${projectionFileSlug(plan.title) || `block-${position}`}.md`),
-        write(output) {
-          const notes = renderMarkdownProjectionTree(plan, output, { includeFrontmatter: true });
-          rendered = { templateId: plan.template.id, notes };
-        },
-      };
-    },
-    onWritten: (rootId, filename, blockCount) =>
-      artifacts.push({ filename, rootBlockIds: [rootId], blockCount, ...rendered }),
+    projection: { sourceFormat, exportedAt },
+    nameOf: (root, position) =>
+      `${projectionFileSlug(resolveProjectionTitle(root)) || `block-${position}`}.md`,
+    onWritten: ({ rootId, filename, blockCount, projection }) =>
+      artifacts.push({ filename, rootBlockIds: [rootId], blockCount, ...projection! }),
   });
   return artifacts;
 }

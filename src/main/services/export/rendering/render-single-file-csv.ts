@@ -30,12 +30,8 @@ export async function renderSingleFileCsv(
       const writeRows = createRowWriter(context, file);
       for (const rootId of rootIds) {
         context.cancellationToken.throwIfCancelled();
-        const tree = readTree(
-          context,
-          rootId,
-          context.tempDb.iterateTreeWithTransformations(rootId),
-          ({ rows }) => writeRows(rows),
-        );
+        const stored = { rootId, rows: context.tempDb.iterateTreeWithTransformations(rootId) };
+        const tree = readTree(context, stored, ({ rows }) => writeRows(rows));
         if (!tree) continue;
         recordCount += tree.blockCount;
         trees.addTree("Streamed", "trees to CSV");

@@ -18,18 +18,31 @@ export class RestoredFiles {
   readonly places = new Map<string, string>();
   readonly #taken = new Map<string, string>();
 
+  constructor(places?: ReadonlyMap<string, string>) {
+    this.addAll(places);
+  }
+
   /** False when the file can't lie there. */
   restore(link: FileLink, storedName: string): boolean {
     const place = findPlace(link);
-    if (!isFree(place)) return false;
-    // Many systems take "Map.png" and "map.png" for the same file.
-    const key = place.normalize("NFC").toUpperCase();
-    if ((this.#taken.get(key) ?? storedName) !== storedName) return false;
-    this.#taken.set(key, storedName);
-    this.places.set(place, storedName);
+    return isFree(place) && this.addAll(new Map([[place, storedName]]));
+  }
+
+  /** Adds none of them, and gives false, when another file lies at one of the places. */
+  addAll(places: ReadonlyMap<string, string> = new Map()): boolean {
+    const added = [...places].map(([place, storedName]) => ({ place, storedName, key: toKey(place) }));
+    if (added.some(({ key, storedName }) => (this.#taken.get(key) ?? storedName) !== storedName))
+      return false;
+    for (const { place, storedName, key } of added) {
+      this.#taken.set(key, storedName);
+      this.places.set(place, storedName);
+    }
     return true;
   }
 }
+
+/** Many systems take "Map.png" and "map.png" for the same file. */
+const toKey = (place: string): string => place.normalize("NFC").toUpperCase();
 
 function findPlace({ link, isByName, notePath }: FileLink): string {
   // What follows the sign is a place within the file: `[[Books.base#Author]]`.

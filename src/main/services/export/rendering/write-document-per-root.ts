@@ -1,66 +1,81 @@
-import { mkdirSync } from "node:fs";
-import { dirname } from "node:path";
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { UniqueFileNames } from "../packaging/unique-file-names.ts";
+import { workInPieces } from "../pieces/work-in-pieces.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
-import { type ExportedTree, readTree } from "./exported-tree.ts";
+import type { SourceBlockRow } from "../working-database/rows.ts";
 import type { RenderedTrees } from "./rendered-trees.ts";
-import { TextFile, type TextOutput } from "./text-file.ts";
+import { RestoredFiles } from "./restored-files.ts";
+import {
+  type DocumentsPiece,
+  type FailedDocument,
+  type WrittenDocument,
+  writeDocuments,
+} from "./write-documents.ts";
 
-/** What a tree becomes. */
-export interface TreeDocument {
-  readonly filename: string;
-  write(output: TextOutput): void;
-}
-
-export interface DocumentWriting {
-  /** Gives the document a name that no other one has. */
-  plan(tree: ExportedTree, position: number): TreeDocument;
+export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
   /** For progress, such as "files". */
   readonly what: string;
-  onWritten?(rootId: number, filename: string, blockCount: number): void;
+  /** Several documents may want the same name. */
+  nameOf(root: SourceBlockRow, position: number): string;
+  onWritten?(document: WrittenDocument): void;
 }
 
-/** One that fails doesn't stop the others. */
+const DOCUMENTS_PER_PIECE = 50;
+
+/** One that fails doesn't stop the others. Gives the files that documents want beside them, by their places. */
 export async function writeDocumentPerRoot(
   context: ExportStageContext,
   rootIds: readonly number[],
   trees: RenderedTrees,
-  { plan, what, onWritten }: DocumentWriting,
-): Promise<void> {
-  for (const [position, rootId] of rootIds.entries()) {
-    context.cancellationToken.throwIfCancelled();
-    let filename = `block-${rootId}.md`;
-    try {
-      const tree = readTree(context, rootId, context.tempDb.iterateDocument(rootId), (read) => {
-        const document = plan(read, position);
-        filename = document.filename;
-        return writeFile(trees, document);
+  { what, nameOf, projection, onWritten }: DocumentWriting,
+): Promise<ReadonlyMap<string, string>> {
+  const { tempDb } = context;
+  const { folder } = trees;
+  const { footnoteDefinitions } = context.require("contentAssembly");
+  const plan = (rootId: number, filename: string) => ({
+    ...{ rootId, filename },
+    footnotes: footnoteDefinitions.get(rootId),
+  });
+
+  // Equal names are told apart by the order of the roots, whoever writes first.
+  function* planPieces(): Generator<DocumentsPiece> {
+    const names = new UniqueFileNames();
+    let position = 0;
+    for (const ids of chunksOf(rootIds, DOCUMENTS_PER_PIECE)) {
+      const documents = ids.map((rootId) => {
+        const name = nameOf(tempDb.getSourceBlock(rootId)!, position++);
+        return plan(rootId, names.take(name));
       });
-      if (!tree) continue;
-      const { result: size, blockCount } = tree;
-      await context.tempDb.addCompletedTree(rootId, filename, blockCount, size);
-      trees.addFile(filename, size);
-      onWritten?.(rootId, filename, blockCount);
-      trees.addTree("Rendered", what);
-    } catch (error) {
-      context.cancellationToken.throwIfCancelled();
-      await trees.queue(rootId, filename, 0);
-      await trees.failTree(rootId, filename, error);
+      yield { folder, documents, projection };
     }
   }
-}
 
-/** Gives the size in bytes. */
-function writeFile(trees: RenderedTrees, document: TreeDocument): number {
-  const path = trees.pathOf(document.filename);
-  if (document.filename.includes("/")) mkdirSync(dirname(path), { recursive: true });
-  const file = new TextFile(path);
-  try {
-    document.write(file);
-    file.end();
-    return file.size;
-  } catch (error) {
-    file.close();
-    trees.removeFile(document.filename);
-    throw error;
+  // So is who gets a place that two documents have for different files. The later one is written again without it.
+  const restoredFiles = new RestoredFiles();
+  function settleFiles(document: WrittenDocument): WrittenDocument | FailedDocument {
+    const { rootId, filename } = document;
+    if (restoredFiles.addAll(document.restoredFiles)) return document;
+    trees.removeFile(filename);
+    const documents = [plan(rootId, filename)];
+    const [written] = writeDocuments(context, { folder, documents, restoredFiles: restoredFiles.places });
+    if ("restoredFiles" in written!) restoredFiles.addAll(written.restoredFiles);
+    return written!;
   }
+
+  for await (const documents of workInPieces(context, "writeDocuments", planPieces())) {
+    for (const written of documents) {
+      const document = "failure" in written ? written : settleFiles(written);
+      const { rootId, filename } = document;
+      if ("failure" in document) {
+        await trees.queue(rootId, filename, 0);
+        await trees.failTree(rootId, filename, document.failure);
+        continue;
+      }
+      await tempDb.addCompletedTree(rootId, filename, document.blockCount, document.size);
+      trees.addFile(filename, document.size);
+      onWritten?.(document);
+      trees.addTree("Rendered", what);
+    }
+  }
+  return restoredFiles.places;
 }

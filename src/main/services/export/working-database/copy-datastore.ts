@@ -55,8 +55,7 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
     for (const { sql } of indexes) raw.exec(sql);
   })();
   raw.exec("DETACH vault");
-  // Nobody opens it again after a crash, so nothing has to be written twice from here on either.
-  raw.pragma("main.journal_mode = MEMORY");
+  raw.pragma("main.journal_mode = WAL");
   raw.pragma("foreign_keys = ON");
 }
 

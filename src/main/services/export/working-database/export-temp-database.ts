@@ -100,6 +100,11 @@ export class ExportTempDatabase {
     this.#debug(`Initialized at ${dbPath}`);
   }
 
+  /** For a further thread, while another one fills the database. */
+  openForReading(): void {
+    this.#connection = new QueryConnection(new Database(this.#config.dbPath, { readonly: true }));
+  }
+
   async close(): Promise<void> {
     this.#connection?.raw.close();
     this.#connection = undefined;

@@ -1,5 +1,5 @@
 import type { ExportOptions, ProjectionLayout } from "../../../../../../shared/exports/export-options.ts";
-import type { ExportStageContext } from "../../pipeline/export-stage-context.ts";
+import type { PieceContext } from "../../pieces/piece-context.ts";
 import { type BlockRenderer, createBlockRenderer } from "./render-block-markdown.ts";
 
 /** Which layout and details Markdown documents get, with all defaults filled in. */
@@ -19,30 +19,33 @@ export interface MarkdownProjectionOptions {
   readonly includeLossinessReport: boolean;
 }
 
-export interface MarkdownProjectionContext {
-  readonly options: MarkdownProjectionOptions;
+/** What all documents of an export say of it. */
+export interface ProjectionSource {
   readonly sourceFormat: string;
+  readonly exportedAt: string;
+}
+
+export interface MarkdownProjectionContext extends ProjectionSource {
+  readonly options: MarkdownProjectionOptions;
   readonly datastoreId: string;
   readonly datastoreName: string;
   readonly exportId: string;
-  readonly exportedAt: string;
   readonly selectionType: string;
   readonly renderBlock: BlockRenderer;
 }
 
 export function createMarkdownProjectionContext(
-  { input, exportId, tempDb }: ExportStageContext,
-  sourceFormat: string,
+  { input, exportId, tempDb }: PieceContext,
+  source: ProjectionSource,
 ): MarkdownProjectionContext {
   return {
     options: normalizeProjectionOptions(input.options),
-    sourceFormat,
+    ...source,
     datastoreId: input.datastoreId,
     datastoreName: input.datastoreName,
     exportId,
-    exportedAt: new Date().toISOString(),
     selectionType: input.selection?.type ?? "datastore",
-    renderBlock: createBlockRenderer(tempDb, sourceFormat, input.datastoreId),
+    renderBlock: createBlockRenderer(tempDb, source.sourceFormat, input.datastoreId),
   };
 }
 

@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
-import type { DocumentRow } from "../../working-database/rows.ts";
+import type { SourceBlockRow } from "../../working-database/rows.ts";
 import { firstCharacters } from "../first-characters.ts";
 
 const LONGEST_TITLE_CHARS = 120;
@@ -16,6 +16,8 @@ export interface ProjectionRootMetadata {
   readonly blockType?: string | undefined;
 }
 
+type TitledRow = Pick<SourceBlockRow, "_id" | "source_uid" | "content" | "metadata" | "annotations_text">;
+
 export function parseProjectionMetadata(json: string | null): ProjectionRootMetadata {
   const raw = parseRecord(json) ?? null;
   const { shape, entity, datasource, blockType, processed_data } = raw ?? {};
@@ -31,7 +33,7 @@ export function parseProjectionMetadata(json: string | null): ProjectionRootMeta
 }
 
 export function resolveProjectionTitle(
-  row: DocumentRow,
+  row: TitledRow,
   metadata = parseProjectionMetadata(row.metadata),
 ): string {
   const { title, name, conversationTitle, conversation_title } = metadata.processedData;
@@ -43,7 +45,10 @@ export function resolveProjectionTitle(
 }
 
 /** As people read it, without any marks. */
-export function plainTextOf({ annotations_text, content }: DocumentRow): string {
+export function plainTextOf({
+  annotations_text,
+  content,
+}: Pick<TitledRow, "annotations_text" | "content">): string {
   return (annotations_text || content).replaceAll(BLOCK_MARKER, "").trim();
 }
 

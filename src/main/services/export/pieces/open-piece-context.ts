@@ -1,0 +1,16 @@
+import { createConsoleLogger } from "../console-logger.ts";
+import type { ExportTask } from "../pipeline/export-task.ts";
+import { watchCancellation } from "../pipeline/watch-cancellation.ts";
+import { ExportTempDatabase } from "../working-database/export-temp-database.ts";
+import type { PieceContext } from "./piece-context.ts";
+
+/** For a thread that works beside that of the export. It lasts as long as the thread. */
+export function openPieceContext(task: ExportTask): PieceContext {
+  const { exportId, input, workingDatabasePath: dbPath, cancelSignal, debug } = task;
+  const tempDb = new ExportTempDatabase({ dbPath, exportId });
+  tempDb.openForReading();
+  return {
+    ...{ exportId, input, tempDb, targetFormat: input.targetFormat },
+    ...{ logger: createConsoleLogger(exportId, debug), cancellationToken: watchCancellation(cancelSignal) },
+  };
+}

@@ -1,0 +1,26 @@
+import type { SourceBlockRow } from "../working-database/rows.ts";
+import type { ExportedTree } from "./exported-tree.ts";
+import type { ExportedNote } from "./formats/link-stored-files.ts";
+import { renderEnex } from "./formats/render-enex.ts";
+import { renderHtml } from "./formats/render-html.ts";
+import { renderMarkdown } from "./formats/render-markdown.ts";
+import { renderRoamJson } from "./formats/render-roam-json.ts";
+import { generateFilename } from "./generate-filename.ts";
+import { generateNotePath } from "./generate-note-path.ts";
+import type { TextOutput } from "./text-file.ts";
+
+interface TreeFormat {
+  readonly nameOf: (root: SourceBlockRow, position: number) => string;
+  readonly render: (tree: ExportedTree, output: TextOutput, note: ExportedNote) => void;
+}
+
+const nameWith = (extension: string) => (root: SourceBlockRow, position: number) =>
+  generateFilename(root, position, extension);
+
+/** Formats with a file for each root, without templates. */
+export const TREE_FORMATS: Readonly<Record<string, TreeFormat>> = {
+  markdown: { nameOf: generateNotePath, render: renderMarkdown },
+  html: { nameOf: nameWith(".html"), render: renderHtml },
+  enex: { nameOf: nameWith(".enex"), render: renderEnex },
+  "roam-json": { nameOf: nameWith(".json"), render: renderRoamJson },
+};
