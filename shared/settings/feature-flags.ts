@@ -9,6 +9,7 @@ export const DEFAULT_FEATURE_FLAGS: FeatureFlags = {
   "search-clustering-enabled": true,
   "agent-workspace-enabled": true,
   "terminal-connection-policy-enabled": true,
+  "link-previews-enabled": true,
 };
 
 /** Every known flag: the stored value where there is one, else the default. */

@@ -9,6 +9,8 @@ import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts"
 import { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
 import { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
+import { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
+import { readTestServerPolicy } from "../../services/link-previews/policy/read-test-server-policy.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
@@ -97,6 +99,18 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "ModelCatalogSubsystem",
     token: ServiceTokens.ModelCatalogSubsystem,
     create: () => createModelCatalogSubsystem(container),
+  },
+  {
+    name: "LinkPreviewSubsystem",
+    token: ServiceTokens.LinkPreviewSubsystem,
+    create: () => {
+      const policy = readTestServerPolicy(getPlatformShell().application);
+      const previews = new LinkPreviewSubsystem(bus(), { policy });
+      previews.setContextService(resolve(ServiceTokens.ContextInfra).contextService);
+      previews.setDbInfra(resolve(ServiceTokens.DatabaseInfra));
+      previews.setFileSystemInfra(resolve(ServiceTokens.FileSystemInfra));
+      return previews;
+    },
   },
   {
     name: "GraphSubsystem",

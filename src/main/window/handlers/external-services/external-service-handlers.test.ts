@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ExternalServiceIpcChannel as Channel } from "../../../../../shared/channels/external-services.ts";
+import type { LinkPreview } from "../../../../../shared/link-previews/link-preview.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import type { LinkPreview } from "../../../services/link-previews/link-preview-subsystem.ts";
 import { HandlersDesktop } from "../testing/handlers-desktop.ts";
 import { ExternalServiceHandlers } from "./external-service-handlers.ts";
 import { fetchReleaseNotes } from "./fetch-release-notes.ts";
 
 const URL = "https://example.org/a";
+const PREVIEW: LinkPreview = {
+  ...{ id: "a", sourceUrl: URL, finalUrl: URL, status: "ready", fetchedAt: "2026-01-01T00:00:00Z" },
+  provenance: { extractionMethod: "html", parserVersion: "1" },
+};
 
 describe("previews of links", () => {
   let desktop: HandlersDesktop;
@@ -25,10 +29,9 @@ describe("previews of links", () => {
     desktop.bind(ServiceTokens.LinkPreviewSubsystem, { handleGenerate });
     handleGenerate.mockResolvedValueOnce({
       preview: {
-        status: "ready",
-        finalUrl: URL,
+        ...PREVIEW,
         title: "A",
-        image: { localUri: "a.png", mimeType: "image/png" },
+        image: { sourceUrl: URL, source: "html", localUri: "a.png", mimeType: "image/png" },
       },
     });
     expect(await desktop.requests.invoke(Channel.FETCH_LIVE_PREVIEW, URL)).toMatchObject({
@@ -53,10 +56,12 @@ describe("previews of links", () => {
       expect(await ask(url)).toEqual({ error: "Invalid URL" });
     }
     expect(handleGenerate).not.toHaveBeenCalled();
-    handleGenerate.mockResolvedValueOnce({ preview: { status: "failed", errorCode: "BLOCKED" } });
-    expect(await ask()).toEqual({ error: "BLOCKED" });
-    handleGenerate.mockResolvedValueOnce({ preview: { status: "pending" } });
-    expect(await ask()).toEqual({ error: "pending" });
+    handleGenerate.mockResolvedValueOnce({
+      preview: { ...PREVIEW, status: "blocked", errorCode: "LOCALHOST" },
+    });
+    expect(await ask()).toEqual({ error: "LOCALHOST" });
+    handleGenerate.mockResolvedValueOnce({ preview: { ...PREVIEW, status: "timeout" } });
+    expect(await ask()).toEqual({ error: "timeout" });
     handleGenerate.mockRejectedValueOnce(new Error("No active vault"));
     expect(await ask()).toEqual({ error: "No active vault" });
   });

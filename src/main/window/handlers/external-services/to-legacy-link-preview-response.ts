@@ -1,5 +1,5 @@
 import type { LegacyLinkPreviewResponse } from "../../../../../shared/channels/external-services.ts";
-import type { LinkPreview } from "../../../services/link-previews/link-preview-subsystem.ts";
+import type { LinkPreview } from "../../../../../shared/link-previews/link-preview.ts";
 
 /** Gives a preview the form in which the window has always got it. */
 export function toLegacyLinkPreviewResponse(preview: LinkPreview): LegacyLinkPreviewResponse {

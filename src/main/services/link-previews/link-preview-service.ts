@@ -1,0 +1,199 @@
+import type {
+  LinkPreview,
+  LinkPreviewFavicon,
+  LinkPreviewImage,
+} from "../../../../shared/link-previews/link-preview.ts";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { mapConcurrently } from "../../libs/map-concurrently.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { type Result, tryCatchResult } from "../../libs/result.ts";
+import { LinkPreviewFetcher } from "./fetching/link-preview-fetcher.ts";
+import { linkPreviewId } from "./link-preview-id.ts";
+import { LinkPreviewParser, PARSER_VERSION } from "./parsing/link-preview-parser.ts";
+import { LinkPreviewError } from "./policy/link-preview-error.ts";
+import {
+  DEFAULT_LINK_PREVIEW_POLICY,
+  type LinkPreviewFetchPolicy,
+  mergePolicies,
+} from "./policy/link-preview-fetch-policy.ts";
+import { normalizePreviewUrl } from "./policy/normalize-preview-url.ts";
+import { InMemoryLinkPreviewCache } from "./stores/in-memory-link-preview-cache.ts";
+import type { LinkPreviewCacheAdapter } from "./stores/link-preview-cache-adapter.ts";
+import type { LinkPreviewResourceStore, StoredPicture } from "./stores/link-preview-resource-store.ts";
+
+export interface LinkPreviewServiceParts {
+  readonly logger?: NamedLogger;
+  readonly fetcher?: LinkPreviewFetcher;
+  readonly parser?: Pick<LinkPreviewParser, "parse">;
+  readonly cache?: LinkPreviewCacheAdapter;
+  /** Without it, no pictures are fetched. */
+  readonly resourceStore?: Pick<LinkPreviewResourceStore, "putImage">;
+  readonly policy?: Partial<LinkPreviewFetchPolicy>;
+}
+
+export interface GenerateOptions {
+  /** Fetches the page even when there is a preview already. */
+  readonly refresh?: boolean | undefined;
+  readonly includeRawMetadata?: boolean | undefined;
+  readonly downloadImages?: boolean | undefined;
+  readonly now?: Date;
+  readonly policy?: Partial<LinkPreviewFetchPolicy>;
+}
+
+interface FailedSource {
+  readonly sourceUrl: string;
+  readonly fallbackUrl: string;
+  readonly id?: string;
+  readonly now: Date;
+  readonly policy: LinkPreviewFetchPolicy;
+}
+
+const MOST_AT_ONCE = 10;
+
+/** Makes previews of web pages. That there is none of a page is an answer, too, and is kept for a while. */
+export class LinkPreviewService {
+  readonly #logger: NamedLogger;
+  readonly #fetcher: LinkPreviewFetcher;
+  readonly #parser: Pick<LinkPreviewParser, "parse">;
+  readonly #cache: LinkPreviewCacheAdapter;
+  readonly #resourceStore: Pick<LinkPreviewResourceStore, "putImage"> | undefined;
+  readonly #basePolicy: LinkPreviewFetchPolicy;
+
+  constructor(parts: LinkPreviewServiceParts = {}) {
+    this.#logger = parts.logger ?? OTelLoggerFactory.getLogger("kestrune.services.link-preview");
+    this.#fetcher = parts.fetcher ?? new LinkPreviewFetcher();
+    this.#parser = parts.parser ?? new LinkPreviewParser();
+    this.#cache = parts.cache ?? new InMemoryLinkPreviewCache();
+    this.#resourceStore = parts.resourceStore;
+    this.#basePolicy = mergePolicies(DEFAULT_LINK_PREVIEW_POLICY, parts.policy);
+  }
+
+  async generate(sourceUrl: string, options: GenerateOptions = {}): Promise<LinkPreview> {
+    const policy = mergePolicies(this.#basePolicy, options.policy);
+    const now = options.now ?? new Date();
+    let url: string;
+    try {
+      url = normalizePreviewUrl(sourceUrl, policy).href;
+    } catch (error) {
+      return this.#keep(this.failurePreview(error, { sourceUrl, fallbackUrl: sourceUrl, now, policy }));
+    }
+    const id = linkPreviewId(url);
+    const known = options.refresh ? undefined : await this.#cache.get(id, now);
+    if (known) return known;
+    try {
+      return await this.#keep(await this.#makePreview({ id, sourceUrl, url, now, policy }, options));
+    } catch (error) {
+      const failure = this.failurePreview(error, { sourceUrl, fallbackUrl: url, id, now, policy });
+      await this.#keep(failure);
+      const { errorCode, status } = failure;
+      this.#logger.debug("Link preview generation failed", { sourceUrl, errorCode, status });
+      return failure;
+    }
+  }
+
+  fetch(sourceUrl: string, options?: GenerateOptions): Promise<Result<LinkPreview>> {
+    return tryCatchResult(() => this.generate(sourceUrl, options));
+  }
+
+  /** The previews by their addresses. */
+  async fetchBatch(
+    urls: readonly string[],
+    maxConcurrent = 3,
+    options?: GenerateOptions,
+  ): Promise<Result<Map<string, LinkPreview>>> {
+    return tryCatchResult(async () => {
+      if (!(maxConcurrent >= 1 && maxConcurrent <= MOST_AT_ONCE)) {
+        throw new Error(`maxConcurrent must be between 1 and ${MOST_AT_ONCE}`);
+      }
+      const distinct = [...new Set(urls)].filter((url) => url !== "");
+      const previews = await mapConcurrently(
+        distinct,
+        maxConcurrent,
+        async (url) => [url, await this.generate(url, options)] as const,
+      );
+      return new Map(previews);
+    });
+  }
+
+  async clearCache(): Promise<void> {
+    await this.#cache.clear?.();
+  }
+
+  /** The picture with its copy in the vault, or as it was when there can't be one. */
+  async storeImage(image: LinkPreviewImage, policy: LinkPreviewFetchPolicy): Promise<LinkPreviewImage> {
+    const stored = await this.#store(image.sourceUrl, policy, "image");
+    return stored ? { ...image, ...stored } : image;
+  }
+
+  async storeFavicon(
+    favicon: LinkPreviewFavicon,
+    policy: LinkPreviewFetchPolicy,
+  ): Promise<LinkPreviewFavicon> {
+    const stored = await this.#store(favicon.sourceUrl, policy, "favicon");
+    return stored ? { ...favicon, localUri: stored.localUri, sha256: stored.sha256 } : favicon;
+  }
+
+  failurePreview(error: unknown, { sourceUrl, fallbackUrl, id, now, policy }: FailedSource): LinkPreview {
+    const { url, status, code } =
+      error instanceof LinkPreviewError
+        ? error
+        : new LinkPreviewError("Link preview generation failed", "PARSER_FAILED", { cause: error });
+    return {
+      id: id ?? linkPreviewId(sourceUrl),
+      sourceUrl,
+      finalUrl: url ?? fallbackUrl,
+      ...datesFrom(now, policy.cacheFailureTtlMs),
+      status,
+      errorCode: code,
+      provenance: { extractionMethod: "fallback", parserVersion: PARSER_VERSION },
+    };
+  }
+
+  async #makePreview(
+    page: { id: string; sourceUrl: string; url: string; now: Date; policy: LinkPreviewFetchPolicy },
+    { includeRawMetadata, downloadImages }: GenerateOptions,
+  ): Promise<LinkPreview> {
+    const { id, sourceUrl, url, now, policy } = page;
+    const { finalUrl, html } = await this.#fetcher.fetchHtml(url, policy);
+    const preview = await this.#parser.parse({
+      ...{ id, sourceUrl, finalUrl, html, includeRawMetadata, policy },
+      ...datesFrom(now, policy.cacheSuccessTtlMs),
+      resolveAddresses: (host) => this.#fetcher.resolveHostAddresses(host),
+    });
+    if (!downloadImages || !this.#resourceStore) return preview;
+    const { image, favicon } = preview;
+    const [storedImage, storedFavicon] = await Promise.all([
+      image && this.storeImage(image, policy),
+      favicon && this.storeFavicon(favicon, policy),
+    ]);
+    return { ...preview, image: storedImage, favicon: storedFavicon };
+  }
+
+  async #store(
+    sourceUrl: string,
+    policy: LinkPreviewFetchPolicy,
+    kind: "image" | "favicon",
+  ): Promise<StoredPicture | undefined> {
+    if (!this.#resourceStore) return undefined;
+    try {
+      const { bytes, contentType } = await this.#fetcher.fetchImage(sourceUrl, policy);
+      return await this.#resourceStore.putImage({ sourceUrl, bytes, mimeType: contentType });
+    } catch (error) {
+      this.#logger.warn(`Failed to store link preview ${kind}`, { sourceUrl, error: messageOf(error) });
+      return undefined;
+    }
+  }
+
+  async #keep(preview: LinkPreview): Promise<LinkPreview> {
+    await this.#cache.set(preview);
+    return preview;
+  }
+}
+
+function datesFrom(now: Date, lifetimeMs: number): Pick<LinkPreview, "fetchedAt" | "expiresAt"> {
+  return {
+    fetchedAt: now.toISOString(),
+    expiresAt: new Date(now.getTime() + lifetimeMs).toISOString(),
+  };
+}
