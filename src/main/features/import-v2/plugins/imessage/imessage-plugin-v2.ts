@@ -176,7 +176,10 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
   /** With what the rows alone don't tell, such as which files are on this computer. */
   #describeSource({ attachments, participantCount, reactionCount }: ChatsImport) {
     const analysis = mergeIMessageAnalyses(this.#analyses);
-    const found = [...attachments.metadata.values()];
+    const ofChats = this.#database!.findAttachmentsOfChats();
+    const found = [...attachments.metadata.values()].filter(({ attachmentRowId }) =>
+      ofChats.has(attachmentRowId),
+    );
     const availabilityDistribution = countBy(found, ({ availability }) => availability);
     const ofAttachments = { ...analysis.attachments, availabilityDistribution };
     return { ...analysis, participantCount, reactionCount, attachments: ofAttachments };

@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
+import { readDottedPath } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
 import { type CountRule, countSound, countsOf, firstOf, sumOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
@@ -19,14 +20,13 @@ const UNAVAILABLE = sumOf(
 );
 const ALL_ATTACHMENTS = firstOf("totalAttachments", "attachments.totalAttachments");
 
-/** What isn't on the computer can't be imported, and what is hidden isn't shown. */
+/** Only what is on the computer can be imported. */
 const ATTACHMENTS: CountRule = {
-  sourcePaths: [...ALL_ATTACHMENTS.sourcePaths, AVAILABILITY],
-  sourceCount: (analysis) => {
-    const hidden = countsOf(analysis)(`${AVAILABILITY}.hidden`);
-    const missing = hidden + countUnavailableImessageAttachments(analysis);
-    return countSound(ALL_ATTACHMENTS.sourceCount(analysis), missing);
-  },
+  sourcePaths: [`${AVAILABILITY}.available`, ...ALL_ATTACHMENTS.sourcePaths],
+  sourceCount: (analysis) =>
+    readDottedPath(analysis, AVAILABILITY) === undefined
+      ? ALL_ATTACHMENTS.sourceCount(analysis)
+      : countsOf(analysis)(`${AVAILABILITY}.available`),
 };
 
 export const countUnavailableImessageAttachments = (analysis: PlainRecord): number =>

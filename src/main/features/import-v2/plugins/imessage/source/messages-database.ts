@@ -186,6 +186,14 @@ export class MessagesDatabase {
     return rows.map((row) => ({ ...row, message_guid: messages.get(row.attachment_ROWID) ?? null }));
   }
 
+  /** Of messages that belong to a chat. Those of deleted chats remain in the database for a while. */
+  findAttachmentsOfChats(): ReadonlySet<number> {
+    const rows = this.all<{ attachment_id: number }>(
+      "SELECT attachment_id FROM message_attachment_join JOIN chat_message_join USING (message_id)",
+    );
+    return new Set(rows.map(({ attachment_id }) => attachment_id));
+  }
+
   /** The chats, each followed by its messages, in pages of about so many. */
   *iterateRecords(
     pageSize: number,

@@ -198,6 +198,8 @@ export const SOURCES = {
           ...{ ROWID: 1, message: 1, guid: "a", filename: "~/Library/Messages/Attachments/ab/IMG.png" },
           ...{ mime_type: "image/png", transfer_state: 5, total_bytes: PICTURE.length, hide_attachment: 0 },
         },
+        // The chat of its message was deleted.
+        { ROWID: 2, message: 4, guid: "b", mime_type: "image/png", transfer_state: 5, hide_attachment: 0 },
       ],
     });
     onTestFinished(() => void database.close());
