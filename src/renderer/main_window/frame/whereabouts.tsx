@@ -2,6 +2,7 @@ import { CloudUpload, HardDrive } from "lucide-react";
 import { useEffect, useState } from "react";
 import { AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { EmbeddingEventType } from "../../../../shared/channels/embeddings.ts";
+import { LinkPreviewRendererChannel, type SiteAsked } from "../../../../shared/channels/link-previews.ts";
 import { useQuietJobs } from "../activity/jobs/use-quiet-jobs.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
@@ -28,7 +29,7 @@ export function Whereabouts() {
     >
       <Icon aria-hidden className="size-3.5 shrink-0" />
       <span className="truncate" title={receiver ? undefined : dataPath}>
-        {receiver ? `Texts go to ${receiver.name}` : "On this computer"}
+        {receiver ? `${receiver.gets ?? "Texts go to"} ${receiver.name}` : "On this computer"}
       </span>
     </a>
   );
@@ -36,12 +37,15 @@ export function Whereabouts() {
 
 interface Receiver {
   readonly name: string;
-  /** Where one decides who gets texts. */
+  /** What leaves the computer, unless it is texts. */
+  readonly gets?: string;
+  /** Where one decides about that. */
   readonly page: string;
 }
 
 const MEANING = "/settings/meaning";
-const SHOWN_MS = 3_000;
+/** A web page may take that long to come. */
+const SHOWN_MS = 4_500;
 
 /** Who gets texts just now, or has got a question or a search a moment ago. */
 function useReceiver(): Receiver | undefined {
@@ -64,6 +68,9 @@ function useLatestReceiver(): Receiver | undefined {
   );
   usePushed<PushedEvent<{ readonly provider: string }>>(AgentRendererChannel.TEXTS_SENT, ({ data }) =>
     setSent({ name: nameProvider(data.provider), page: "/settings/models" }),
+  );
+  usePushed<PushedEvent<SiteAsked>>(LinkPreviewRendererChannel.SITE_ASKED, ({ data }) =>
+    setSent({ gets: "Fetching a page from", name: data.host, page: "/settings/data" }),
   );
   useEffect(() => {
     const timer = sent && setTimeout(() => setSent(undefined), SHOWN_MS);

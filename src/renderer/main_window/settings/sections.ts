@@ -58,7 +58,12 @@ export const SETTINGS_SECTIONS = [
   },
   { id: "schedules", title: "Schedules", icon: CalendarClock, keywords: "work tasks automatic cron" },
   { id: "logs", title: "Logs", icon: FileClock, keywords: "debug problems errors" },
-  { id: "data", title: "Your data", icon: HardDrive, keywords: "folder delete clear reset storage" },
+  {
+    id: "data",
+    title: "Your data",
+    icon: HardDrive,
+    keywords: "folder delete clear reset storage web link previews internet",
+  },
   { id: "about", title: "About", icon: Info, keywords: "version update release notes" },
 ] as const satisfies readonly SettingsSection[];
 

@@ -1,6 +1,7 @@
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { formatDay } from "../../formats/times.ts";
+import { LinkPreviewCard } from "../link-previews/link-preview-card.tsx";
 import type { DocumentRow } from "./document-row.ts";
 
 /** A page that somebody wanted to find again, with the way to it. */
@@ -15,5 +16,10 @@ export const Bookmark = ({ row: { source, time }, address }: { row: DocumentRow;
         {withoutOverrides(address)}
       </AddressLink>
     </p>
+    {/^https?:/i.test(address) && (
+      <div className="mt-4">
+        <LinkPreviewCard url={address} />
+      </div>
+    )}
   </header>
 );

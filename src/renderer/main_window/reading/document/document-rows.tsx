@@ -1,12 +1,14 @@
-import { Copy, FileText, Link } from "lucide-react";
+import { Copy, FileText, Globe, Link } from "lucide-react";
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
 import { askAboutThese } from "../../ask/composer/ask-about.ts";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
+import { featureFlags } from "../../queries/feature-flags.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { nearThis } from "../../search/near-this.ts";
 import { chooseBlock } from "../chosen-entries.ts";
+import { LinkPreviewDialog } from "../link-previews/link-preview-dialog.tsx";
 import { RestOfConversation } from "../mail/conversation.tsx";
 import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
@@ -30,6 +32,9 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   /** Where the keys have led. */
   const [current, setCurrent] = useState<number | null>(null);
   const [target, setTarget] = useState<number | null>(null);
+  const [linkedPage, setLinkedPage] = useState<string>();
+  const [previewedPage, setPreviewedPage] = useState<string>();
+  const hasPreviews = useStore(featureFlags)["link-previews-enabled"] === true;
   const { id: vaultId } = useVault();
   useBranchCommands(document);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
@@ -57,9 +62,15 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
     }
   };
   const part = target ?? rootId;
+  const previewPage = {
+    label: "Preview the page",
+    icon: Globe,
+    onSelect: () => setPreviewedPage(linkedPage),
+  };
   return (
     <RightClickMenu
       groups={[
+        linkedPage && hasPreviews ? [previewPage] : [],
         [askAboutThese(chooseBlock(vaultId, part)), nearThis(part)],
         [
           { label: "Copy text", icon: Copy, onSelect: () => copyPart(document, part, "text") },
@@ -76,7 +87,9 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
         tabIndex={0}
         onKeyDown={handleKey}
         onContextMenuCapture={(event) => {
-          const row = (event.target as Element).closest<HTMLElement>("[data-part]");
+          const element = event.target as Element;
+          setLinkedPage(element.closest<HTMLAnchorElement>("a[href^=http][title]")?.title);
+          const row = element.closest<HTMLElement>("[data-part]");
           // The menu key means the part where the keys have led.
           setTarget(row ? Number(row.dataset.part) : current);
         }}
@@ -115,6 +128,9 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
           </div>
         )}
         <div className="h-16" />
+        {previewedPage && (
+          <LinkPreviewDialog url={previewedPage} onClose={() => setPreviewedPage(undefined)} />
+        )}
       </section>
     </RightClickMenu>
   );

@@ -7,6 +7,7 @@ import { hrefTo } from "../../routing/route.ts";
 import { VaultSpace } from "../../storage/vault-space.tsx";
 import { VaultPlace } from "../../vaults/folder-path.tsx";
 import { openFolder } from "../../vaults/folders.ts";
+import { FlagSwitch } from "../flag-switch.tsx";
 import { SettingGroup, SettingRow, SettingsPage } from "../setting-list.tsx";
 import { ClearData } from "./clear-data.tsx";
 import { folderOf } from "./folder-of.ts";
@@ -38,6 +39,13 @@ export function DataSettings() {
           </a>
           .
         </p>
+      </SettingGroup>
+      <SettingGroup title="Web pages">
+        <FlagSwitch
+          flag="link-previews-enabled"
+          label="Fetch previews of web pages"
+          hint="Only when you ask for one. The site then learns that somebody at your address looks at the page. If this is off, nothing is fetched, and the previews that you have stay."
+        />
       </SettingGroup>
       <VaultSpace />
       <ClearData />
