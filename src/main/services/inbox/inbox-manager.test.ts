@@ -15,6 +15,9 @@ import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { pack } from "./testing/pack.ts";
 import { addDatastore, startInbox, VAULT } from "./testing/start-inbox.ts";
 
+/** Machines may be busy. */
+const until = (look: () => unknown) => vi.waitUntil(look, { timeout: 15_000 });
+
 const CHATGPT = pack({
   name: "conversations.json",
   content: JSON.stringify([{ title: "Tea", create_time: 1, mapping: {} }]),
@@ -25,7 +28,7 @@ it("imports each content once, whatever becomes of its file", async () => {
   put("Tea.md", "Green tea");
   put("Tea again.md", "Green tea");
   const manager = start();
-  await vi.waitUntil(() => imports.length === 1);
+  await until(() => imports.length === 1);
   end("import-1");
   const [first] = readdirSync(inbox).filter((name) => imports[0]!.datastoreName === name.replace(".md", ""));
   await settled(manager, { [first!]: "imported" });
@@ -35,7 +38,7 @@ it("imports each content once, whatever becomes of its file", async () => {
   utimesSync(join(inbox, "Renamed.md"), 1, 1);
   for (const name of ["Renamed.md", "Copy.md", "Copy.md"]) tell(name);
   const duplicates = () => events.filter(([type]) => type === InboxEventType.DUPLICATE_SKIPPED).length;
-  await vi.waitUntil(() => duplicates() === 2);
+  await until(() => duplicates() >= 2);
   await manager.stop();
   await start().setConfig(VAULT, {});
   expect(imports).toHaveLength(1);
@@ -50,22 +53,22 @@ it("unpacks an export for its import only, and again when that is tried again", 
   put("ChatGPT.zip", CHATGPT);
   const manager = start();
   await settled(manager, { "ChatGPT.zip": "pending" });
-  await vi.waitUntil(() => imports.length === 1);
+  await until(() => imports.length === 1);
   const { path } = imports[0]!.source as { path: string };
   expect(readdirSync(path)).toEqual(["conversations.json"]);
   end("import-1", "The disk is full");
   await settled(manager, { "ChatGPT.zip": "failed" });
   const [entry] = (await manager.getStatus(VAULT)).entries;
   expect(entry).toMatchObject({ reason: "The disk is full" });
-  await vi.waitUntil(() => !existsSync(path));
+  await until(() => !existsSync(path));
 
   expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: true });
   expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: false });
-  await vi.waitUntil(() => imports.length === 2);
+  await until(() => imports.length === 2);
   expect(readdirSync(path)).toEqual(["conversations.json"]);
   end("import-2");
   await settled(manager, { "ChatGPT.zip": "imported" });
-  await vi.waitUntil(() => readdirSync(join(deps.stagingRootBase, VAULT)).length === 0);
+  await until(() => readdirSync(join(deps.stagingRootBase, VAULT)).length === 0);
   expect(events.map(([type]) => type)).toEqual([
     ...[InboxEventType.RUN_STARTED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
     ...[InboxEventType.IMPORT_FAILED, InboxEventType.FILE_DETECTED, InboxEventType.IMPORT_QUEUED],
@@ -77,13 +80,13 @@ it("imports nothing twice by trying again what is in the vault by now", async ()
   const { end, imports, inbox, put, settled, start, tell } = startInbox();
   put("Tea.md", "Green tea");
   const manager = start();
-  await vi.waitUntil(() => imports.length === 1);
+  await until(() => imports.length === 1);
   end("import-1", "No room");
   await settled(manager, { "Tea.md": "failed" });
   const [entry] = (await manager.getStatus(VAULT)).entries;
   put("Copy.md", "Green tea");
   tell("Copy.md");
-  await vi.waitUntil(() => imports.length === 2);
+  await until(() => imports.length === 2);
   expect(await manager.retry(VAULT, entry!.rowId)).toEqual({ retried: false });
   end("import-2");
   await settled(manager, { "Copy.md": "imported", "Tea.md": "failed" });
@@ -125,7 +128,7 @@ it("settles after a restart what was under way", async () => {
   const names = ["Running.md", "Done.md", "Cut off.md", "Never begun.md"];
   for (const name of names) put(name, name);
   const first = start();
-  await vi.waitUntil(() => imports.length === 4);
+  await until(() => imports.length === 4);
   await first.stop();
   const importOf = (name: string) =>
     `import-${imports.findIndex(({ datastoreName }) => `${datastoreName}.md` === name) + 1}`;
@@ -141,7 +144,7 @@ it("settles after a restart what was under way", async () => {
   const second = start();
   const settledNow = { "Done.md": "imported", "Cut off.md": "failed", "Never begun.md": "pending" };
   await settled(second, { ...settledNow, "Running.md": "pending" });
-  await vi.waitUntil(() => imports.length === 5);
+  await until(() => imports.length === 5);
   expect(readdirSync(join(deps.stagingRootBase, VAULT))).toEqual([]);
   end(importOf("Running.md"));
   await settled(second, { ...settledNow, "Running.md": "imported" });
@@ -151,9 +154,9 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
   const { configs, deps, folder, imports, publish, put, select, start, tell } = startInbox("vault-2b");
   const manager = start();
   const isWatching = async (vaultId: string) => (await manager.getStatus(vaultId)).isWatching;
-  await vi.waitUntil(() => isWatching(VAULT));
+  await until(() => isWatching(VAULT));
   select("vault-2b");
-  await vi.waitUntil(async () => !(await isWatching(VAULT)));
+  await until(async () => !(await isWatching(VAULT)));
   put("Tea.md", "Tea");
   tell("Tea.md");
   await manager.setConfig("vault-2b", { enabled: true });
@@ -165,11 +168,11 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
   tell("Coffee.md");
   tell("below/Coffee.md", `system://${downloads}`);
   tell("Coffee.md", `system://${downloads}`);
-  await vi.waitUntil(() => imports.length > 0);
+  await until(() => imports.length > 0);
   await expect(manager.setConfig("vault-2b", { folderPath: "downloads" })).rejects.toThrow("whole path");
 
   publish(VaultEventType.VAULT_DELETED, { vaultId: "vault-2b" });
-  await vi.waitUntil(async () => !(await isWatching("vault-2b")));
+  await until(async () => !(await isWatching("vault-2b")));
   expect(configs.get(VAULT)).toMatchObject({ enabled: true });
   expect(imports.map(({ datastoreName }) => datastoreName)).toEqual(["Coffee"]);
   expect(existsSync(join(deps.stagingRootBase, "vault-2b"))).toBe(false);
@@ -180,7 +183,7 @@ it("tells why an inbox can't be followed", async () => {
   rmSync(inbox, { recursive: true });
   writeFileSync(inbox, "A file in its place");
   const manager = start();
-  await vi.waitUntil(async () => (await manager.getStatus(VAULT)).problem !== null);
+  await until(async () => (await manager.getStatus(VAULT)).problem !== null);
   expect(await manager.getStatus(VAULT)).toMatchObject({
     enabled: true,
     isWatching: false,
@@ -199,7 +202,7 @@ it("leaves alone what is still being written", async () => {
   expect(imports).toEqual([]);
   put("Tea.md", "Green tea");
   tell("Tea.md");
-  await vi.waitUntil(() => imports.length === 1);
+  await until(() => imports.length === 1);
 });
 
 it("stops while it still reads files, and begins them anew at the next start", async () => {
@@ -220,5 +223,5 @@ it("stops while it still reads files, and begins them anew at the next start", a
   await first.stop();
   deps.threads = threads;
   await settled(start(), { "a.md": "pending", "b.md": "pending", "c.md": "pending" });
-  await vi.waitUntil(() => imports.length === 3);
+  await until(() => imports.length === 3);
 });

@@ -1,6 +1,6 @@
 import { createWriteStream } from "node:fs";
 import { mkdir, rm, stat, statfs } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { ZipArchive, type ZipEntry } from "../../../features/import-v2/shared/zip-archive.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
@@ -23,14 +23,16 @@ export async function extractZipToStaging(
   contentSha256: string,
   stagingRoot: string,
 ): Promise<string> {
-  const destination = stagingFolderOf(stagingRoot, contentSha256);
+  const folder = stagingFolderOf(stagingRoot, contentSha256);
+  // Importers call the folder by its name when something is wrong with it, and people know that of the file.
+  const destination = join(folder, basename(zipPath));
   const archive = await openArchive(zipPath);
   try {
     const files = listPackedFiles(archive);
     requireSafeNames(files, destination, zipPath);
     if (files.length === 0)
       throw new ZipExtractionError(`Archive "${zipPath}" contained no extractable files`);
-    await rm(destination, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true });
     await mkdir(destination, { recursive: true });
     await requireRoom(files, destination, zipPath);
     for (const file of files) await extract(archive, file, { destination, zipPath });

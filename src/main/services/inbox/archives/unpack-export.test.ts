@@ -15,7 +15,7 @@ async function unpack(plugin: string, ...files: PackedFile[]) {
   writeFileSync(zipPath, pack(...files));
   const stagingRoot = join(folder, "staging");
   const unpacked = await unpackExport({ zipPath, contentSha256: CONTENT, stagingRoot, plugin });
-  return { folder, unpacked, staging: join(stagingRoot, CONTENT) };
+  return { folder, unpacked, staging: join(stagingRoot, CONTENT, "export.zip") };
 }
 
 const reasonOf = (unpacked: Unpacked) => ("refusal" in unpacked ? unpacked.refusal : undefined);

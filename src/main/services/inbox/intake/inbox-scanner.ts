@@ -6,13 +6,14 @@ import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { wait } from "../../../libs/wait.ts";
 import type { FileIdentity } from "../ledger/candidate-ledger.ts";
-import { identifyFile } from "../ledger/identify-file.ts";
+import { identifyFile, isUnchanged } from "../ledger/identify-file.ts";
 import type { InboxPipeline } from "../pipeline/inbox-pipeline.ts";
 
 /** For so long a file must stay the same before it counts as written. */
 export const INBOX_STABILITY_MS = 2000;
 
 const SAMPLED_AT_ONCE = 32;
+const HANDED_AT_ONCE = 32;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.scanner");
 
@@ -38,7 +39,7 @@ export class InboxScanner {
     if (!paths) return;
     const unseen = await this.#pipeline.leaveOutSeen(await takeSamples(paths));
     const stable = await this.#leaveOutUnstable(unseen);
-    await Promise.all(stable.map(({ artifactPath }) => this.#pipeline.process(artifactPath)));
+    await mapConcurrently(stable, HANDED_AT_ONCE, (file) => this.#pipeline.process(file.artifactPath, file));
     logger.debug("Inbox scanner: catch-up scan complete", { folderPath, handed: stable.length });
   }
 
@@ -48,9 +49,9 @@ export class InboxScanner {
     await this.#wait(this.#stabilityWaitMs);
     const now = await takeSamples(files.map(({ artifactPath }) => artifactPath));
     const samples = new Map(now.map((file) => [file.artifactPath, file]));
-    return files.filter(({ artifactPath, sizeBytes, mtimeMs }) => {
-      const later = samples.get(artifactPath);
-      const isStable = later?.sizeBytes === sizeBytes && later.mtimeMs === mtimeMs;
+    return files.filter((file) => {
+      const { artifactPath } = file;
+      const isStable = isUnchanged(file, samples.get(artifactPath));
       if (!isStable) logger.debug("Inbox scanner: skip — file still being written", { artifactPath });
       return isStable;
     });

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { InboxStatusCounts } from "../../../../../shared/inbox/inbox-status.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
@@ -42,7 +43,8 @@ type DatastoreTest = (guid: string) => boolean;
 type Vault = Pick<UserVault, "connect" | "write">;
 
 const LISTED_ROWS = 200;
-const SEEN_AT_ONCE = 500;
+/** More would keep the window waiting. */
+const LOOKED_UP_AT_ONCE = 200;
 
 const FIND_IDENTITY = `
   SELECT _id, status FROM inbox_candidate WHERE artifact_path = ? AND size_bytes = ? AND mtime_ms = ? LIMIT 1`;
@@ -70,8 +72,9 @@ export class CandidateLedger {
   /** As `fastPath` for many files, in their order. */
   async fastPaths(files: readonly FileIdentity[]): Promise<(CandidateStatus | null)[]> {
     const found: (CandidateStatus | null)[] = [];
-    for (let start = 0; start < files.length; start += SEEN_AT_ONCE) {
-      const rows = this.#findRows(files.slice(start, start + SEEN_AT_ONCE));
+    for (let start = 0; start < files.length; start += LOOKED_UP_AT_ONCE) {
+      if (start > 0) await setImmediate();
+      const rows = this.#findRows(files.slice(start, start + LOOKED_UP_AT_ONCE));
       found.push(...rows.map((row) => row?.status ?? null));
       const known = rows.flatMap((row) => (row ? [row._id] : []));
       if (known.length > 0) await this.#noteSighting(known);

@@ -4,7 +4,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { InboxDispatcher } from "../dispatch/inbox-dispatcher.ts";
 import type { PublishInboxEvent } from "../inbox-events.ts";
 import type { CandidateLedger, CandidateRow, FileContent, FileIdentity } from "../ledger/candidate-ledger.ts";
-import { identifyFile } from "../ledger/identify-file.ts";
+import { identifyFile, isUnchanged } from "../ledger/identify-file.ts";
 import type { ArtifactResolver } from "./artifact-resolver.ts";
 import { InboxSlotGate } from "./inbox-slot-gate.ts";
 
@@ -14,7 +14,7 @@ export interface InboxPipelineParts {
   readonly datastoreExists: (guid: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
   readonly vaultId: string;
-  readonly hashFile: (path: string) => Promise<string>;
+  readonly hashFile: (path: string) => Promise<FileContent>;
   readonly resolver: Pick<ArtifactResolver, "resolve">;
   readonly concurrency: number;
   /** Ends whatever is under way. Nothing is recorded of it, so that the next look at the folder begins it anew. */
@@ -35,9 +35,9 @@ export class InboxPipeline {
     this.#limiter = new InboxSlotGate(parts.concurrency);
   }
 
-  /** Ends once the file is being imported, or won't be. */
-  process(artifactPath: string): Promise<void> {
-    return this.#guard(artifactPath, () => this.#runChain(artifactPath));
+  /** Ends once the file is being imported, or won't be. Who has just looked at it can say what it is like. */
+  process(artifactPath: string, known?: FileIdentity): Promise<void> {
+    return this.#guard(artifactPath, async () => this.#runChain(known ?? (await identifyFile(artifactPath))));
   }
 
   /** Takes up again a file whose import has failed. Its row is pending by now. */
@@ -79,17 +79,21 @@ export class InboxPipeline {
     }
   }
 
-  async #runChain(artifactPath: string): Promise<void> {
-    const { ledger, datastoreExists, publishEvent } = this.#parts;
-    const identity = await identifyFile(artifactPath);
-    const status = await ledger.fastPath(artifactPath, identity.sizeBytes, identity.mtimeMs);
+  async #runChain(identity: FileIdentity): Promise<void> {
+    const { ledger, datastoreExists, hashFile, publishEvent } = this.#parts;
+    const { artifactPath, sizeBytes, mtimeMs } = identity;
+    const status = await ledger.fastPath(artifactPath, sizeBytes, mtimeMs);
     if (status) {
       logger.debug("Inbox pipeline: skip — fast-path hit", { artifactPath, status });
       return;
     }
-    const contentSha256 = await this.#hashUnlessChanging(identity);
-    if (contentSha256 === null) return;
-    const content = { ...identity, contentSha256 };
+    const content = await hashFile(artifactPath);
+    if (!isUnchanged(identity, content)) {
+      // Whoever watches the folder hears of it once it is written.
+      logger.debug("Inbox pipeline: skip — changed while it was read", { artifactPath });
+      return;
+    }
+    const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
     if (claim.outcome === "in-flight") {
       logger.debug("Inbox pipeline: skip — another claim won", { artifactPath, contentSha256 });
@@ -110,21 +114,11 @@ export class InboxPipeline {
     const { artifact_path: artifactPath, content_sha256: contentSha256, _id: ledgerRowId } = row;
     const candidate = { ledgerRowId, contentSha256, correlationId: contentSha256 };
     const identity = await identifyFile(artifactPath).catch(() => null);
-    if (identity?.sizeBytes === row.size_bytes && identity.mtimeMs === row.mtime_ms) {
-      return this.#import({ ...identity, contentSha256 }, ledgerRowId);
-    }
+    const known = { artifactPath, sizeBytes: row.size_bytes, mtimeMs: row.mtime_ms };
+    if (isUnchanged(known, identity)) return this.#import({ ...known, contentSha256 }, ledgerRowId);
     const reason = identity ? "The file has changed since" : "The file is no longer there";
     await this.#parts.dispatcher.fail({ ...candidate, artifactName: basename(artifactPath) }, reason);
-    if (identity) await this.#runChain(artifactPath);
-  }
-
-  /** What is still being written is left alone: whoever watches the folder hears of its next change. */
-  async #hashUnlessChanging({ artifactPath, sizeBytes, mtimeMs }: FileIdentity): Promise<string | null> {
-    const contentSha256 = await this.#parts.hashFile(artifactPath);
-    const now = await identifyFile(artifactPath);
-    if (now.sizeBytes === sizeBytes && now.mtimeMs === mtimeMs) return contentSha256;
-    logger.debug("Inbox pipeline: skip — changed while it was read", { artifactPath });
-    return null;
+    if (identity) await this.#runChain(identity);
   }
 
   async #import(content: FileContent, ledgerRowId: number): Promise<void> {
