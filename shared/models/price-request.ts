@@ -1,4 +1,4 @@
-import { MODEL_PRICING, type ModelPricing } from "./model-pricing.ts";
+import { MODEL_PRICING, type ModelPricing, type TokenPrices } from "./model-pricing.ts";
 import { resolveLegacyModelId } from "./static-models.ts";
 
 export interface PricedTokens {
@@ -14,14 +14,17 @@ export function findModelPricing(modelId: string): ModelPricing | undefined {
   return Object.hasOwn(MODEL_PRICING, id) ? MODEL_PRICING[id] : undefined;
 }
 
+/** Long prompts have prices of their own. */
+export function pricesFor({ longContext, ...prices }: ModelPricing, promptTokens: number): TokenPrices {
+  return longContext && promptTokens > longContext.thresholdInputTokens ? longContext : prices;
+}
+
 /** What one request costs, in US dollars. */
 export function priceRequest(
   pricing: ModelPricing,
   { promptTokens, completionTokens, cachedTokens = 0 }: PricedTokens,
 ): number {
-  const { longContext } = pricing;
-  const isLong = longContext !== undefined && promptTokens > longContext.thresholdInputTokens;
-  const { prompt, completion, cachedPrompt } = isLong ? longContext : pricing;
+  const { prompt, completion, cachedPrompt } = pricesFor(pricing, promptTokens);
   return (
     Math.max(0, promptTokens - cachedTokens) * prompt +
     completionTokens * completion +

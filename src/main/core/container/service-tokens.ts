@@ -27,6 +27,7 @@ import type { LinkPreviewSubsystem } from "../../services/link-previews/link-pre
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
 import type { ModelCatalogSubsystem } from "../../services/model-catalog/model-catalog-subsystem.ts";
+import type { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
 import type { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import type { ReceiptStore } from "../../services/receipts/receipt-store.ts";
@@ -115,7 +116,9 @@ export const ServiceTokens = {
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken<ExportV2Subsystem>("export-v2-subsystem"),
-  ThreadObservabilitySubsystem: new ServiceToken("thread-observability-subsystem"),
+  ThreadObservabilitySubsystem: new ServiceToken<ThreadObservabilitySubsystem>(
+    "thread-observability-subsystem",
+  ),
   DataGridQuerySubsystem: new ServiceToken<DataGridQuerySubsystem>("datagrid-query-subsystem"),
   VaultSubsystem: new ServiceToken<VaultSubsystem>("vault-subsystem"),
   DatastoreSubsystem: new ServiceToken<DatastoreSubsystem>("datastore-subsystem"),

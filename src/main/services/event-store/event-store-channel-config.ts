@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+import { DiffRunsRequestSchema, RunDiffResultSchema } from "../observability/comparison/diff-runs.ts";
 import {
   OperationSchema,
   QueryEventDtoSchema,
@@ -27,5 +28,10 @@ export const eventStoreChannelConfig = buildChannelConfig((channels) =>
       requestSchema: GetEventsByCorrelationRequestSchema,
       responseSchema: z.object({ events: z.array(QueryEventDtoSchema) }),
       description: "Get the events of one operation",
+    })
+    .withDirectResponseChannel(EventStoreIpcChannel.EVENTSTORE_DIFF_RUNS, {
+      requestSchema: DiffRunsRequestSchema,
+      responseSchema: RunDiffResultSchema,
+      description: "Compare two runs",
     }),
 );

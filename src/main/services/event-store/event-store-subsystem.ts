@@ -1,5 +1,7 @@
 import type Database from "better-sqlite3";
 import { EventStoreIpcChannel } from "../../../../shared/channels/event-store.ts";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { eventStoreChannelConfig } from "./event-store-channel-config.ts";
@@ -39,6 +41,11 @@ export class EventStoreSubsystem extends SubSystemBaseClass<typeof eventStoreCha
           .map(parseEventStoreRow),
       })),
     );
+    this.onIpcEvent(EventStoreIpcChannel.EVENTSTORE_DIFF_RUNS, async (request) => {
+      const { EventStoreDiff } = await import("../observability/comparison/event-store-diff.ts");
+      const receipts = findService(ServiceTokens.ReceiptStore);
+      return this.#read((connection) => new EventStoreDiff(connection, receipts).diff(request));
+    });
   }
 
   #read<Answer>(read: (connection: Database.Database) => Answer): Answer {

@@ -13,6 +13,7 @@ import { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-
 import { readTestServerPolicy } from "../../services/link-previews/policy/read-test-server-policy.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
+import { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
@@ -117,6 +118,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     token: ServiceTokens.GraphSubsystem,
     create: () =>
       createGraphSubsystem(container, parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false)),
+  },
+  {
+    name: "ThreadObservabilitySubsystem",
+    token: ServiceTokens.ThreadObservabilitySubsystem,
+    create: () => new ThreadObservabilitySubsystem(bus()),
   },
   {
     name: "SourceDiscoverySubsystem",

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
@@ -13,6 +14,8 @@ const SETTLE_PAUSE_MS = 100;
 
 /** False when there are no connections to close. */
 export async function closeDatabases(...names: string[]): Promise<boolean> {
+  // It reads the databases of conversations and events over a connection of its own.
+  findService(ServiceTokens.ThreadObservabilitySubsystem)?.closeDatabases();
   const container = DIContainer.getInstance();
   if (!container.hasBinding(ServiceTokens.DatabaseInfra)) return false;
   const { connectionManager } = container.resolve(ServiceTokens.DatabaseInfra);

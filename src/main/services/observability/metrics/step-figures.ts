@@ -1,0 +1,49 @@
+import type Database from "better-sqlite3";
+import { STEP_FIGURES } from "../../../database/schemas/memory/step-figures.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+
+/** What one call of a model took. */
+export interface StepFigures {
+  readonly model: string | null;
+  readonly provider: string | null;
+  readonly totalTokens: number;
+  readonly promptTokens: number;
+  readonly completionTokens: number;
+  readonly reasoningTokens: number;
+  readonly cachedTokens: number;
+  readonly latencyMs: number | null;
+  readonly isRolledBack: boolean;
+}
+
+interface StepFiguresRow extends Pick<StepFigures, "model" | "provider" | "latencyMs"> {
+  readonly usage: string | null;
+  readonly isRolledBack: number;
+}
+
+const STEPS = `
+  SELECT ${STEP_FIGURES.model} AS model, ${STEP_FIGURES.provider} AS provider, ${STEP_FIGURES.usage} AS usage,
+    ${STEP_FIGURES.latencyMs} AS latencyMs, commit_status = 'rolled_back' AS isRolledBack
+  FROM agent_runs JOIN agent_steps USING (run_id) WHERE thread_id = ? ORDER BY timestamp`;
+
+/** Of a whole conversation, in the order of its calls. All other figures of models come from these. */
+export function querySteps(db: Database.Database, threadId: string): StepFigures[] {
+  return db
+    .prepare<string, StepFiguresRow>(STEPS)
+    .all(threadId)
+    .map(({ usage: json, isRolledBack, ...step }) => {
+      const usage = parseRecord(json) ?? {};
+      return {
+        ...step,
+        totalTokens: countOf(usage.totalTokens),
+        promptTokens: countOf(usage.promptTokens),
+        completionTokens: countOf(usage.completionTokens),
+        reasoningTokens: countOf(usage.reasoningTokens),
+        cachedTokens: countOf(usage.cachedTokens),
+        isRolledBack: isRolledBack === 1,
+      };
+    });
+}
+
+function countOf(value: unknown): number {
+  return typeof value === "number" ? value : 0;
+}
