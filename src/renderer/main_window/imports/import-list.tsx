@@ -8,7 +8,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { ActiveImport } from "./active-import.tsx";
+import { ActiveImports } from "./active-imports.tsx";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
 import { EndedImport } from "./ended-import.tsx";
@@ -37,11 +37,7 @@ export function ImportList() {
       <div ref={list} tabIndex={-1} className="outline-none">
         {active.length > 0 && (
           <section aria-label="Now" className="mb-9">
-            <ul className="flex flex-col gap-5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
-              {active.map((run) => (
-                <ActiveImport key={run.importId} run={run} />
-              ))}
-            </ul>
+            <ActiveImports active={active} />
             {ended.length === 0 && (
               <p className="mt-3 text-text-tertiary">The import goes on while you do something else.</p>
             )}

@@ -1,5 +1,6 @@
 import { useDatastores } from "../../queries/datastores.ts";
-import { HomeRow, holdsHome } from "./home-row.tsx";
+import type { AppHome } from "../app-homes.ts";
+import { holdsHome } from "./home-row.tsx";
 import { ImportChosen } from "./import-chosen.tsx";
 import { ScanPanel } from "./scan-panel.tsx";
 import { SourceGroup } from "./source-group.tsx";
@@ -13,13 +14,12 @@ const NO_SCAN = 0;
 export function FoundSources() {
   const homes = useFoundHomes();
   const datastores = useDatastores().data;
-  const { data: scan } = useLatestScan();
-  if (!datastores || scan === undefined) return null;
-  const holderOf = (home: (typeof homes)[number]) => datastores.find((each) => holdsHome(each, home));
-  const newHomes = homes.filter((home) => !holderOf(home));
-  const knownHomes = homes.filter(holderOf);
-  const toRows = (rows: typeof homes) =>
-    rows.length > 0 && rows.map((home) => <HomeRow key={home.path} home={home} datastore={holderOf(home)} />);
+  const { data: scan = null, isPending } = useLatestScan();
+  if (!datastores || isPending) return null;
+  const holderOf = (home: AppHome) => datastores.find((each) => holdsHome(each, home));
+  const { known = [], unknown = [] } = Object.groupBy(homes, (home) =>
+    holderOf(home) ? "known" : "unknown",
+  );
   const scanId = scan?.scanId ?? NO_SCAN;
   return (
     <section aria-labelledby="found-sources" className="mb-9">
@@ -27,14 +27,17 @@ export function FoundSources() {
         Found on this computer
       </h2>
       <ScanPanel scan={scan} />
-      <SourceGroup title="New" group="new" scanId={scanId} homes={newHomes}>
-        {toRows(newHomes)}
-      </SourceGroup>
+      <SourceGroup title="New" group="new" scanId={scanId} homes={unknown} />
       <SourceGroup title="Changed since their import" group="update" scanId={scanId} />
       <SourceGroup title="Perhaps in this vault already" group="choose" scanId={scanId} />
-      <SourceGroup title="In this vault" group="unchanged" scanId={scanId} isFolded>
-        {toRows(knownHomes)}
-      </SourceGroup>
+      <SourceGroup
+        title="In this vault"
+        group="unchanged"
+        scanId={scanId}
+        homes={known}
+        holderOf={holderOf}
+        isFolded
+      />
       <SourceGroup title="Ignored" group="ignored" scanId={scanId} isFolded />
       <ImportChosen scanId={scan?.scanId} />
     </section>

@@ -45,7 +45,7 @@ export function ImportChosen({ scanId }: { scanId: number | undefined }) {
   if (count === 0) return null;
   return (
     <div className="sticky bottom-3 z-10 mt-3 flex flex-wrap items-center gap-2 rounded-xl border border-border-default bg-surface-0 p-2.5 shadow-floating dark:bg-surface-2">
-      <p role="status" className="min-w-0 flex-1 px-1">
+      <p role="status" className="min-w-36 flex-1 px-1">
         {countOf(count, "source")} chosen
       </p>
       <Button kind="quiet" onClick={chooseNone}>

@@ -3,12 +3,12 @@ import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
+import { cx } from "../../primitives/cx.ts";
 import { Moment } from "../../primitives/moment.tsx";
 import { Progress } from "../../primitives/progress.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { chooseFolder } from "../../vaults/folders.ts";
-import { chooseNone } from "./chosen-sources.ts";
-import { type LatestScan, useDiscoveryRequest, useStartScan } from "./use-scan.ts";
+import { type LatestScan, type StartScan, search, useDiscoveryRequest, useStartScan } from "./use-scan.ts";
 
 /** Begins with the question that a new vault raises. */
 export function SearchButton() {
@@ -46,7 +46,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
   }
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <p className="min-w-60 flex-1 text-text-secondary">
+      <p className={cx("text-text-secondary", scan ? "min-w-60 flex-1" : "w-full")}>
         {scan ? (
           <>
             {describeEnd(scan)} <Moment at={scan.endedMs ?? scan.startedMs} />.{describeSkipped(scan)}
@@ -69,15 +69,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
   );
 }
 
-type Start = ReturnType<typeof useStartScan>;
-
-function search(start: Start, roots?: readonly string[]): void {
-  // What is chosen belongs to the search that found it.
-  chooseNone();
-  start.mutate(roots ? { roots } : {});
-}
-
-async function searchFolder(start: Start): Promise<void> {
+async function searchFolder(start: StartScan): Promise<void> {
   try {
     const folder = await chooseFolder();
     if (folder !== null) search(start, [folder]);

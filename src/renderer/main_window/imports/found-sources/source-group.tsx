@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from "react";
+import { useState } from "react";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { FindingGroup } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
@@ -7,6 +8,7 @@ import { Checkbox } from "../../primitives/checkbox.tsx";
 import type { AppHome } from "../app-homes.ts";
 import { chooseFindings, chooseHomes, chosenStore } from "./chosen-sources.ts";
 import { FindingRow, isImportable } from "./finding-row.tsx";
+import { HomeRow } from "./home-row.tsx";
 import { useFindings } from "./use-scan.ts";
 
 interface SourceGroupProps {
@@ -15,10 +17,10 @@ interface SourceGroupProps {
   readonly scanId: number;
   /** Whether the found files are shown only when asked for. */
   readonly isFolded?: boolean;
-  /** What can be chosen beside the files. */
+  /** What programs keep, before the files. */
   readonly homes?: readonly AppHome[];
-  /** The rows of what programs keep. */
-  readonly children?: ReactNode;
+  /** The source that follows what a program keeps. */
+  readonly holderOf?: (home: AppHome) => UiDatastore | undefined;
 }
 
 /** What was found and stands alike to the vault. Not shown when there is none. */
@@ -28,19 +30,20 @@ export function SourceGroup({
   scanId,
   isFolded = false,
   homes = [],
-  children,
+  holderOf = () => undefined,
 }: SourceGroupProps) {
   const found = useFindings(scanId, group);
   const [isOpen, setOpen] = useState(!isFolded);
   const chosen = useStore(chosenStore);
   const total = found.data?.pages[0]?.total ?? 0;
   const findings = found.data?.pages.flatMap((page) => page.findings) ?? [];
-  if (total === 0 && !children) return null;
+  if (total + homes.length === 0) return null;
+  const newHomes = homes.filter((home) => !holderOf(home));
   const ids = findings.filter(isImportable).map(({ _id }) => _id);
   const chosenCount =
     ids.filter((id) => chosen.findingIds.includes(id)).length +
-    homes.filter(({ path }) => chosen.homes.some((each) => each.path === path)).length;
-  const choosableCount = ids.length + homes.length;
+    newHomes.filter(({ path }) => chosen.homes.some((each) => each.path === path)).length;
+  const choosableCount = ids.length + newHomes.length;
   return (
     <section aria-label={title} className="mt-4">
       <header className="flex items-center gap-3">
@@ -50,16 +53,18 @@ export function SourceGroup({
             checked={chosenCount === choosableCount || (chosenCount > 0 && "mixed")}
             onChange={(isChosen) => {
               chooseFindings(ids, isChosen);
-              chooseHomes(homes, isChosen);
+              chooseHomes(newHomes, isChosen);
             }}
           />
         )}
         <h3 className="font-medium">
-          {title} {isOpen && total > 0 && <span className="text-text-tertiary">{formatCount(total)}</span>}
+          {title} <span className="text-text-tertiary">{formatCount(total + homes.length)}</span>
         </h3>
       </header>
       <ul className="-mx-3">
-        {children}
+        {homes.map((home) => (
+          <HomeRow key={home.path} home={home} datastore={holderOf(home)} />
+        ))}
         {isOpen && findings.map((finding) => <FindingRow key={finding._id} finding={finding} />)}
       </ul>
       {isFolded && total > 0 && (

@@ -19,6 +19,7 @@ import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { chooseNone } from "./chosen-sources.ts";
 
 export interface LatestScan extends DiscoveryScanState {
   readonly scanId: number;
@@ -80,3 +81,12 @@ export const useStartScan = () =>
     SourceDiscoveryIpcChannel.START_SCAN,
     "The search could not begin.",
   );
+
+export type StartScan = ReturnType<typeof useStartScan>;
+
+/** Through the user's own folders when none is named. */
+export function search(start: StartScan, roots?: readonly string[]): void {
+  // What is chosen belongs to the search that found it.
+  chooseNone();
+  start.mutate(roots ? { roots } : {});
+}
