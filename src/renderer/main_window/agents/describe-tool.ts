@@ -64,6 +64,7 @@ const NAMES: Readonly<Record<string, string>> = {
   "import.createReadwiseSchedule": "Schedule imports of Readwise",
   "import.createRoamSchedule": "Schedule imports of Roam graphs",
   "import.discoverRoamGraphs": "Find Roam graphs on this computer",
+  "link.preview.generate": "Look up a web page",
   "navigation.blockDetails": "See an entry’s details",
   "navigation.blockHierarchy": "See what surrounds an entry",
   "navigation.getBlockContext": "Follow a link to an entry",
@@ -111,6 +112,7 @@ const PURPOSES: Readonly<Record<string, string>> = {
   "graph.read.traverse": "List relations such as who wrote which document",
   "import.discoverRoamGraphs": "Find the backups of Roam graphs, and which of them have been imported",
   "import.start": "Bring in a new source, or what is new in one that is there",
+  "link.preview.generate": "Fetch the title, description and picture of a page on the internet",
   "scheduler.getTask": "See what a scheduled task does, and when",
   "scheduler.listTasks": "List what runs by itself at set times",
   "scheduler.triggerNow": "Do now what would be done at a set time",
@@ -141,8 +143,8 @@ const GROUPS = [
   },
   {
     title: "Files and web pages",
-    purpose: "Opens them on this computer, and keeps those that it writes for a project.",
-    ids: /^(?:shell|archive|fs)/,
+    purpose: "Opens them on this computer, looks up pages, and keeps files that it writes for a project.",
+    ids: /^(?:shell|archive|fs|link)/,
   },
   {
     title: "Projects and collections",
