@@ -35,6 +35,6 @@ export function ActiveImports({ active }: { active: readonly ImportRun[] }) {
 }
 
 /** The last first, or the next in line would begin in place of each that is cancelled. */
-async function cancelAll(active: readonly ImportRun[]): Promise<void> {
-  for (const { importId } of active.toReversed()) await cancelImport(importId);
+function cancelAll(active: readonly ImportRun[]): void {
+  for (const { importId } of active.toReversed()) void cancelImport(importId);
 }

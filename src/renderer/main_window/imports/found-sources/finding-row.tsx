@@ -66,8 +66,13 @@ function describeState({
 }: ReportedFinding): string {
   if (status === "done") return "It is in this vault now.";
   if (status === "queued" || status === "importing") return "It is being imported.";
-  if (status === "failed")
-    return `Its import failed. ${error === "interrupted" ? "It was interrupted." : (error ?? "")}`;
+  if (status === "failed") return describeFailure(error ?? "");
   if (state === "choose") return "This vault holds the same, from another place.";
   return target && state === "update" ? `It will update “${target}”.` : "";
+}
+
+function describeFailure(error: string): string {
+  if (error === "interrupted") return "Its import was interrupted.";
+  if (error === "Import cancelled") return "Its import was cancelled.";
+  return `Its import failed. ${error.replace(/^Source discovery dispatch rejected: /, "")}`;
 }
