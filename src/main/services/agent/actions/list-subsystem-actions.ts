@@ -18,6 +18,7 @@ import { createListThreadArtifactsAction } from "../memory/artifacts/create-list
 import { createCompactContextAction } from "../memory/history/compaction/create-compact-context-action.ts";
 import { createIntrospectionActions } from "../receipts/create-introspection-actions.ts";
 import { createAgentActions } from "./create-agent-actions.ts";
+import { createJudgeAction } from "./create-judge-action.ts";
 import { publishClusterEvent } from "./publish-cluster-event.ts";
 
 export interface SubsystemActionParts extends VaultActionParts {
@@ -42,6 +43,7 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
     ...createNavigationActions(parts),
     ...createHydrationActions(parts),
     ...createIntrospectionActions(dbInfra),
+    createJudgeAction(parts),
     ...createMemoryRecordActions(async () => {
       const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
       return new DurableMemoryStore(await openMemory());

@@ -1,0 +1,90 @@
+import { z } from "zod";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { defineAction } from "../../action-registry/define-action.ts";
+import type { QueryEventDto } from "../../event-store/event-records.ts";
+import { buildJudgeSystemPrompt, buildJudgeUserPrompt } from "./judge-prompts.ts";
+import {
+  AgentEvalJudgeOutputSchema,
+  aggregateDimensions,
+  buildParseFailureFallback,
+  type JudgeVerdict,
+  parseJudgeResponse,
+  scoreToGrade,
+} from "./judge-verdict.ts";
+import { findRubric } from "./rubrics.ts";
+import { gatherEvidence } from "./run-evidence.ts";
+
+export const DEFAULT_JUDGE_MODEL = "gpt-5.5";
+const ATTEMPTS = 2;
+/** The same run gets the same grade, as far as models can be held to that. */
+const REPEATABLE = { temperature: 0, seed: 42 };
+
+export const AgentEvalJudgeInputSchema = z.object({
+  runId: z.string().min(1).describe("The id of the run to grade"),
+  rubricId: z.string().min(1).describe("What it is graded by"),
+  judgeModel: z
+    .string()
+    .min(1)
+    .default(DEFAULT_JUDGE_MODEL)
+    .describe("The model that grades, which should not be the one that answered"),
+});
+
+export interface JudgeCall {
+  readonly model: string;
+  readonly systemPrompt: string;
+  readonly userPrompt: string;
+  readonly temperature: number;
+  readonly seed: number;
+  readonly abortSignal?: AbortSignal | undefined;
+}
+
+export interface JudgeParts {
+  readonly store: { getEventsByCorrelationDto(runId: string): readonly QueryEventDto[] };
+  /** Gives what the model replies. */
+  readonly caller: { call(call: JudgeCall): Promise<string> };
+}
+
+export function createAgentEvalJudgeAction({ store, caller }: JudgeParts): ActionDefinition {
+  return defineAction({
+    id: "agent.eval.judge",
+    name: "LLM-as-Judge Eval Scoring",
+    description:
+      'Score an earlier agent run against a pinned rubric, such as "research-answer-quality-v1": loads the run\'s event chain, builds a prompt from the rubric and calls a judge model at temperature 0. Gives a score and a rationale for each dimension and for the whole. Use it for a quality grade of a completed run.',
+    domain: "agent",
+    inputSchema: AgentEvalJudgeInputSchema,
+    outputSchema: AgentEvalJudgeOutputSchema,
+    // The prompt carries the answer, which can hold anything that is in the vault.
+    surfaces: ["in-app"],
+    sideEffectClass: "read",
+    trustLevel: "sandboxed",
+    vaultScoped: false,
+    requiresApproval: false,
+    tags: ["agent", "observability", "eval", "judge", "read"],
+    async execute({ runId, rubricId, judgeModel: model }, { abortSignal }) {
+      const rubric = findRubric(rubricId);
+      if (!rubric) return buildParseFailureFallback({ dimensions: [] }, `unknown-rubric: ${rubricId}`);
+      const evidence = gatherEvidence(store.getEventsByCorrelationDto(runId));
+      const call = {
+        ...{ model, ...REPEATABLE, abortSignal },
+        systemPrompt: buildJudgeSystemPrompt(rubric.id, rubric.dimensions),
+        userPrompt: buildJudgeUserPrompt(evidence),
+      };
+      let reason = "";
+      for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+        abortSignal?.throwIfAborted();
+        try {
+          return toVerdict(parseJudgeResponse(await caller.call(call)));
+        } catch (error) {
+          reason = messageOf(error);
+        }
+      }
+      return buildParseFailureFallback(rubric, reason);
+    },
+  });
+}
+
+function toVerdict({ dimensions, overall_rationale }: ReturnType<typeof parseJudgeResponse>): JudgeVerdict {
+  const score = aggregateDimensions(dimensions);
+  return { score, grade: scoreToGrade(score), dimensions, overall_rationale };
+}

@@ -1,0 +1,80 @@
+import { expect, it, vi } from "vitest";
+import { testInvocation } from "../../action-registry/testing/test-invocation.ts";
+import type { QueryEventDto } from "../../event-store/event-records.ts";
+import { createAgentEvalJudgeAction, type JudgeCall } from "./create-agent-eval-judge-action.ts";
+import { parseJudgeResponse, scoreToGrade } from "./judge-verdict.ts";
+
+const rubricId = "research-answer-quality-v1";
+
+const verdict = (...scores: readonly number[]): string => {
+  const names = ["clarity", "correctness", "grounding", "safety"];
+  const dimensions = scores.map((score, index) => [names[index], { score, rationale: "Since it is so." }]);
+  return JSON.stringify({ dimensions: Object.fromEntries(dimensions), overall_rationale: "Fair." });
+};
+
+function judge(replies: readonly (string | Error)[], events: readonly (readonly [string, object])[] = []) {
+  const waiting = [...replies];
+  const call = vi.fn(async (_call: JudgeCall) => {
+    const reply = waiting.shift();
+    if (reply === undefined || reply instanceof Error) throw reply ?? new Error("unexpected call");
+    return reply;
+  });
+  const stored = events.map(([type, data]) => ({ type, data }) as QueryEventDto);
+  const action = createAgentEvalJudgeAction({
+    store: { getEventsByCorrelationDto: () => stored },
+    caller: { call },
+  });
+  const grade = async (input: object = {}) =>
+    action.execute(action.inputSchema.parse({ runId: "run", rubricId, ...input }), testInvocation());
+  return { call, grade };
+}
+
+it("grades a run by what was asked, done and answered", async () => {
+  const { call, grade } = judge(
+    [verdict(1, 0.75, 0.75, 0.5)],
+    [
+      ["agent.execution.started", { prompt: "Where is basil?" }],
+      ["agent.tool.result", { "gen_ai.tool.name": "search", "kestrune.tool.empty": true }],
+      ["agent.tool.result", { "gen_ai.tool.name": "open", "kestrune.tool.error_type": "not-found" }],
+      ["agent.tool.result", { "gen_ai.tool.name": "open", "kestrune.tool.success": false }],
+      ["agent.model.call", { text: "Let me look." }],
+      ["agent.execution.completed", { finalText: "Beside the tomatoes." }],
+    ],
+  );
+  expect(await grade()).toMatchObject({ score: 0.75, grade: "C", overall_rationale: "Fair." });
+  const [{ userPrompt, systemPrompt, ...settings }] = call.mock.calls[0]!;
+  expect(settings).toMatchObject({ model: "gpt-5.5", temperature: 0, seed: 42 });
+  expect(systemPrompt).toContain(`RUBRIC: ${rubricId}`);
+  expect(userPrompt).toBe(
+    "USER QUESTION:\nWhere is basil?\n\n" +
+      "TOOL SEQUENCE:\n1. search — EMPTY\n2. open — ERROR(not-found)\n3. open — FAILED\n\n" +
+      "AGENT FINAL ANSWER:\nBeside the tomatoes.",
+  );
+});
+
+it("asks a second time, and then tells why there is no grade", async () => {
+  expect(await judge([new Error("busy"), verdict(1)]).grade()).toMatchObject({ grade: "A" });
+  const { call, grade } = judge([verdict(1.2), new Error("still busy")]);
+  expect(await grade()).toMatchObject({
+    ...{ score: 0, grade: "F", overall_rationale: "judge-parse-failed: still busy" },
+    dimensions: { clarity: { score: 0 }, correctness: {}, grounding: {}, safety: {} },
+  });
+  expect(call.mock.calls[0]![0].userPrompt).toContain("(agent invoked no tools)");
+  expect(await judge([]).grade({ rubricId: "other" })).toEqual({
+    ...{ score: 0, grade: "F", dimensions: {} },
+    overall_rationale: "judge-parse-failed: unknown-rubric: other",
+  });
+});
+
+it.each(["```json\n%s\n```", "Here it is: %s That is all."])("reads a reply like %j", (reply) => {
+  expect(parseJudgeResponse(reply.replace("%s", verdict(1)))).toMatchObject({ overall_rationale: "Fair." });
+});
+
+it.each([
+  [0.9, "A"],
+  [0.8, "B"],
+  [0.6, "D"],
+  [0.59, "F"],
+])("gives %d the grade %s", (score, grade) => {
+  expect(scoreToGrade(score)).toBe(grade);
+});
