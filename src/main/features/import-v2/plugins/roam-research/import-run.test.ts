@@ -17,6 +17,7 @@ const GRAPH: GraphFact[] = [
   ...block(6, "Status:: {{[[TODO]]}} ask", 0, [5, 2]),
   [4, ":block/refs", 3],
   [4, ":block/refs", 6],
+  [4, ":block/heading", 2],
   [7, ":user/settings", { theme: "dark" }],
   [7, ":block/uid", "settings"],
 ];
@@ -55,6 +56,8 @@ it.each(Object.entries(BACKUPS))("keeps the outline of a graph: %s", async (name
       propertyFlags: { hasLink: true, hasImage: false },
     },
   });
+  // The window shows the block as a heading of this level.
+  expect(Number(find("block-4")!.metadata.original[":block/heading"])).toBe(2);
   expect(result.metadata).toMatchObject({ graphName: "home", blockCount: 5, pagesProcessed: 2 });
   expect(result.sourceArchive).toMatchObject({ type: "file", file: { name } });
   expect([logs, unread]).toEqual([[], []]);

@@ -9,10 +9,10 @@ import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { mergeRoamAnalyses } from "./analysis/merge-roam-analyses.ts";
 import { RoamAnalysis } from "./analysis/roam-analysis.ts";
-import type { RoamSourceAnalysis } from "./analysis/roam-source-analysis.ts";
+import type { RoamExportDescription, RoamSourceAnalysis } from "./analysis/roam-source-analysis.ts";
 import { buildRowBlock } from "./build-row-block.ts";
+import type { RoamTable } from "./edn/build-roam-csv-from-edn.ts";
 import { type ConvertedBackup, convertEdnToCsv } from "./edn/convert-edn-to-csv.ts";
-import { readRoamCsvTable } from "./edn/roam-csv-table.ts";
 import { readRowText } from "./entities/build-roam-row-entity-info.ts";
 import { explainUnusableBackup } from "./explain-unusable-backup.ts";
 import { extractGraphName } from "./extract-graph-name.ts";
@@ -35,8 +35,9 @@ interface PendingOutput {
 }
 
 interface LoadedBackup {
+  readonly format: RoamBackup["format"];
   readonly totalRows: number;
-  readonly blocks: Iterable<PendingOutput> | AsyncIterable<PendingOutput>;
+  readonly blocks: Iterable<PendingOutput>;
 }
 
 const PHASES = {
@@ -44,6 +45,21 @@ const PHASES = {
   reconstruct: [50, "Reconstructing database entities..."],
   transform: [75, "Transforming entities to blocks..."],
   complete: [90, "MsgPack processing complete"],
+} as const;
+
+const MESSAGES = {
+  edn: {
+    start: (count: number) => `Processing ${count} Roam blocks`,
+    end: (count: number) => `Completed: ${count} blocks`,
+    log: "Roam Research transformation complete",
+    failure: "Error processing block",
+  },
+  msgpack: {
+    start: (count: number) => `Writing ${count} MsgPack blocks to TempDB`,
+    end: (count: number) => `Completed: ${count} MsgPack blocks`,
+    log: "Roam Research MsgPack transformation complete",
+    failure: "Error processing MsgPack block",
+  },
 } as const;
 
 /** Imports the backup of a Roam graph: its pages with the outline of their blocks. */
@@ -133,13 +149,14 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     { msgpackBlocks, pageCount }: Extract<RoamBackup, { format: "msgpack" }>,
     { logger }: PluginContext,
   ): LoadedBackup {
+    logger.info("Loading Roam Research MsgPack data (pass-through)");
     const { length: totalRows } = msgpackBlocks;
     const blockCount = totalRows - pageCount;
     logger.info("Roam Research MsgPack loading complete", { totalRows, pageCount, blockCount });
     this.#state.graphCounts = { totalPages: pageCount, totalBlocks: blockCount };
     const toOutput = (row: DatabaseBlockRowInterface) => this.#toOutput(row);
     return {
-      totalRows,
+      ...{ format: "msgpack", totalRows },
       blocks: (function* () {
         for (const { findUid, build } of msgpackBlocks) yield { findUid, build: () => toOutput(build()) };
       })(),
@@ -156,47 +173,53 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     });
   }
 
-  #loadTable({ stats, ...table }: ConvertedBackup, context: PluginContext): LoadedBackup {
-    const { pages: pageCount, blocks: blockCount } = stats;
+  async #loadTable({ csvPath, ...table }: ConvertedBackup, { fsApi, logger }: PluginContext) {
+    logger.info("Loading Roam Research CSV data");
+    const { pages: pageCount, blocks: blockCount } = table.stats;
     const totalRows = pageCount + blockCount;
-    if (totalRows === 0) context.logger.warn("No rows found in CSV file");
-    context.logger.info("Roam Research CSV loading complete", { totalRows, pageCount, blockCount });
-    return { totalRows, blocks: this.#readTable(table, context) };
+    if (totalRows === 0) logger.warn("No rows found in CSV file");
+    logger.info("Roam Research CSV loading complete", { totalRows, pageCount, blockCount });
+    const { size: fileSizeBytes } = await fsApi.stat(csvPath);
+    const fileName = fsApi.basename(csvPath);
+    const { graphName } = this.#state;
+    const format = "edn" as const;
+    return {
+      ...{ format, totalRows },
+      blocks: this.#readTable(table, { format, fileName, fileSizeBytes, graphName }),
+    };
   }
 
-  /** The table may not fit into memory. Its rows are also counted on their way. */
-  async *#readTable(
-    { csvPath, childCounts }: Omit<ConvertedBackup, "stats">,
-    { fsApi }: PluginContext,
-  ): AsyncGenerator<PendingOutput> {
+  /** The rows are also counted on their way. */
+  *#readTable(
+    { rows, childCounts }: RoamTable,
+    description: RoamExportDescription,
+  ): Generator<PendingOutput> {
     const analysis = new RoamAnalysis();
     const createBlock = this.createBlock.bind(this);
-    for await (const row of readRoamCsvTable(fsApi.createReadStream(csvPath))) {
-      const { uid: sourceUid = "" } = row;
+    for (const row of rows) {
       const text = readRowText(row);
       analysis.add(row, text);
-      const build = () => buildRowBlock(row, text, childCounts.get(sourceUid) ?? 0, createBlock);
-      yield { findUid: () => sourceUid, build };
+      const build = () => buildRowBlock(row, text, childCounts.get(row.uid) ?? 0, createBlock);
+      yield { findUid: () => row.uid, build };
     }
-    const description = {
-      format: "edn",
-      fileName: fsApi.basename(csvPath),
-      graphName: this.#state.graphName,
-    };
-    const { size: fileSizeBytes } = await fsApi.stat(csvPath);
-    this.#state.collectedAnalyses.push(analysis.summarize({ ...description, fileSizeBytes }));
+    this.#state.collectedAnalyses.push(analysis.summarize(description));
   }
 
   /** Writes the blocks itself: a graph may have millions of them. */
-  async transform({ totalRows, blocks }: LoadedBackup, context: PluginContext): Promise<PluginBlockOutput[]> {
+  async transform(
+    { format, totalRows, blocks }: LoadedBackup,
+    context: PluginContext,
+  ): Promise<PluginBlockOutput[]> {
     const { emitProgress, cancellationToken, logger } = context;
-    emitProgress(0, `Processing ${totalRows} Roam blocks`);
+    const messages = MESSAGES[format];
+    emitProgress(0, messages.start(totalRows));
     let batch: TempDbBlock[] = [];
-    for await (const pending of blocks) {
+    for (const pending of blocks) {
       cancellationToken.throwIfCancelled();
-      const block = this.#build(pending, context);
+      const block = this.#build(pending, messages.failure, context);
+      const assets = block?.content.includes(LOCAL_ASSET) ? this.#state.assets : undefined;
       // As texts they are far less work for the memory's cleaner until they are written.
-      if (block) batch.push(toTempDbBlock(await this.#addAssets(block)));
+      if (block) batch.push(toTempDbBlock(assets ? await assets.addTo(block) : block));
       if (batch.length < RECOMMENDED_BATCH_SIZE) continue;
       await this.#write(batch, context);
       batch = [];
@@ -205,29 +228,25 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     }
     await this.#write(batch, context);
     this.#state.assets?.report();
-    emitProgress(100, `Completed: ${this.#state.blocksProcessed} blocks`);
-    logger.info("Roam Research transformation complete", this.#counters);
+    emitProgress(100, messages.end(this.#state.blocksProcessed));
+    logger.info(messages.log, this.#counters);
     return [];
   }
 
   #build(
     { findUid, build }: PendingOutput,
+    failure: string,
     { logger, reportUnread }: PluginContext,
   ): PluginBlockOutput | undefined {
     try {
       return build();
     } catch (error) {
       const sourceUid = findUid();
-      logger.error(`Error processing block ${sourceUid}`, { error: messageOf(error) });
+      logger.error(`${failure} ${sourceUid}`, { error: messageOf(error) });
       reportUnread({ uid: sourceUid });
       this.#state.errorsEncountered += 1;
       return undefined;
     }
-  }
-
-  #addAssets(block: PluginBlockOutput): PluginBlockOutput | Promise<PluginBlockOutput> {
-    const { assets } = this.#state;
-    return assets && block.content.includes(LOCAL_ASSET) ? assets.addTo(block) : block;
   }
 
   async #write(batch: readonly TempDbBlock[], { tempDb }: PluginContext): Promise<void> {

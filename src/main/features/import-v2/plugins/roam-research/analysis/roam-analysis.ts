@@ -10,6 +10,7 @@ import { ReferenceCounts } from "./reference-counts.ts";
 import { RoamOutline } from "./roam-outline.ts";
 import type { RoamExportDescription, RoamSourceAnalysis } from "./roam-source-analysis.ts";
 
+/** Roam keeps most levels beside the text. */
 const HEADING = /^(#{1,6})\s/;
 
 /** Counts what the table of a graph holds, row by row. */
@@ -66,7 +67,8 @@ export class RoamAnalysis {
     } else pageStructure.regularPageCount += 1;
   }
 
-  #addBlock({ string = "", order }: RoamCsvRow, { wordCount }: RoamText): void {
+  #addBlock(row: RoamCsvRow, { wordCount }: RoamText): void {
+    const { string = "", order } = row;
     const { contentStructure, blockMetadata } = this.#counts;
     this.#counts.totalBlocks += 1;
     contentStructure.perBlockContentLengths.push(string.length);
@@ -76,10 +78,10 @@ export class RoamAnalysis {
     if (!string) contentStructure.emptyContentCount += 1;
     const position = order ? Number(order) : 0;
     if (Number.isFinite(position)) this.#maxBlockOrder = Math.max(this.#maxBlockOrder, position);
-    const [, heading] = HEADING.exec(string) ?? [];
-    if (!heading) return;
+    const level = Number(row[":block/heading"]) || (HEADING.exec(string)?.[1]?.length ?? 0);
+    if (!string || level === 0) return;
     blockMetadata.totalHeadingBlocks += 1;
-    countUp(blockMetadata.headingDistribution, `h${heading.length}`);
+    countUp(blockMetadata.headingDistribution, `h${level}`);
   }
 
   summarize({ userNames = [], ...description }: RoamExportDescription & { readonly userNames?: string[] }) {

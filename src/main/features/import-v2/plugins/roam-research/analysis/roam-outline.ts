@@ -4,41 +4,65 @@ import type { RoamSourceAnalysis } from "./roam-source-analysis.ts";
 import { roundToHundredths } from "./round-to-hundredths.ts";
 
 interface Children {
+  readonly count: number;
+  readonly withTextCount: number;
+}
+
+/** Of a page or block. */
+interface Place {
+  /** Whether it has a row, and isn't only named as a parent. */
+  isKnown: boolean;
+  parent: Place | undefined;
   count: number;
   withTextCount: number;
+  depth: number | undefined;
 }
+
+const NO_CHILDREN: Children = { count: 0, withTextCount: 0 };
 
 /** Knows who stands below whom. */
 export class RoamOutline {
-  /** By the uids of all rows; empty for pages. */
-  readonly #parents = new Map<string, string>();
-  readonly #children = new Map<string, Children>();
-  readonly #depths = new Map<string, number>();
+  readonly #places = new Map<string, Place>();
 
-  add(uid: string, parent: string, hasText: boolean): void {
-    if (uid) this.#parents.set(uid, parent);
+  add(uid: string, parentUid: string, hasText: boolean): void {
+    const parent = parentUid ? this.#placeOf(parentUid) : undefined;
+    if (uid) {
+      const place = this.#placeOf(uid);
+      place.isKnown = true;
+      place.parent = parent;
+    }
     if (!parent) return;
-    const children = this.#children.get(parent) ?? { count: 0, withTextCount: 0 };
-    this.#children.set(parent, children);
-    children.count += 1;
-    if (hasText) children.withTextCount += 1;
+    parent.count += 1;
+    if (hasText) parent.withTextCount += 1;
   }
 
-  childrenOf(uid: string): Readonly<Children> {
-    return this.#children.get(uid) ?? { count: 0, withTextCount: 0 };
+  #placeOf(uid: string): Place {
+    const known = this.#places.get(uid);
+    if (known) return known;
+    const place = { isKnown: false, parent: undefined, count: 0, withTextCount: 0, depth: undefined };
+    this.#places.set(uid, place);
+    return place;
+  }
+
+  childrenOf(uid: string): Children {
+    return this.#places.get(uid) ?? NO_CHILDREN;
   }
 
   /** Blocks whose parent is not there. */
   countOrphans(): number {
-    return [...this.#parents.values()].filter((parent) => parent && !this.#parents.has(parent)).length;
+    let count = 0;
+    for (const { isKnown, parent } of this.#places.values())
+      if (isKnown && parent?.isKnown === false) count += 1;
+    return count;
   }
 
   summarize(maxBlockOrder: number): RoamSourceAnalysis["hierarchy"] {
     const depthDistribution: Tally = {};
-    for (const [uid, parent] of this.#parents) {
-      if (parent) countUp(depthDistribution, String(this.#findDepth(uid)));
+    const perParentChildCounts: number[] = [];
+    for (const place of this.#places.values()) {
+      if (place.isKnown && place.parent) countUp(depthDistribution, String(findDepth(place)));
+      if (place.count > 0) perParentChildCounts.push(place.count);
     }
-    const perParentChildCounts = Array.from(this.#children.values(), ({ count }) => count);
     const childrenPerParentStats = computeDistributionStats(perParentChildCounts);
     return {
       ...summarizeDepths(depthDistribution),
@@ -46,23 +70,23 @@ export class RoamOutline {
       ...{ maxChildrenPerParent: childrenPerParentStats.max, maxBlockOrder },
     };
   }
+}
 
-  /** A page has 0. Damaged graphs may go round in circles. */
-  #findDepth(uid: string): number {
-    const way: string[] = [];
-    let place: string | undefined = uid;
-    while (place && !this.#depths.has(place)) {
-      this.#depths.set(place, 0);
-      way.push(place);
-      place = this.#parents.get(place);
-    }
-    let depth = place ? this.#depths.get(place)! : -1;
-    for (const passed of way.reverse()) {
-      depth += 1;
-      this.#depths.set(passed, depth);
-    }
-    return this.#depths.get(uid)!;
+/** A page has 0. Damaged graphs may go round in circles. */
+function findDepth(start: Place): number {
+  const way: Place[] = [];
+  let place: Place | undefined = start;
+  while (place && place.depth === undefined) {
+    place.depth = 0;
+    way.push(place);
+    place = place.parent;
   }
+  let depth = place?.depth ?? -1;
+  for (const passed of way.reverse()) {
+    depth += 1;
+    passed.depth = depth;
+  }
+  return start.depth!;
 }
 
 export function summarizeDepths(depthDistribution: Tally) {

@@ -1,6 +1,6 @@
 import { readRoamDatoms } from "./read-roam-datoms.ts";
-import { writeRoamTime } from "./roam-csv-table.ts";
-import { applyRoamDatom, type RoamEdnEntity } from "./roam-edn-entity.ts";
+import { type RoamCsvRow, writeRoamTime } from "./roam-csv-table.ts";
+import { applyRoamDatom, type RoamEdnEntity, startEntity } from "./roam-edn-entity.ts";
 
 export interface RoamEdnConversionStats {
   readonly inputBytes: number;
@@ -13,18 +13,32 @@ export interface RoamEdnConversionStats {
   readonly graphNames: readonly string[];
 }
 
+export interface RoamTable {
+  /** The pages, then the blocks. Rows are made when they are needed: all of them at once would fill the memory. */
+  readonly rows: Iterable<Required<RoamCsvRow>>;
+  /** How many rows stand below a page or block, by its uid. */
+  readonly childCounts: ReadonlyMap<string, number>;
+  readonly stats: RoamEdnConversionStats;
+}
+
 type Entities = ReadonlyMap<number, RoamEdnEntity>;
 /** Who has a child, by the child's number. */
 type Parents = ReadonlyMap<number, RoamEdnEntity>;
 type Block = RoamEdnEntity & { readonly uid: string; readonly string: string; readonly order: number };
 
-/** Makes the table of a backup. Its rows, whose cells are in the order of the header, are made one by one. */
-export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>) {
+/** No outline is nearly as deep, but a damaged graph may go round in circles. */
+const MAX_DEPTH = 1000;
+
+/** Makes the table of a backup. */
+export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Promise<RoamTable> {
   const startedAt = performance.now();
   const entities = new Map<number, RoamEdnEntity>();
+  let entity = startEntity(-1);
   const counts = await readRoamDatoms(chunks, (eid, attribute, value) => {
-    const entity = entities.get(eid) ?? { eid };
-    entities.set(eid, entity);
+    if (eid !== entity.eid) {
+      entity = entities.get(eid) ?? startEntity(eid);
+      entities.set(eid, entity);
+    }
     applyRoamDatom(entity, attribute, value);
   });
   const parents = findParents(entities);
@@ -34,20 +48,23 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>) {
   const stats: RoamEdnConversionStats = {
     ...counts,
     ...{ entities: entities.size, pages: pages.length, blocks: blocks.length },
-    refs: [...entities.values()].reduce((sum, { refs = [] }) => sum + refs.length, 0),
+    refs: [...entities.values()].reduce((sum, { refs }) => sum + (refs?.length ?? 0), 0),
     graphNames: graphNames.sort(compareCodeUnits),
     elapsedMs: performance.now() - startedAt,
   };
-  return { rows: buildRows(), childCounts: countChildren(blocks, parents), stats };
-
-  function* buildRows(): Generator<string[]> {
-    for (const page of pages) yield buildRoamCsvRow(page, entities, parents);
-    for (const block of blocks) {
-      const row = buildRoamCsvRow(block, entities, parents);
-      row.splice(2, 3, parents.get(block.eid)?.uid ?? "", block.string, String(block.order));
-      yield row;
-    }
-  }
+  const rows = {
+    *[Symbol.iterator]() {
+      for (const page of pages) yield buildRoamCsvRow(page, entities, parents);
+      for (const block of blocks) {
+        const row = buildRoamCsvRow(block, entities, parents);
+        row.parent = parents.get(block.eid)?.uid ?? "";
+        row.string = block.string;
+        row.order = String(block.order);
+        yield row;
+      }
+    },
+  };
+  return { rows, childCounts: countChildren(blocks, parents), stats };
 }
 
 function findParents(entities: Entities): Parents {
@@ -64,7 +81,6 @@ function collectRoamBlockRows(entities: Entities, parents: Parents): Block[] {
   return [...entities.values()].filter(isBlock).sort((one, other) => compareCodeUnits(one.uid, other.uid));
 }
 
-/** How many rows stand below a page or block, by its uid. */
 function countChildren(blocks: readonly Block[], parents: Parents): Map<string, number> {
   const counts = new Map<string, number>();
   for (const { eid } of blocks) {
@@ -75,30 +91,34 @@ function countChildren(blocks: readonly Block[], parents: Parents): Map<string, 
 }
 
 /** What pages and blocks tell alike. */
-function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities, parents: Parents): string[] {
-  const { uid = "", title, open, refs = [], createTime, createUser, editTime, editUser } = entity;
-  return [
-    ...[uid, title ?? "", "", "", ""],
-    ...[writeRoamTime(createTime), ...identifyUser(createUser, entities)],
-    ...[writeRoamTime(editTime), ...identifyUser(editUser, entities)],
-    title === undefined ? String(Number(open ?? false)) : "",
-    findPage(entity, parents)?.title ?? "",
-    refs.flatMap((ref) => entities.get(ref)?.uid ?? []).join(" "),
-  ];
+function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities, parents: Parents) {
+  const { title, refs, createUser, editUser, heading } = entity;
+  const creator = createUser === undefined ? undefined : entities.get(createUser);
+  const editor = editUser === undefined ? undefined : entities.get(editUser);
+  return {
+    uid: entity.uid ?? "",
+    title: title ?? "",
+    parent: "",
+    string: "",
+    order: "",
+    "create-time": writeRoamTime(entity.createTime),
+    "create-user-uid": creator?.userUid ?? "",
+    "create-user-name": creator?.userDisplayName ?? "",
+    "edit-time": writeRoamTime(entity.editTime),
+    "edit-user-uid": editor?.userUid ?? "",
+    "edit-user-name": editor?.userDisplayName ?? "",
+    open: title === undefined ? String(Number(entity.open ?? false)) : "",
+    page: findPage(entity, parents)?.title ?? "",
+    refs: refs ? refs.flatMap((ref) => entities.get(ref)?.uid ?? []).join(" ") : "",
+    ":block/heading": heading === undefined ? "" : String(heading),
+    ":children/view-type": entity.viewType ?? "",
+  };
 }
 
-function identifyUser(eid: number | undefined, entities: Entities): [uid: string, name: string] {
-  const { userUid = "", userDisplayName = "" } = (eid !== undefined && entities.get(eid)) || {};
-  return [userUid, userDisplayName];
-}
-
-/** A damaged graph may go round in circles. */
-function findPage(entity: RoamEdnEntity, parents: Parents): RoamEdnEntity | undefined {
-  const seen = new Set<RoamEdnEntity>();
-  let ancestor = parents.get(entity.eid);
-  while (ancestor && ancestor.title === undefined && !seen.has(ancestor)) {
-    seen.add(ancestor);
-    ancestor = parents.get(ancestor.eid);
+function findPage({ eid }: RoamEdnEntity, parents: Parents): RoamEdnEntity | undefined {
+  let ancestor = parents.get(eid);
+  for (let depth = 1; ancestor && ancestor.title === undefined; depth += 1) {
+    ancestor = depth < MAX_DEPTH ? parents.get(ancestor.eid) : undefined;
   }
   return ancestor;
 }

@@ -1,17 +1,13 @@
 import { pipeline } from "node:stream/promises";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { toCsvLine } from "../../../packages/csv-line.ts";
-import { buildRoamCsvFromEdn, type RoamEdnConversionStats } from "./build-roam-csv-from-edn.ts";
-import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
+import { buildRoamCsvFromEdn, type RoamTable } from "./build-roam-csv-from-edn.ts";
+import { ROAM_CSV_HEADER, type RoamCsvRow } from "./roam-csv-table.ts";
 
-const CHUNK_BYTES = 256 * 1024;
 const ROWS_AT_ONCE = 1000;
 
-export interface ConvertedBackup {
+export interface ConvertedBackup extends RoamTable {
   readonly csvPath: string;
-  /** How many rows stand below a page or block, by its uid. */
-  readonly childCounts: ReadonlyMap<string, number>;
-  readonly stats: RoamEdnConversionStats;
 }
 
 /** Writes the table of a backup into the import's temporary folder. */
@@ -23,26 +19,26 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
   const csvPath = fsApi.join(tempDir, name.replace(/\.edn$/i, ".csv"));
   logger.debug("Reading EDN for in-process conversion", { sourcePath, tempDir });
 
-  const { rows, childCounts, stats } = await buildRoamCsvFromEdn(readChunks());
+  const table = await buildRoamCsvFromEdn(readChunks());
   await fsApi.mkdir(tempDir);
-  await pipeline(writeLines(rows), fsApi.createWriteStream(csvPath));
+  await pipeline(writeLines(table.rows), fsApi.createWriteStream(csvPath));
   if (!(await fsApi.exists(csvPath))) throw new Error(`CSV file was not created: ${csvPath}`);
-  logger.debug("EDN to CSV conversion complete", { csvPath, ...stats });
-  return { csvPath, childCounts, stats };
+  logger.debug("EDN to CSV conversion complete", { csvPath, ...table.stats });
+  return { csvPath, ...table };
 
   async function* readChunks(): AsyncGenerator<Uint8Array> {
-    for await (const chunk of fsApi.createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })) {
+    for await (const chunk of fsApi.createReadStream(sourcePath)) {
       cancellationToken.throwIfCancelled();
       yield chunk;
     }
   }
 }
 
-function* writeLines(rows: Iterable<readonly string[]>): Generator<string> {
+function* writeLines(rows: Iterable<RoamCsvRow>): Generator<string> {
   let lines = toCsvLine(ROAM_CSV_HEADER);
   let count = 0;
   for (const row of rows) {
-    lines += toCsvLine(row);
+    lines += toCsvLine(ROAM_CSV_HEADER.map((column) => row[column]));
     count += 1;
     if (count % ROWS_AT_ONCE > 0) continue;
     yield lines;

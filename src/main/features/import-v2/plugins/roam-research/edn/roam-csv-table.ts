@@ -1,6 +1,3 @@
-import { pipeline, type Readable } from "node:stream";
-import { createCsvParser } from "../../../shared/csv.ts";
-
 /** The table that the import makes of a backup in EDN: the pages, then their blocks. */
 export const ROAM_CSV_HEADER = [
   ...["uid", "title", "parent", "string", "order"],
@@ -12,6 +9,8 @@ export const ROAM_CSV_HEADER = [
   "page",
   /** The uids of what it refers to, with spaces between them. */
   "refs",
+  /** Called as in the database, where whoever shows a block looks for them. */
+  ...[":block/heading", ":children/view-type"],
 ] as const;
 
 export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];
@@ -32,9 +31,3 @@ export function readRoamTime(cell: string | undefined): number | undefined {
 }
 
 export const isPageRow = ({ parent }: RoamCsvRow): boolean => !parent;
-
-export function readRoamCsvTable(bytes: Readable): AsyncIterable<RoamCsvRow> {
-  const parser = createCsvParser({ relaxColumnCount: true, relaxQuotes: true });
-  // Whoever reads the rows is told of failures.
-  return pipeline(bytes, parser, () => {});
-}

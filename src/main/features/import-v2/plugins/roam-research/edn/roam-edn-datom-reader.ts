@@ -16,6 +16,12 @@ const ENDS_TOKEN = flagBytes(`${SPACES}[]{}()`);
 const BEGINS_NUMBER = flagBytes("-+0123456789");
 const BEGINS_LITERAL = flagBytes(":_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
 
+const WANTED_BY_LENGTH: { readonly name: string; readonly bytes: Buffer }[][] = [];
+for (const name of ROAM_EDN_WANTED_ATTRIBUTES) {
+  WANTED_BY_LENGTH[name.length] ??= [];
+  WANTED_BY_LENGTH[name.length]!.push({ name, bytes: Buffer.from(name) });
+}
+
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" };
 
 /**
@@ -71,15 +77,14 @@ export class RoamEdnDatomReader {
     this.expect("[");
     const entityId = this.#readEntityId();
     this.skipWhitespace();
-    const attribute = this.readToken();
+    const attribute = this.#readWantedAttribute();
     this.skipWhitespace();
-    const isWanted = ROAM_EDN_WANTED_ATTRIBUTES.has(attribute);
-    const value = isWanted ? this.readValue() : this.skipValue();
+    const value = attribute ? this.readValue() : this.skipValue();
     this.skipWhitespace();
     this.skipValue();
     this.skipWhitespace();
     this.expect("]");
-    if (value !== undefined) report(entityId, attribute, value);
+    if (attribute && value !== undefined) report(entityId, attribute, value);
     return true;
   }
 
@@ -88,6 +93,19 @@ export class RoamEdnDatomReader {
     const id = this.readNumber();
     if (Number.isNaN(id)) throw new Error(`Expected a number at offset ${offset}`);
     return id;
+  }
+
+  /** Makes no text of the name: a backup holds little else than names of attributes. */
+  #readWantedAttribute(): string | undefined {
+    const start = this.index;
+    this.#skipToken();
+    const length = this.index - start;
+    return WANTED_BY_LENGTH[length]?.find(({ bytes }) => {
+      for (let place = length - 1; place >= 0; place -= 1) {
+        if (bytes[place] !== this.#source[start + place]) return false;
+      }
+      return true;
+    })?.name;
   }
 
   /** Empty at the end. */

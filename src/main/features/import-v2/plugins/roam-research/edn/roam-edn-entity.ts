@@ -3,21 +3,46 @@ import type { EdnValue } from "./roam-edn-datom-reader.ts";
 /** A page, block, user or whatever else has a number in the database. Others are named by theirs. */
 export interface RoamEdnEntity {
   readonly eid: number;
-  children?: number[];
-  open?: boolean;
-  order?: number;
-  refs?: number[];
-  string?: string | null;
-  uid?: string;
-  createTime?: number;
-  createUser?: number;
-  editTime?: number;
-  editUser?: number;
-  graphName?: string;
-  title?: string;
-  userDisplayName?: string;
-  userUid?: string;
+  children: number[] | undefined;
+  open: boolean | undefined;
+  order: number | undefined;
+  refs: number[] | undefined;
+  string: string | null | undefined;
+  uid: string | undefined;
+  createTime: number | undefined;
+  createUser: number | undefined;
+  editTime: number | undefined;
+  editUser: number | undefined;
+  graphName: string | undefined;
+  title: string | undefined;
+  userDisplayName: string | undefined;
+  userUid: string | undefined;
+  /** From 1 to 3. */
+  heading: number | undefined;
+  /** How the blocks below it are shown, as ":numbered". */
+  viewType: string | undefined;
 }
+
+/** With all fields from the start: those that are added later take several times the memory. */
+export const startEntity = (eid: number): RoamEdnEntity => ({
+  eid,
+  children: undefined,
+  open: undefined,
+  order: undefined,
+  refs: undefined,
+  string: undefined,
+  uid: undefined,
+  createTime: undefined,
+  createUser: undefined,
+  editTime: undefined,
+  editUser: undefined,
+  graphName: undefined,
+  title: undefined,
+  userDisplayName: undefined,
+  userUid: undefined,
+  heading: undefined,
+  viewType: undefined,
+});
 
 type Fold = (entity: RoamEdnEntity, value: EdnValue) => void;
 type FieldsOf<Value> = {
@@ -38,12 +63,13 @@ const numbers =
   (field: "children" | "refs"): Fold =>
   (entity, value) => {
     if (typeof value !== "number") return;
-    entity[field] ??= [];
-    entity[field].push(value);
+    if (entity[field]) entity[field].push(value);
+    else entity[field] = [value];
   };
 
 const FOLDS: ReadonlyMap<string, Fold> = new Map([
   [":block/children", numbers("children")],
+  [":block/heading", number("heading")],
   [
     ":block/open",
     (entity, value) => {
@@ -59,6 +85,7 @@ const FOLDS: ReadonlyMap<string, Fold> = new Map([
     },
   ],
   [":block/uid", text("uid")],
+  [":children/view-type", text("viewType")],
   [":create/time", number("createTime")],
   [":create/user", number("createUser")],
   [":edit/time", number("editTime")],

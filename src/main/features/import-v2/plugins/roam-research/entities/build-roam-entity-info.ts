@@ -26,19 +26,16 @@ export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) 
   const text = readRoamText(string ?? title ?? "");
   const components = string ? collectRoamComponentEntities(text) : [];
   const isDated = title !== undefined && isRoamDailyNoteTitle(title);
+  const note = describeNote(entity, text, database);
   return {
     entity: {
       type: EntityType.Note,
       subtype: isPage ? DatasourceSubtypes.Roam.page : DatasourceSubtypes.Roam.block,
-      properties: {
-        ...describeNote(entity, text, database),
-        ...(isPage ? describePage(entity, variant, title) : describeBlock(entity, variant, database)),
-        variant,
-        seen_by: entity[":edit/seen-by"] == null ? undefined : nameUsers(entity[":edit/seen-by"], database),
-        has_attributes: entity[":entity/attrs"] == null ? undefined : true,
-      },
+      properties: isPage
+        ? describePage(note, entity, variant, title)
+        : describeBlock(note, entity, variant, database),
     },
-    ...(components.length > 0 && { component_entities: components as readonly EmbeddedEntity[] }),
+    component_entities: components.length > 0 ? (components as readonly EmbeddedEntity[]) : undefined,
     shape: isPage ? OutlineShapes.container.page(isDated ? ["daily"] : []) : OutlineShapes.container.block(),
     propertyFlags: { ...flagMedia(text), hasAttachments: components.length > 0, hasLink: text.hasLink },
   };
@@ -69,28 +66,46 @@ function describeNote(entity: RoamEntity, text: RoamText, database: RoamDatabase
     has_media: hasImage || hasVideo || hasDocument,
     word_count: text.wordCount,
     is_daily_note: false,
+    seen_by: entity[":edit/seen-by"] == null ? undefined : nameUsers(entity[":edit/seen-by"], database),
+    has_attributes: entity[":entity/attrs"] == null ? undefined : true,
   };
 }
 
-function describePage(entity: RoamEntity, variant: RoamVariant, title: string | undefined) {
+type NoteProperties = ReturnType<typeof describeNote>;
+
+function describePage(
+  note: NoteProperties,
+  entity: RoamEntity,
+  variant: RoamVariant,
+  title: string | undefined,
+) {
   const { ":block/children": children, ":block/refs": refs, ":log/id": logId } = entity;
   const isDailyNote = variant === "page-daily-note";
   return {
-    ...{ title, source_page: title, is_daily_note: isDailyNote },
-    ...(isDailyNote && {
-      daily_note_date: toISOString(logId as number) ?? undefined,
-      log_id: logId ?? undefined,
-    }),
+    ...note,
+    variant,
+    title,
+    source_page: title,
+    is_daily_note: isDailyNote,
+    daily_note_date: isDailyNote ? (toISOString(logId as number) ?? undefined) : undefined,
+    log_id: isDailyNote ? (logId ?? undefined) : undefined,
     has_children: Array.isArray(children),
     child_count: Array.isArray(children) ? children.length : 0,
     ref_count: refs == null ? undefined : listOf(refs).length,
   };
 }
 
-function describeBlock(entity: RoamEntity, variant: RoamVariant, database: RoamDatabase) {
+function describeBlock(
+  note: NoteProperties,
+  entity: RoamEntity,
+  variant: RoamVariant,
+  database: RoamDatabase,
+) {
   const page = findEntity(database, entity[":block/page"]);
   const pageTitle = textOf(page, ":node/title");
   return {
+    ...note,
+    variant,
     source_page: pageTitle,
     sequence: entity[":block/order"] ?? undefined,
     is_open: entity[":block/open"] ?? undefined,

@@ -1,7 +1,8 @@
-import { type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
+import { type RoamEntities, textOf } from "../entities/roam-entity.ts";
 import { applyAttributes } from "./apply-attributes.ts";
 import { AttributeIndex, type AttributeOwner } from "./attribute-index.ts";
 import type { DatabaseBlockRowInterface, PendingBlock, PendingBlocks } from "./database-block-row.ts";
+import type { ReconstructedGraph } from "./database-reconstructor.ts";
 import { openDebugLog } from "./debug-log.ts";
 import { createOrphanRootBlock, ORPHAN_ROOT_UID } from "./orphan-page.ts";
 import { surveyGraph } from "./survey-graph.ts";
@@ -33,8 +34,8 @@ export class DataTransformer {
   #parentUids: ReadonlyMap<number, string> = new Map();
   #attributes = new AttributeIndex();
 
-  transformDatabase({ entities }: RoamDatabase): TransformedGraph {
-    const survey = surveyGraph({ entities });
+  transformDatabase({ entities, outlines }: ReconstructedGraph): TransformedGraph {
+    const survey = surveyGraph(outlines);
     const { graphName, parentUids, settings, system, userProps, userIdentities } = survey;
     this.#entities = entities;
     this.#parentUids = parentUids;

@@ -1,11 +1,22 @@
 import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
-import { findEntity, listOf, type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
+import {
+  findEntity,
+  listOf,
+  type RoamDatabase,
+  type RoamEntities,
+  type RoamEntity,
+  textOf,
+} from "../entities/roam-entity.ts";
+import type { Datom } from "./datoms.ts";
 import { openDebugLog } from "./debug-log.ts";
-import type { Datom, RoamDocument } from "./decode-msgpack.ts";
+import type { RoamDocument } from "./decode-msgpack.ts";
 import { GraphEntities, type UnfinishedEntity } from "./graph-entities.ts";
 import { logGraphStatistics } from "./log-graph-statistics.ts";
+import { SURVEYED_ATTRIBUTES } from "./survey-graph.ts";
 
 export interface ReconstructedGraph extends RoamDatabase {
+  /** What a survey needs of the entities. */
+  readonly outlines: Iterable<readonly [id: number, entity: RoamEntity]>;
   readonly metadata: {
     readonly schemaVersion: unknown;
     readonly exportVersion: unknown;
@@ -36,7 +47,7 @@ export class DatabaseReconstructor {
     const entities = new GraphEntities(eavt, (entity, datom) => this.#fold(entity, datom));
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
-    return { metadata, entities };
+    return { metadata, entities, outlines: entities.outlines(this.#findIds(SURVEYED_ATTRIBUTES)) };
   }
 
   #fold(entity: UnfinishedEntity, [entityId, attributeId, raw, transaction]: Datom): void {
@@ -54,6 +65,10 @@ export class DatabaseReconstructor {
     } catch (error) {
       debug?.(`Failed to process attribute ${name} for entity ${entityId}:`, error);
     }
+  }
+
+  #findIds(names: readonly string[]): ReadonlySet<number> {
+    return new Set(names.map((name) => this.#attributeNames.indexOf(name)));
   }
 
   initializeAttrMap(attrs: unknown, schema: unknown): void {

@@ -1,16 +1,6 @@
-import { Unpackr } from "msgpackr";
 import { messageOf } from "../../../../../libs/message-of.ts";
+import { Datoms, unpackr } from "./datoms.ts";
 import { findList, findMap, findValueEnd, type MsgpackContainer } from "./msgpack-layout.ts";
-
-/** Entity, attribute, value and transaction; attributes by their place in the list of their names. */
-export type Datom = readonly [entityId: number, attributeId: number, value: unknown, transaction: number];
-
-/** They are decoded when they are read: all of them at once may not fit into memory. */
-export interface Datoms {
-  readonly byteLength: number;
-  /** Those between two places, each with its own. */
-  read(start: number, end: number, visit: (datom: Datom, start: number) => void): void;
-}
 
 /** A graph's backup. */
 export interface RoamDocument {
@@ -21,8 +11,11 @@ export interface RoamDocument {
   };
 }
 
-// Else even the times of blocks would be of a type that JSON doesn't know.
-const unpackr = new Unpackr({ useRecords: false, int64AsType: "number" });
+/** A part of a backup that is read in its own way, with the place behind it. */
+interface Part<Value> {
+  readonly value: Value;
+  readonly end: number;
+}
 
 export function decodeMsgpack(bytes: Uint8Array): RoamDocument {
   try {
@@ -35,7 +28,7 @@ export function decodeMsgpack(bytes: Uint8Array): RoamDocument {
 function decodeDocument(bytes: Buffer): RoamDocument {
   const map = findMap(bytes, 0);
   if (!map) throw new Error("Invalid msgpack structure: expected object");
-  const { db, ...document } = decodeMap(bytes, map, "db", (at) => decodeDatabase(bytes, at));
+  const { db, ...document } = decodeMap(bytes, map, "db", (at) => decodeDatabase(bytes, at)).value;
   if (!db) throw new Error("Invalid msgpack structure: missing db object");
   return { ...document, db };
 }
@@ -43,43 +36,35 @@ function decodeDocument(bytes: Buffer): RoamDocument {
 function decodeDatabase(bytes: Buffer, at: number) {
   const map = findMap(bytes, at);
   if (!map) return undefined;
-  const { eavt, ...database } = decodeMap(bytes, map, "eavt", (start, end) => findDatoms(bytes, start, end));
+  const { value, end } = decodeMap(bytes, map, "eavt", (start) => findDatoms(bytes, start));
+  const { eavt, ...database } = value;
   if (!eavt) throw new Error("Invalid msgpack structure: missing db.eavt array");
-  return { ...database, eavt };
+  return { value: { ...database, eavt }, end };
 }
 
-function findDatoms(bytes: Buffer, at: number, end: number): Datoms | undefined {
+function findDatoms(bytes: Buffer, at: number): Part<Datoms> | undefined {
   const list = findList(bytes, at);
-  if (!list) return undefined;
-  const datoms = bytes.subarray(list.start, end);
-  return {
-    byteLength: datoms.length,
-    read(start, end, visit) {
-      if (start === end) return;
-      unpackr.unpackMultiple(datoms.subarray(start, end), (datom, offset = 0) => {
-        visit(datom, start + offset);
-      });
-    },
-  };
+  const value = list && new Datoms(bytes, list);
+  return value && { value, end: value.end };
 }
 
-/** Decodes all of a map but for one member, which is read in its own way. */
+/** Decodes all of a map but for one member, nearly the whole backup, which must not be gone through twice. */
 function decodeMap<Key extends string, Member>(
   bytes: Buffer,
   { count, start }: MsgpackContainer,
   ownKey: Key,
-  readMember: (start: number, end: number) => Member,
+  readMember: (start: number) => Part<Member> | undefined,
 ) {
   const members: Record<string, unknown> = {};
-  let member: Member | undefined;
+  let member: Part<Member> | undefined;
   let at = start;
   for (let index = 0; index < count; index += 1) {
     const keyEnd = findValueEnd(bytes, at);
-    const valueEnd = findValueEnd(bytes, keyEnd);
     const key = String(unpackr.unpack(bytes.subarray(at, keyEnd)));
-    if (key === ownKey) member = readMember(keyEnd, valueEnd);
-    else members[key] = unpackr.unpack(bytes.subarray(keyEnd, valueEnd));
-    at = valueEnd;
+    if (key === ownKey) member = readMember(keyEnd);
+    at = (key === ownKey && member?.end) || findValueEnd(bytes, keyEnd);
+    if (key !== ownKey) members[key] = unpackr.unpack(bytes.subarray(keyEnd, at));
   }
-  return { ...members, [ownKey]: member } as Record<string, unknown> & Record<Key, Member | undefined>;
+  const value = { ...members, [ownKey]: member?.value };
+  return { value: value as Record<string, unknown> & Record<Key, Member | undefined>, end: at };
 }

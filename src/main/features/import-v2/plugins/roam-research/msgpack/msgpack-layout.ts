@@ -16,6 +16,17 @@ const LENGTH_SIZES: Readonly<Record<number, number>> = {
 const FIRST_EXTENSION = 0xc7;
 const LAST_EXTENSION = 0xc9;
 
+/** How many bytes a value takes without its items, by its sign; 0 where the sign alone doesn't tell it. */
+const SIZES = Uint8Array.from({ length: 256 }, (_, sign) => {
+  if (sign >= 0xa0 && sign < NIL) return 1 + (sign & 31);
+  return sign < NIL || sign >= 0xe0 ? 1 : 1 + (PAYLOAD_SIZES[sign - NIL] ?? -1);
+});
+/** Of small lists and maps. */
+const ITEM_COUNTS = Uint8Array.from({ length: 256 }, (_, sign) => {
+  if (sign >> 4 === 8) return (sign & 15) * 2;
+  return sign >> 4 === 9 ? sign & 15 : 0;
+});
+
 export const findMap = (bytes: Buffer, at: number): MsgpackContainer | undefined =>
   findContainer(bytes, at, 0x80, 0xde);
 
@@ -40,17 +51,16 @@ export function findValueEnd(bytes: Buffer, start: number): number {
   let at = start;
   for (let pending = 1; pending > 0; pending -= 1) {
     const sign = bytes[at] ?? failAtEnd();
-    if (sign <= 0x7f || sign >= 0xe0) at += 1;
-    else if (sign >= 0xa0 && sign < NIL) at += 1 + (sign & 31);
-    else if (sign < 0xa0) {
-      pending += sign < 0x90 ? (sign & 15) * 2 : sign & 15;
-      at += 1;
+    const size = SIZES[sign]!;
+    if (size > 0) {
+      at += size;
+      pending += ITEM_COUNTS[sign]!;
     } else if (sign >= 0xdc) {
       const map = findMap(bytes, at);
       const { count, start: first } = map ?? findList(bytes, at)!;
       pending += map ? count * 2 : count;
       at = first;
-    } else at = findScalarEnd(bytes, at, sign);
+    } else at = findTextEnd(bytes, at, sign);
   }
   return at > bytes.length ? failAtEnd() : at;
 }
@@ -59,10 +69,18 @@ function failAtEnd(): never {
   throw new Error("Unexpected end of MessagePack data");
 }
 
-function findScalarEnd(bytes: Buffer, at: number, sign: number): number {
-  const payloadSize = PAYLOAD_SIZES[sign - NIL] ?? -1;
-  if (payloadSize >= 0) return at + 1 + payloadSize;
+/** Of texts, bytes and extensions that tell their length. */
+function findTextEnd(bytes: Buffer, at: number, sign: number): number {
   const lengthSize = LENGTH_SIZES[sign]!;
   const typeSize = sign >= FIRST_EXTENSION && sign <= LAST_EXTENSION ? 1 : 0;
   return at + 1 + lengthSize + typeSize + bytes.readUIntBE(at + 1, lengthSize);
+}
+
+/** A whole number of up to 32 bits; undefined for whatever else stands there. */
+export function readNumber(bytes: Buffer, at: number): number | undefined {
+  const sign = bytes[at]!;
+  if (sign <= 0x7f) return sign;
+  if (sign === 0xcc) return bytes[at + 1];
+  if (sign === 0xcd) return bytes.readUInt16BE(at + 1);
+  return sign === 0xce ? bytes.readUInt32BE(at + 1) : undefined;
 }

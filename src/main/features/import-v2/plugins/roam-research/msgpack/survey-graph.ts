@@ -1,4 +1,4 @@
-import { listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
+import { listOf, type RoamEntity, textOf } from "../entities/roam-entity.ts";
 import { isTransformableRoamEntity } from "../entities/roam-variant.ts";
 import {
   isOrphanedBlock,
@@ -26,8 +26,12 @@ export interface GraphSurvey {
   readonly userIdentities: number[];
 }
 
-/** Goes through the entities once: each has to be put together for it. */
-export function surveyGraph({ entities }: RoamDatabase): GraphSurvey {
+/** Of other attributes, a survey asks only whether an entity has them. */
+export const SURVEYED_ATTRIBUTES: readonly string[] = [
+  ...[":block/uid", ":block/children", ":graph/name", ":user/uid", ":user/display-name"],
+];
+
+export function surveyGraph(entities: Iterable<readonly [id: number, entity: RoamEntity]>): GraphSurvey {
   const survey: GraphSurvey = {
     ...{
       graphName: null,
