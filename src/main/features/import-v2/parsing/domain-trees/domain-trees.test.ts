@@ -137,8 +137,14 @@ describe("notes of Evernote", () => {
     expect(parsed.blocks.at(-1)!.parents).toEqual(["paragraph"]);
   });
 
-  it("keep lines apart", () => {
-    expect(read("<div>one<br/>two</div>", "evernote").text).toBe("\uFFFCone\ntwo");
+  it.each([
+    ["<div>one<br/>two</div>", ["paragraph"]],
+    ["<ul><li>one<br/>two<ul/></li></ul>", ["bullet_list", "list_item", "paragraph", "bullet_list"]],
+    ["<div><en-todo/>one<br/>two</div>", ["bullet_list", "list_item", "paragraph"]],
+  ])("keep the lines of %s apart", (note, types) => {
+    const parsed = read(note, "evernote");
+    expect(parsed.text).toContain("\uFFFCone\ntwo");
+    expect(parsed.types).toEqual(types);
   });
 
   it("keep the lines and blanks of code", () => {

@@ -4,6 +4,7 @@ const CODE = /-en-codeblock: ?true/;
 const CODE_LANGUAGE = /--en-codeblockLanguage: ?(\w+)/;
 const LISTS: ReadonlySet<string | undefined> = new Set(["ul", "ol"]);
 const LINES: ReadonlySet<string | undefined> = new Set(["div", "p", "li"]);
+const OTHER_BLOCKS: ReadonlySet<string | undefined> = new Set(["table", "pre", "blockquote", "hr"]);
 /** They stand apart from the text around them, as paragraphs do. */
 const PARAGRAPHS: ReadonlySet<string | undefined> = new Set([
   "dl",
@@ -35,7 +36,9 @@ function readNode(node: EnmlNode): EnmlNode {
   if (PARAGRAPHS.has(name)) return readNode({ ...node, name: "div" });
   const style = typeof attributes.style === "string" ? attributes.style : "";
   if (name === "div" && CODE.test(style)) return toCodeBlock(node, style);
-  const readChildren = divideChecklist(children).map(readNode);
+  const isItem = name === "li" || (LINES.has(name) && isCheckbox(children[0]));
+  const parts = divideChecklist(children);
+  const readChildren = (isItem ? keepLineBreaks(parts) : parts).map(readNode);
   const [task] = readChildren;
   if (name === "li" && readChildren.length === 1 && task!.name === "li") return task!;
   const read = { ...node, children: LISTS.has(name) ? readChildren : listTasks(readChildren) };
@@ -54,6 +57,22 @@ function divideChecklist(nodes: readonly EnmlNode[]): readonly EnmlNode[] {
   const written = lines.filter((line) => line.length > 0);
   return written.map((children) => ({ type: "enmlElement", name: "div", children }));
 }
+
+/** Only in a paragraph of its own does the text of an item keep them. */
+function keepLineBreaks(nodes: readonly EnmlNode[]): readonly EnmlNode[] {
+  const start = isCheckbox(nodes[0]) ? 1 : 0;
+  const block = nodes.findIndex(isBlock);
+  const end = block < 0 ? nodes.length : block;
+  const text = nodes.slice(start, end);
+  if (!text.slice(0, -1).some(({ name }) => name === "br")) return nodes;
+  return [
+    ...nodes.slice(0, start),
+    { type: "enmlElement", name: "div", children: text },
+    ...nodes.slice(end),
+  ];
+}
+
+const isBlock = ({ name }: EnmlNode): boolean => LISTS.has(name) || LINES.has(name) || OTHER_BLOCKS.has(name);
 
 const isBlankText = ({ value }: EnmlNode): boolean => value?.trim() === "";
 
