@@ -26,6 +26,7 @@ const FORMATTERS: Readonly<Record<string, Formatter>> = {
   "agent.stream.aborted": (data) => join(labelOfAgent(data), "cancelled"),
   "agent.tool.invoke": withVerb("called"),
   "agent.tool.result": withVerb("answered"),
+  "inbox.run.started": ({ artifactPath }) => textOf(artifactPath)?.split(/[\\/]/).at(-1) ?? "",
   "vault.renamed": (data) => `${textOf(data.oldName) ?? "Vault"} renamed to ${textOf(data.newName) ?? "?"}`,
 };
 

@@ -67,16 +67,12 @@ export class InboxRuntime {
     { config, stagingRoot }: { readonly config: InboxConfig; readonly stagingRoot: string },
     surroundings: InboxSurroundings,
   ) {
-    const {
-      eventBus,
-      importStarter,
-      isImportRunning,
-      publishEvent,
-      createFileWatcher,
-      threads,
-      stabilityMs,
-    } = surroundings;
+    const { eventBus, importStarter, isImportRunning, createFileWatcher, threads, stabilityMs } =
+      surroundings;
     const { signal } = this.#interruption;
+    // The window and the history go by the vault.
+    const publishEvent: PublishInboxEvent = (type, payload) =>
+      surroundings.publishEvent(type, { vaultId: vault.id, ...payload });
     this.vaultId = vault.id;
     this.folderPath = locateInbox(vault, config);
     this.#vault = vault;

@@ -15,7 +15,8 @@ it.each([
   ["datastore.delete", "ChatGPT — waiting for import to finish", "Deletion", "waiting for import to finish"],
   ["schedule", "auto-import-7f3a completed", "Schedule", "Update of “Notes”"],
   ["schedule", "auto-import-that-has-ended completed", "Schedule", ""],
-  ["inbox.run", "inbox.run", "Background work", ""],
+  ["inbox.run", "Letter.pdf", "Inbox", "Letter.pdf"],
+  ["sweep", "sweep", "Background work", ""],
 ])("describes %s: %s", (operationType, summary, name, details) => {
   const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
   expect(describeTask(operation, new Map([["auto-import-7f3a", "Update of “Notes”"]]))).toMatchObject({

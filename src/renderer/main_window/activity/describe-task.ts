@@ -3,6 +3,7 @@ import {
   CalendarClock,
   Download,
   FolderOutput,
+  Inbox,
   type LucideIcon,
   RefreshCw,
   ScanText,
@@ -23,6 +24,7 @@ const KINDS: readonly (readonly [type: RegExp, kind: TaskKind])[] = [
   [/^export$/, { name: "Export", icon: FolderOutput }],
   [/^datastore\.delete$/, { name: "Deletion", icon: Trash2 }],
   [/^datastore\.(tail-)?prune$/, { name: "Clean-up", icon: Trash2 }],
+  [/^inbox\./, { name: "Inbox", icon: Inbox }],
   [/^schedule/, { name: "Schedule", icon: CalendarClock }],
   [/^agent\./, { name: "Assistant", icon: Bot }],
 ];
