@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { userContext } from "../../../database/testing/test-contexts.ts";
 import { testInvocation } from "../../action-registry/testing/test-invocation.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { createAgentEvalJudgeAction, type JudgeCall } from "./create-agent-eval-judge-action.ts";
@@ -25,7 +26,10 @@ function judge(replies: readonly (string | Error)[], events: readonly (readonly 
     caller: { call },
   });
   const grade = async (input: object = {}) =>
-    action.execute(action.inputSchema.parse({ runId: "run", rubricId, ...input }), testInvocation());
+    action.execute(
+      action.inputSchema.parse({ runId: "run", rubricId, ...input }),
+      testInvocation(userContext("vault-1")),
+    );
   return { call, grade };
 }
 

@@ -176,9 +176,10 @@ export class AgentRun {
     const promptTokens = estimate.contextPromptTokenEstimate;
     const completionTokens = streamed.tokenEstimate;
     const usage = { promptTokens, completionTokens, totalTokens: promptTokens + completionTokens };
-    // Nobody charges for what was refused.
-    const cost = await this.#pay(step, streamed.hasBegun || isStopped ? usage : undefined);
-    if (streamed.hasBegun) {
+    // Nobody charges for what was refused. All else leaves a step, as everything does that is paid for.
+    const isCharged = streamed.hasBegun || isStopped;
+    const cost = await this.#pay(step, isCharged ? usage : undefined);
+    if (isCharged) {
       const toolResults = new StepToolResults(streamed.calls);
       toolResults.fillMissingToolResults(0, 0, "The answer broke off before the tool was called");
       const { metaToolNames } = step.toolPlan;

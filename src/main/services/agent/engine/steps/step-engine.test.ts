@@ -331,6 +331,9 @@ describe("a run that is stopped", () => {
     registry.setHITLAdapter({ requestApproval: () => new Promise(() => {}) });
     const result = await engine.run(config, state);
     expect(result).toMatchObject({ outcome: "cancelled", state: { writeActionCount: 0 } });
+    // Whatever was paid stands in a step.
+    const costs = result.journalSteps.map(({ cost = 0 }) => cost);
+    expect(costs.reduce((sum, cost) => sum + cost, 0)).toBeCloseTo(result.state.accumulatedCost, 9);
   });
 
   it("has one result for each call, also for those that never began", async () => {

@@ -67,7 +67,8 @@ export class TurnKeeper implements ChatTurnKeeper {
     // What was cleared or deleted in the meantime doesn't come back.
     if (await this.#isGone(turn)) return;
     const question = await this.persistQuestion(turn);
-    if (text || result.journalSteps.length > 0) {
+    // An attempt that was stopped at once takes the place of none.
+    if (text || result.journalSteps.some(({ modelResponse }) => modelResponse.toolCalls.length > 0)) {
       await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
         forgetAttempt(this.#parts.stores, { threadId, executionId, keepsWords: !text }),
       );
