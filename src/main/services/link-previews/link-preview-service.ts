@@ -49,6 +49,15 @@ interface FailedSource {
   readonly policy: LinkPreviewFetchPolicy;
 }
 
+interface PageToFetch {
+  readonly id: string;
+  readonly sourceUrl: string;
+  /** Normalised. */
+  readonly url: string;
+  readonly now: Date;
+  readonly policy: LinkPreviewFetchPolicy;
+}
+
 const MOST_AT_ONCE = 10;
 
 /** Makes previews of web pages. That there is none of a page is an answer, too, and is kept for a while. */
@@ -81,15 +90,7 @@ export class LinkPreviewService {
     const id = linkPreviewId(url);
     const known = options.refresh ? undefined : await this.#cache.get(id, now);
     if (known) return known;
-    try {
-      return await this.#keep(await this.#makePreview({ id, sourceUrl, url, now, policy }, options));
-    } catch (error) {
-      const failure = this.failurePreview(error, { sourceUrl, fallbackUrl: url, id, now, policy });
-      await this.#keep(failure);
-      const { errorCode, status } = failure;
-      this.#logger.debug("Link preview generation failed", { sourceUrl, errorCode, status });
-      return failure;
-    }
+    return this.#keep(await this.#makePreview({ id, sourceUrl, url, now, policy }, options));
   }
 
   fetch(sourceUrl: string, options?: GenerateOptions): Promise<Result<LinkPreview>> {
@@ -150,24 +151,37 @@ export class LinkPreviewService {
     };
   }
 
-  async #makePreview(
-    page: { id: string; sourceUrl: string; url: string; now: Date; policy: LinkPreviewFetchPolicy },
-    { includeRawMetadata, downloadImages }: GenerateOptions,
-  ): Promise<LinkPreview> {
+  async #makePreview(page: PageToFetch, options: GenerateOptions): Promise<LinkPreview> {
     const { id, sourceUrl, url, now, policy } = page;
+    try {
+      const preview = await this.#readPage(page, options);
+      return options.downloadImages ? await this.#storePictures(preview, policy) : preview;
+    } catch (error) {
+      const failure = this.failurePreview(error, { sourceUrl, fallbackUrl: url, id, now, policy });
+      const { errorCode, status } = failure;
+      this.#logger.debug("Link preview generation failed", { sourceUrl, errorCode, status });
+      return failure;
+    }
+  }
+
+  async #readPage(
+    { id, sourceUrl, url, now, policy }: PageToFetch,
+    { includeRawMetadata }: GenerateOptions,
+  ): Promise<LinkPreview> {
     const { finalUrl, html } = await this.#fetcher.fetchHtml(url, policy);
-    const preview = await this.#parser.parse({
+    return this.#parser.parse({
       ...{ id, sourceUrl, finalUrl, html, includeRawMetadata, policy },
       ...datesFrom(now, policy.cacheSuccessTtlMs),
       resolveAddresses: (host) => this.#fetcher.resolveHostAddresses(host),
     });
-    if (!downloadImages || !this.#resourceStore) return preview;
-    const { image, favicon } = preview;
-    const [storedImage, storedFavicon] = await Promise.all([
-      image && this.storeImage(image, policy),
-      favicon && this.storeFavicon(favicon, policy),
+  }
+
+  async #storePictures(preview: LinkPreview, policy: LinkPreviewFetchPolicy): Promise<LinkPreview> {
+    const [image, favicon] = await Promise.all([
+      preview.image && this.storeImage(preview.image, policy),
+      preview.favicon && this.storeFavicon(preview.favicon, policy),
     ]);
-    return { ...preview, image: storedImage, favicon: storedFavicon };
+    return { ...preview, image, favicon };
   }
 
   async #store(

@@ -18,7 +18,8 @@ export async function requestPinnedAddress(
     host: address,
     port: url.port || (isSecure ? 443 : 80),
     path: `${url.pathname}${url.search}`,
-    headers: { ...headers, Host: url.host },
+    // Nobody unpacks what comes, so that a small answer can't become a huge one.
+    headers: { ...headers, Host: url.host, "Accept-Encoding": "identity" },
     // The certificate has to be that of the host, not of the address.
     ...(isSecure && isNamed && { servername: url.hostname }),
     // A connection that is kept could be one that was made for another name.

@@ -1,0 +1,75 @@
+import { readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
+
+const HOST = "127.0.0.1";
+const PICTURE = join(import.meta.dirname, "../src/renderer/main_window/assets/apple-touch-icon.png");
+let title = "Rye bread that rises";
+const writePage = () => `
+  <title>${title}</title>
+  <meta name="description" content="With caraway and patience">
+  <meta property="og:site_name" content="The Baker">
+  <meta property="og:image" content="/loaf.png">`;
+
+async function startBakery() {
+  const requests: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => {
+    requests.push(url);
+    if (url === "/loaf.png")
+      response.writeHead(200, { "content-type": "image/png" }).end(readFileSync(PICTURE));
+    else response.writeHead(200, { "content-type": "text/html" }).end(writePage());
+  });
+  await new Promise<void>((resolve) => server.listen(0, HOST, resolve));
+  onTestFinished(() => void server.close());
+  return { requests, url: `http://${HOST}:${(server.address() as AddressInfo).port}/rye` };
+}
+
+it("shows what a bookmark leads to, once somebody asks for it", async () => {
+  const { requests, url } = await startBakery();
+  const home = tempFolder();
+  const bread = { type: "url", name: "Rye bread", url, date_added: "13300000000000000" };
+  const roots = { bookmark_bar: { children: [bread] }, other: { children: [] } };
+  writeFiles(home, { ".config/google-chrome/Default/Bookmarks": JSON.stringify({ version: 1, roots }) });
+  const application = startApplication({ environment: { HOME: home, KESTRUNE_E2E_WEB_HOST: HOST } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await beginImport(ada, "chromium-bookmarks");
+  await ada.click("button", "Import");
+  await ada.click("button", /^Read/);
+  await ada.click("treeitem", /^Bookmarks bar/);
+  await ada.click("treeitem", /^Rye bread/);
+
+  await ada.find("button", /^Fetch a preview from 127/);
+  expect(requests).toEqual([]);
+  await ada.click("link", url, "right");
+  await ada.click("menuitem", "Preview the page");
+  await ada.read(`Fetching a page from ${HOST}`);
+  await ada.read("With caraway and patience");
+  await ada.press("Escape");
+  await until(async () => !(await ada.examine("heading", "Where the link leads")), 5_000);
+  const isDrawn = () =>
+    ada.page.$eval("article img", (image) => (image as HTMLImageElement).naturalWidth > 0).catch(() => false);
+  await until(isDrawn, 5_000);
+  await ada.read("On this computer");
+  expect(requests).toEqual(["/rye", "/loaf.png"]);
+
+  title = "Rye bread that rises higher";
+  await ada.click("button", "Fetch again");
+  await ada.read(title);
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/settings/data";
+  });
+  await ada.click("switch", "Fetch previews of web pages");
+  await ada.page.evaluate(() => history.back());
+  await ada.read(title);
+  expect(await ada.examine("button", "Fetch again")).toBeUndefined();
+});
