@@ -21,5 +21,6 @@ itForAda(
     await ada.find("treeitem", /^Dill/);
     await ada.click("treeitem", /^Rye bread/);
     await ada.read("Bake it for an hour.");
+    await ada.read("rye.gif");
   },
 );
