@@ -42,6 +42,7 @@ import type { FlagCache } from "../../services/settings/flag-cache.ts";
 import type { SettingsService } from "../../services/settings/settings-service.ts";
 import type { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
 import type { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
+import type { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
 import type { UserService } from "../../services/users/user-service.ts";
 import type { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import type { VectorInfrastructure } from "../../services/vectors/vector-infrastructure.ts";
@@ -131,7 +132,7 @@ export const ServiceTokens = {
   ArchiveSubsystem: new ServiceToken<ArchiveSubsystem>("archive-subsystem"),
   InboxSubsystem: new ServiceToken<InboxSubsystem>("inbox-subsystem"),
   LinkPreviewSubsystem: new ServiceToken<LinkPreviewSubsystem>("link-preview-subsystem"),
-  SupportBundleSubsystem: new ServiceToken("support-bundle-subsystem"),
+  SupportBundleSubsystem: new ServiceToken<SupportBundleSubsystem>("support-bundle-subsystem"),
   EmbeddingSubsystem: new ServiceToken<EmbeddingSubsystem>("embedding-subsystem"),
   FidelityAnalysisSubsystem: new ServiceToken<FidelityAnalysisSubsystem>("fidelity-analysis-subsystem"),
   TempDbConsumerRegistry: new ServiceToken<TempDbConsumerRegistry>("temp-db-consumer-registry"),

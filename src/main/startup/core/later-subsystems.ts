@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
@@ -16,6 +17,7 @@ import { createModelCatalogSubsystem } from "../../services/model-catalog/create
 import { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
+import { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 import type { SubsystemLine } from "./subsystem-line.ts";
 
@@ -133,5 +135,10 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
         imports: resolve(ServiceTokens.ImportV2Subsystem),
       }),
+  },
+  {
+    name: "SupportBundleSubsystem",
+    token: ServiceTokens.SupportBundleSubsystem,
+    create: () => new SupportBundleSubsystem(bus(), findService(ServiceTokens.FileSystemInfra)?.vaultService),
   },
 ];

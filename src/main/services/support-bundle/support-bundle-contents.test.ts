@@ -1,0 +1,188 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { DatabaseAPI } from "../../database/database-api.ts";
+import { initializeActorsDatabase } from "../../database/initialize-actors-database.ts";
+import { SettingsStorage } from "../../database/storage/settings-storage.ts";
+import { addUser } from "../../database/testing/temp-actors-database.ts";
+import { tempFolder, tempInfrastructure } from "../../database/testing/temp-infrastructure.ts";
+import { appContext } from "../../database/testing/test-contexts.ts";
+import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { MAX_LOG_FILE_BYTES } from "./logs/bundle-log-file.ts";
+import { startBundles } from "./testing/start-bundles.ts";
+
+const VAULT = "vault-1a";
+const OWNER = "user-0123456789";
+const ALWAYS_THERE = ["recent-operations.json", "lancedb-selftest.json", "error-summary.json"];
+
+const KEPT_BACK = {
+  token: "ntn_4471bTokenOfTheWorkspace",
+  olderToken: "secret_OfTheOlderWorkspace",
+  bearer: "eyJhbGciOiJIUzI1NiJ9.c2VjcmV0",
+  key: "sk-proj-1234567890abcdefghij",
+  password: "correct horse",
+  question: "Why does my knee hurt at night?",
+  text: "Dear diary, today I left him.",
+  person: "wilhelmina",
+  address: "wilma@letters.example",
+};
+
+/** A vault of somebody who has used the application for a while. */
+async function furnishVault() {
+  const dbInfra = tempInfrastructure({}, VAULT);
+  const container = DIContainer.getInstance();
+  const api = new DatabaseAPI(appContext(), dbInfra);
+  await initializeActorsDatabase(api);
+  await initializeVaultDatabase(api, VAULT);
+  addUser(api, OWNER);
+  const preferences = { server: { apiKey: KEPT_BACK.key, password: KEPT_BACK.password }, theme: "dark" };
+  await new SettingsStorage(dbInfra).updateUserSettings(OWNER, { preferences });
+
+  const { connectionManager, migrationManager } = dbInfra;
+  const vault = connectionManager.getConnection(`${VAULT}.db`);
+  const datasource = addRow(vault, "datasource", { name: "Mails" });
+  const sourceUri = `/home/${KEPT_BACK.person}/mails.mbox`;
+  const datastore = addRow(vault, "datastore", {
+    ...{ name: "Old mails", guid: "store-1", status: "ready", datasource, source_uri: sourceUri },
+  });
+  addRow(vault, "block", { datastore, content: KEPT_BACK.text });
+  vault.raw.pragma("foreign_keys = OFF");
+  addRow(vault, "block", { datastore: 99 });
+  const event = addRow(vault, "event", { guid: "event-1", type: 1, ctime: 5 });
+  addRow(vault, "event_import", { event_id: event, datastore, added_blocks: 1 });
+
+  await migrationManager.migrate("eventstore.db", "eventstore");
+  const question = { prompt: KEPT_BACK.question, stepCount: 3, datastoreName: "Old mails" };
+  addRow(connectionManager.getConnection("eventstore.db"), "operations", {
+    ...{ correlation: "run-1", type: "agent.execution", status: "running", started_at: 1 },
+    data: JSON.stringify(question),
+  });
+
+  const dbPath = connectionManager.getDatabasePath(`${VAULT}.db`);
+  const activeVault = {
+    ...{ id: VAULT, name: "Life", databasePath: dbPath, dataPath: `/Users/${KEPT_BACK.person}/Life` },
+    ...{ ownerId: OWNER, active: true, createdAt: 1, updatedAt: 2 },
+  };
+  const bindServices = () => {
+    container.bind(ServiceTokens.DatabaseInfra, dbInfra, { type: "singleton" });
+    const vaults = { getActiveVaultId: () => VAULT } as never;
+    container.bind(ServiceTokens.VaultSubsystem, vaults, { type: "singleton" });
+  };
+  return { bindServices, dbPath, vaults: { getVaultInfo: async () => activeVault } };
+}
+
+it("tells all about an installation but secrets, private texts and the names of its people", async () => {
+  const { bindServices, vaults } = await furnishVault();
+  const { create, unpack, writeLog, listTemporaryFiles } = await startBundles(vaults);
+  bindServices();
+  const { token, olderToken, bearer, question, text, person, address, key, password } = KEPT_BACK;
+  const records = [
+    { level: "error", timestamp: "1", message: `Sync with ${token} and ${olderToken} failed` },
+    { severityText: "WARN", timestamp: "2", body: `authorization: bearer ${bearer}` },
+    { level: "info", message: `Read C:\\Users\\${person}\\a.txt and \\\\nas\\users\\${person}\\b.txt` },
+    { level: "info", message: "Searched", attributes: { userQuery: question, content: text } },
+    { level: "info", message: `Mail of ${address}`, attributes: { apiKeys: [key], nested: { password } } },
+  ];
+  const lines = [...records.map((record) => JSON.stringify(record)), `at /home/${person}/code.ts`];
+  const log = writeLog("application-DATE.log", lines.join("\n"));
+  writeLog(
+    "audit-DATE.ndjson",
+    JSON.stringify({ "http.request": JSON.stringify({ path: `C:\\Users\\${person}\\x` }) }),
+  );
+
+  expect(await create()).toMatchObject({ outcome: "saved" });
+  const files = unpack();
+  for (const [name, content] of files) {
+    for (const secret of Object.values(KEPT_BACK)) expect(content, name).not.toContain(secret);
+  }
+  const parse = (name: string) => JSON.parse(files.get(name) ?? "null");
+  expect(parse("manifest.json")).toMatchObject({ appVersion: "1.2.3", logsTailed: [], logRetentionDays: 7 });
+  expect([...files.keys()]).toEqual([
+    ...[
+      "screenshot.png",
+      "system-info.json",
+      "manifest.json",
+      `logs/${log}`,
+      expect.stringMatching(/^logs\/audit/),
+    ],
+    ...["vault-metadata.json", "db-diagnostics.json", "settings-snapshot.json", "import-history.json"],
+    ...ALWAYS_THERE,
+  ]);
+  expect(files.get(`logs/${log}`)).toContain(
+    "C:\\\\Users\\\\<user>\\\\a.txt and \\\\\\\\<host>\\\\Users\\\\<user>\\\\b.txt",
+  );
+  expect(parse("vault-metadata.json")).toMatchObject({ name: "Life", dataPath: "/Users/<user>/Life" });
+  expect(parse("db-diagnostics.json")).toMatchObject({
+    ...{ integrityCheck: "ok", versionMatch: true, orphanedBlockCount: 1 },
+    datastoreSummary: [{ guid: "store-1", name: "Old mails", datasource_name: "Mails", block_count: 1 }],
+  });
+  expect(parse("settings-snapshot.json")).toMatchObject({
+    userId: "user-012...",
+    preferences: { server: { apiKey: "[REDACTED]" }, theme: "dark" },
+  });
+  expect(parse("import-history.json")).toMatchObject({
+    imports: [{ guid: "event-1", added_blocks: 1, source_uri: "/home/<user>/mails.mbox" }],
+    ...{ updates: [], totalImportEvents: 1 },
+  });
+  expect(parse("recent-operations.json")).toMatchObject({
+    available: true,
+    runningOperations: [{ type: "agent.execution", datastoreName: "Old mails", dataSummary: "stepCount: 3" }],
+  });
+  expect(parse("lancedb-selftest.json")).toMatchObject({ ok: true });
+  expect(parse("error-summary.json")).toMatchObject({
+    ...{ totalErrorCount: 1, totalWarnCount: 1, filesScanned: 2, linesSkipped: 1 },
+    recentErrors: [
+      { timestamp: "2", level: "warn", message: "authorization: Bearer [redacted-token]", source: log },
+      { timestamp: "1", message: "Sync with [redacted-token] and [redacted-secret] failed" },
+    ],
+  });
+  expect(listTemporaryFiles()).toEqual([]);
+});
+
+it("comes about in an installation where hardly anything works", async () => {
+  const dbPath = join(tempFolder(), "damaged.db");
+  writeFileSync(dbPath, "This is no database at all. ".repeat(100));
+  const damaged = { id: VAULT, name: "Life", databasePath: dbPath, dataPath: "/gone", createdAt: 1 };
+  const { create, focused, unpack } = await startBundles({ getVaultInfo: async () => damaged as never });
+  DIContainer.getInstance().bind(ServiceTokens.VaultSubsystem, { getActiveVaultId: () => VAULT } as never, {
+    type: "singleton",
+  });
+  focused.mockReturnValue({ isMinimized: () => true });
+  expect(await create()).toMatchObject({ outcome: "saved" });
+  const files = unpack();
+  expect(JSON.parse(files.get("manifest.json")!).filesIncluded).toEqual([
+    ...["system-info.json", "vault-metadata.json", "db-diagnostics.json", "import-history.json"],
+    ...ALWAYS_THERE,
+  ]);
+  expect(JSON.parse(files.get("db-diagnostics.json")!)).toMatchObject({
+    ...{ integrityCheck: "error: file is not a database", schemaVersion: null, tableCounts: {} },
+  });
+  expect(JSON.parse(files.get("recent-operations.json")!)).toMatchObject({
+    ...{ available: false, error: "eventstore.db raw connection is unavailable" },
+  });
+});
+
+it("packs the end of large logs and none that are old or compressed", async () => {
+  const { create, unpack, writeLog } = await startBundles();
+  const line = `${JSON.stringify({ level: "info", message: "x".repeat(100) })}\n`;
+  const large = writeLog("application-DATE.log", line.repeat((2 * MAX_LOG_FILE_BYTES) / line.length));
+  const whole = writeLog("error-DATE.log", "é".repeat(MAX_LOG_FILE_BYTES / 2), 6);
+  writeLog("error-DATE.log", "old", 7);
+  writeLog("error-DATE.log.gz", "compressed");
+  await create();
+  const files = unpack();
+  expect([...files.keys()].filter((name) => name.startsWith("logs/"))).toEqual(
+    expect.arrayContaining([`logs/${large}`, `logs/${whole}`]),
+  );
+  expect([...files.keys()].filter((name) => name.startsWith("logs/"))).toHaveLength(2);
+  expect(files.get(`logs/${whole}`)).toHaveLength(MAX_LOG_FILE_BYTES / 2);
+  const tail = files.get(`logs/${large}`)!;
+  expect(tail.startsWith(line)).toBe(true);
+  expect(MAX_LOG_FILE_BYTES - tail.length).toBeLessThan(line.length);
+  expect(JSON.parse(files.get("manifest.json")!).logsTailed).toMatchObject([
+    { name: large, includedBytes: MAX_LOG_FILE_BYTES },
+  ]);
+});
