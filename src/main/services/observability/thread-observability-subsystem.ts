@@ -71,11 +71,12 @@ export class ThreadObservabilitySubsystem extends SubSystemBaseClass<
 
   #resolvePaths(): MetricsDatabasePaths {
     const locate = (name: string) => join(getCommonUserPath("database"), name);
-    const { memoryDbPath, receiptsDbPath, eventstoreDbPath } = this.#configuredPaths;
+    const { memoryDbPath, receiptsDbPath, eventstoreDbPath, jobsDbPath } = this.#configuredPaths;
     return {
       memoryDbPath: memoryDbPath ?? locate("memory.db"),
       receiptsDbPath: receiptsDbPath ?? locate("agent-receipts.db"),
       eventstoreDbPath: eventstoreDbPath ?? locate("eventstore.db"),
+      jobsDbPath: jobsDbPath ?? locate("jobs.db"),
     };
   }
 }

@@ -65,11 +65,12 @@ it("tells what a conversation took, and which models and tools it used", async (
 
 it("counts what every attempt has cost, and the journal's figures for runs without a receipt", async () => {
   const { addRun, paths } = await openThreadRecords();
-  const attempt = [{ cost: 0.5, tools: { search: null } }];
-  await addRun("retried", { calls: [{ cost: 0.25 }], earlierAttempts: [attempt, attempt] });
+  const attempt = [{ cost: 0.5, tokens: [100, 10], tools: { search: null } }] as const;
+  await addRun("retried", { calls: [{ cost: 0.25, tokens: [50, 5] }], earlierAttempts: [attempt, attempt] });
   await addRun("unknown to receipts", { calls: attempt, leavesReceipt: false });
-  const { estimatedCostUsd, toolCallCount } = openMetrics(paths).getQuickStats("t");
-  expect({ estimatedCostUsd, toolCallCount }).toEqual({ estimatedCostUsd: 1.75, toolCallCount: 3 });
+  expect(openMetrics(paths).getQuickStats("t")).toMatchObject({
+    ...{ estimatedCostUsd: 1.75, toolCallCount: 3, totalTokens: 275 },
+  });
 });
 
 it.each([

@@ -15,7 +15,7 @@ import { buildTokenMetrics } from "./build-token-metrics.ts";
 import { buildToolMetricsFromRows } from "./build-tool-metrics.ts";
 import { type MetricsDatabasePaths, MetricsDatabases } from "./metrics-databases.ts";
 import { queryRunAggregates } from "./query-run-aggregates.ts";
-import { queryModelLatencies, queryStepAggregates } from "./query-step-aggregates.ts";
+import { addEarlierAttempts, queryModelLatencies, queryStepAggregates } from "./query-step-aggregates.ts";
 import { queryMessageCount, queryThreadTitle } from "./query-thread.ts";
 import { queryToolBreakdown, queryToolCallCount } from "./query-tool-breakdown.ts";
 import { querySteps } from "./step-figures.ts";
@@ -65,7 +65,7 @@ export class ThreadMetricsService {
   #buildDashboard(db: Database.Database, threadId: string): ThreadDashboard {
     const databases = this.#databases;
     const steps = querySteps(db, threadId);
-    const aggregates = queryStepAggregates(steps);
+    const aggregates = addEarlierAttempts(databases, db, threadId, queryStepAggregates(steps));
     const latencies = queryModelLatencies(steps);
     const runs = queryRunAggregates(databases, db, threadId);
     const tools = queryToolBreakdown(databases, db, threadId);

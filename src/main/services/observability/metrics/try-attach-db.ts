@@ -6,7 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 /** A database beside the main one, without which only some figures are less exact. */
 export interface AttachedDatabase {
   readonly path: string;
-  readonly alias: "receipts" | "events";
+  readonly alias: "receipts" | "events" | "jobs";
   readonly sentinelTable: string;
   /** Of the sentinel table. Older files lack some. */
   readonly requiredColumns: readonly string[];

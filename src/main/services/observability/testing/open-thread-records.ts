@@ -1,4 +1,15 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { onTestFinished } from "vitest";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { applicationDatabase } from "../../../database/testing/application-database.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { addUsage } from "../../agent/engine/steps/model-call/normalize-model-usage.ts";
+import { describeUsage } from "../../agent/engine/turns/describe-usage.ts";
+import type { RunUsage } from "../../agent/events/run-moments.ts";
+import { createJobTables } from "../../agent/jobs/create-job-tables.ts";
+import { RunArtifactStore } from "../../agent/jobs/run-artifact-store.ts";
+import { NO_USAGE } from "../../agent/memory/journal/agent-run.ts";
 import type { AgentStep } from "../../agent/memory/journal/agent-step.ts";
 import { StepJournalStore } from "../../agent/memory/journal/step-journal-store.ts";
 import { buildRunReceipt, type RunOutcome } from "../../receipts/build-run-receipt.ts";
@@ -42,6 +53,11 @@ export async function openThreadRecords() {
     `INSERT INTO agent_threads (id, vault_id, title, creator_agent_id, created_at, updated_at)
      VALUES ('t', 'v', 'Herbs', 'a', '2026-01-01', '2026-01-01')`,
   );
+  const jobs = new QueryConnection(new Database(join(tempFolder(), "jobs.db")));
+  onTestFinished(() => void jobs.raw.close());
+  createJobTables(jobs);
+  jobs.raw.pragma("foreign_keys = OFF");
+  const usage = new RunArtifactStore(jobs);
   const addRun = async (runId: string, run: TestRun = {}) => {
     const { outcome = "completed", calls = [], minute = 0, earlierAttempts = [], leavesReceipt = true } = run;
     const startedAt = START + minute * MINUTE_MS;
@@ -52,7 +68,14 @@ export async function openThreadRecords() {
         { runId, vaultId: "v", agentId: "a" },
         { outcome, state, journalSteps },
       );
-      if (leavesReceipt) await receiptStore.save(receipt);
+      if (!leavesReceipt) continue;
+      await receiptStore.save(receipt);
+      const result = {
+        journalSteps,
+        state: { accumulatedCost: 0, accumulatedUsage: sumUsage(journalSteps) },
+      };
+      const taken = describeUsage({ executionId: runId, threadId: "t", result: result as never });
+      if (taken?.provider) await usage.recordUsage(taken);
     }
     const steps = attempts.at(-1)!;
     const totals = { totalSteps: steps.length, totalCost: sumCosts(steps) };
@@ -68,12 +91,16 @@ export async function openThreadRecords() {
       memoryDbPath: memory!.raw.name,
       receiptsDbPath: receipts!.raw.name,
       eventstoreDbPath: events!.raw.name,
+      jobsDbPath: jobs.raw.name,
     },
   };
 }
 
 const sumCosts = (steps: readonly { readonly cost: number }[]): number =>
   steps.reduce((sum, { cost }) => sum + cost, 0);
+
+const sumUsage = (steps: readonly AgentStep[]): RunUsage =>
+  steps.map(({ modelResponse }) => modelResponse.usage).reduce(addUsage, NO_USAGE);
 
 const toStep =
   (startedAt: number) =>
