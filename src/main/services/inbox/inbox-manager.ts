@@ -47,10 +47,7 @@ export class InboxManager {
     const { eventBus } = this.#deps;
     this.#vaultSubscriptions = [
       eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => this.#handleSelection(data)),
-      eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) => {
-        const { vaultId } = data as { readonly vaultId?: string };
-        if (vaultId) this.#lifecycle.enqueue(() => this.handleVaultDeleted(toVaultId(vaultId)));
-      }),
+      eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) => this.#handleDeletion(data)),
     ];
     this.#lifecycle.enqueue(() => this.#activateAtStart());
     logger.info("Inbox manager: started");
@@ -193,6 +190,14 @@ export class InboxManager {
     // What it still does with files would keep the next inbox waiting.
     this.#active?.interrupt();
     this.#lifecycle.enqueue(() => this.activateVault(vaultId));
+  }
+
+  #handleDeletion(data: unknown): void {
+    const { vaultId: reference } = data as { readonly vaultId?: string };
+    if (!reference) return;
+    const vaultId = toVaultId(reference);
+    if (this.#active?.vaultId === vaultId) this.#active.interrupt();
+    this.#lifecycle.enqueue(() => this.handleVaultDeleted(vaultId));
   }
 
   async #activateAtStart(): Promise<void> {

@@ -24,7 +24,7 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
   return (
     <div ref={list} tabIndex={-1} className="mt-3 outline-none">
       {counts.pending > 0 && (
-        <p className="text-text-secondary">{countOf(counts.pending, "file")} being imported.</p>
+        <p className="text-text-secondary">Importing {countOf(counts.pending, "file")}.</p>
       )}
       <ul className="-mx-3">
         {shown.map((entry) => (

@@ -1,0 +1,51 @@
+import { globSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { it } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { pack } from "../src/main/services/inbox/testing/pack.ts";
+import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
+
+it("What is put into the inbox is imported by itself, also what comes while Kestrune is closed", async () => {
+  const folder = tempFolder();
+  const downloads = join(folder, "Downloads");
+  mkdirSync(downloads);
+  const dialogs = join(folder, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Select Folder": [downloads] }));
+  writeChatGptExport(join(folder, "export"));
+  const conversations = await readFile(join(folder, "export/conversations.json"));
+  writeFileSync(join(downloads, "Song.mp3"), "la");
+
+  const first = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await ada.click("link", "Imports");
+  await ada.click("switch", "Import by itself what is put into a folder");
+  await ada.click("button", "Choose another folder");
+  await ada.read("Kestrune can’t import .mp3 files.");
+  await ada.click("button", "Take “Song.mp3” off the list");
+  writeFileSync(join(downloads, "Chats.zip"), pack({ name: "conversations.json", content: conversations }));
+  await ada.click("button", "Read “Chats”");
+  await ada.read("Bread that collapses");
+  first.process.kill("SIGTERM");
+  await first.ended;
+
+  renameSync(join(downloads, "Chats.zip"), join(downloads, "Old chats.zip"));
+  writeFileSync(join(downloads, "Tea.md"), "# Tea\n\nGreen or black?");
+  const second = startApplication({ userDataFolder: first.userDataFolder });
+  const again = new Person(await second.mainPage());
+  await again.click("link", "Imports");
+  await again.find("button", "Read “Tea”");
+  await again.click("button", "Use the vault’s own folder");
+  const ownFolder = join(first.userDataFolder, "vaults-data/*/Inbox");
+  const inbox = await until(() => globSync(ownFolder)[0]);
+  writeFileSync(join(inbox!, "Coffee.md"), "# Coffee\n\nWith milk?");
+  await again.find("button", "Read “Coffee”");
+  await again.click("link", "Activity");
+  await again.click("radio", "Tasks");
+  await again.read("Tea.md");
+});
