@@ -7,6 +7,8 @@ const FOUNDATIONS: readonly string[] = ["blocks", "datastores", "datasources", "
 /** What shows rows that it isn't named after. */
 const SHOWN_AS: Readonly<Record<string, readonly string[]>> = {
   "augmentation-jobs": ["augmentation-jobs", "embedding-coverage"],
+  // Lists tell of each bookmark whether its page is still there.
+  "link-previews": ["link-previews", "changed"],
   "eventstore-operations": ["tasks", "imports", "import", "other-imports"],
 };
 
