@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
+import { mkdirSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import {
   SupportBundleEventType,
@@ -221,10 +221,7 @@ export class SupportBundleSubsystem extends SubSystemBaseClass<ChannelConfig> {
 
   async #run(operation: SupportBundleOperation, review = false): Promise<SupportBundleResult> {
     const { operationId, controller, operationTimeout } = operation;
-    // Somebody may have deleted it while the application runs, which the next start would mend.
-    await mkdir(getCommonUserPath("logs"), { recursive: true }).catch((error) =>
-      this.logger.warn("The folder of the logs can't be made", { error: messageOf(error) }),
-    );
+    this.#restoreLogFolder();
     return this.#service.createBundle({
       operationId,
       signal: controller.signal,
@@ -238,6 +235,15 @@ export class SupportBundleSubsystem extends SubSystemBaseClass<ChannelConfig> {
         },
       }),
     });
+  }
+
+  // Somebody may have deleted it while the application runs. It doesn't hold up the first stage.
+  #restoreLogFolder(): void {
+    try {
+      mkdirSync(getCommonUserPath("logs"), { recursive: true });
+    } catch (error) {
+      this.logger.warn("The folder of the logs can't be made", { error: messageOf(error) });
+    }
   }
 
   #findReview(operationId: string): BundleReview {
