@@ -180,6 +180,7 @@ export class SourceDiscoveryService {
   }
 
   async listDatastoreCandidates({ vaultId, findingId }: OfFinding): Promise<DatastoreCandidate[]> {
+    await this.#takeUp(vaultId);
     const finding = await this.#ledger.getFindingById(vaultId, findingId);
     if (!finding) return [];
     const { findDatastoresByDatasource } = this.#parts;
@@ -262,6 +263,7 @@ export class SourceDiscoveryService {
   }
 
   async #getFinding(vaultId: string, findingId: number): Promise<DiscoveryFinding> {
+    await this.#takeUp(vaultId);
     const finding = await this.#ledger.getFindingById(vaultId, findingId);
     if (!finding) throw new Error(`Source discovery: finding ${findingId} not found`);
     return finding;
