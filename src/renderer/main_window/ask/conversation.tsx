@@ -14,6 +14,7 @@ import { conversationMenu } from "./conversations/conversation-menu.ts";
 import { isOpen } from "./live/live-answers.ts";
 import { markRead, unreadThreads } from "./live/unread.ts";
 import { useAnswerStates } from "./live/use-live-answers.ts";
+import { LookingBack } from "./looking-back/looking-back.tsx";
 import { ConversationSide } from "./side/conversation-side.tsx";
 import { useSide } from "./side/use-side.ts";
 import { openTranscript } from "./transcript/transcript.ts";
@@ -75,6 +76,7 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
       <div className="mx-auto w-full max-w-3xl px-5 pb-4">
         <Composer thread={thread ?? undefined} runningExecutionId={running?.executionId} />
       </div>
+      {thread && <LookingBack thread={thread} />}
     </AskLayout>
   );
 }

@@ -1,21 +1,19 @@
 import { useMemo } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useStore } from "../../bridge/store.ts";
-import { formatCount, formatDollars } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { SidePanel } from "../../primitives/side-panel.tsx";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { listTurns } from "../transcript/list-turns.ts";
 import type { Transcript } from "../transcript/transcript.ts";
-import { useArtifacts } from "../transcript/use-artifacts.ts";
 import { BelongsTo } from "./belongs-to.tsx";
 import { CitedSources } from "./cited-sources.tsx";
+import { Figures } from "./figures.tsx";
 import { Attached, keyOfAttached, WrittenFiles } from "./files.tsx";
 import { listCited } from "./list-cited.ts";
 import { MayRead } from "./may-read.tsx";
 import { SideSection } from "./side-section.tsx";
 import { StepsSoFar } from "./steps-so-far.tsx";
-import { sumUsage } from "./sum-usage.ts";
 
 interface ConversationSideProps {
   readonly thread: AgentThreadSummary;
@@ -50,23 +48,7 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
           Look further back
         </Button>
       )}
-      <Cost threadId={thread.id} />
+      <Figures threadId={thread.id} />
     </SidePanel>
-  );
-}
-
-function Cost({ threadId }: { readonly threadId: string }) {
-  const { data } = useArtifacts(threadId);
-  const { readTokens, writtenTokens, costUsd } = useMemo(() => sumUsage(data ?? []), [data]);
-  if (readTokens + writtenTokens === 0) return null;
-  return (
-    <SideSection title="Cost so far">
-      <p className="tabular-nums first-letter:uppercase">
-        {costUsd > 0 ? formatDollars(costUsd) : "Nothing"}
-      </p>
-      <p className="text-text-tertiary tabular-nums">
-        {formatCount(readTokens)} tokens read, {formatCount(writtenTokens)} written
-      </p>
-    </SideSection>
   );
 }

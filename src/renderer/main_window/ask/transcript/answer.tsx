@@ -1,15 +1,19 @@
-import { Check, Copy, RotateCw } from "lucide-react";
+import { Check, Copy, Ellipsis, RotateCw } from "lucide-react";
 import { useMemo } from "react";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
+import { useStore } from "../../bridge/store.ts";
 import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
+import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { Moment } from "../../primitives/moment.tsx";
 import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
+import { grades } from "../looking-back/grade.ts";
+import { lookBackMenu } from "../looking-back/looked-at-answer.ts";
 import { listCitedHandles } from "../markdown/citations.ts";
 import { isMereNews, useAcknowledged } from "./acknowledge.ts";
 import { AnswerText } from "./answer-text.tsx";
@@ -43,6 +47,9 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const message = findKeptAnswer(kept, live);
   const artifacts = useArtifactsOf(executionId);
   const asked = useQuestionsOf(executionId);
+  const grade = useStore(grades).get(executionId)?.grade;
+  // An answer that was taken over from another conversation has left nothing here.
+  const isRunKnown = artifacts.some(({ kind }) => kind === "usage");
   const isGrowing = live !== undefined && isOpen(live);
   const parts = message?.parts ?? live?.parts ?? NO_PARTS;
   const pieces = useMemo(() => groupParts(parts), [parts]);
@@ -85,6 +92,8 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
             text={text}
             answeredAt={message?.timestamp}
             cost={tellCost(artifacts)}
+            grade={grade}
+            menu={isRunKnown ? lookBackMenu(executionId) : []}
             onAskAgain={onAskAgain}
           />
         )}
@@ -105,10 +114,12 @@ interface FooterProps {
   readonly text: string;
   readonly answeredAt: number | undefined;
   readonly cost: string | undefined;
+  readonly grade: string | undefined;
+  readonly menu: MenuGroups;
   readonly onAskAgain: (() => void) | undefined;
 }
 
-function Footer({ text, answeredAt, cost, onAskAgain }: FooterProps) {
+function Footer({ text, answeredAt, cost, grade, menu, onAskAgain }: FooterProps) {
   const [isCopied, copy] = useCopy();
   return (
     <div className="-mt-1.5 -ml-1.5 flex h-7 items-center text-text-tertiary">
@@ -116,9 +127,15 @@ function Footer({ text, answeredAt, cost, onAskAgain }: FooterProps) {
         <IconButton icon={isCopied ? Check : Copy} label="Copy the answer" onClick={() => copy(text)} />
       )}
       {onAskAgain && <IconButton icon={RotateCw} label="Ask again" onClick={onAskAgain} />}
+      {menu.length > 0 && (
+        <Menu groups={menu} align="start">
+          <IconButton icon={Ellipsis} label="More for this answer" />
+        </Menu>
+      )}
       <span className="ml-2 text-xs opacity-0 transition-opacity group-hover/turn:opacity-100">
         {answeredAt !== undefined && <Moment at={answeredAt} />}
         {cost && ` · ${cost}`}
+        {grade && ` · Grade ${grade}`}
       </span>
     </div>
   );

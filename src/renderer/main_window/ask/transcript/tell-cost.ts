@@ -1,6 +1,6 @@
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
 import { formatDollars } from "../../formats/numbers.ts";
-import { sumUsage } from "../side/sum-usage.ts";
+import { sumUsage } from "./sum-usage.ts";
 
 /** What the models took for an answer. Nothing where they cost nothing. */
 export function tellCost(artifacts: readonly ThreadArtifact[]): string | undefined {

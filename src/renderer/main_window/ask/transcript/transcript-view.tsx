@@ -7,6 +7,7 @@ import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Spinner } from "../../primitives/spinner.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useAnswerStates } from "../live/use-live-answers.ts";
+import { refetchFigures } from "../side/use-figures.ts";
 import { listTurns, type Turn } from "./list-turns.ts";
 import { textOfMessage } from "./text-of-message.ts";
 import type { Transcript } from "./transcript.ts";
@@ -41,6 +42,7 @@ export function TranscriptView({ threadId, transcript }: TranscriptViewProps) {
       setTimeout(() => {
         void transcript.refresh();
         void refetchArtifacts(threadId);
+        void refetchFigures(threadId);
       }, delay),
     );
     return () => timers.forEach(clearTimeout);

@@ -1,0 +1,141 @@
+import type { ReactNode } from "react";
+import type { ThreadContextBudget } from "../../../../../shared/observability/thread-context-budget.ts";
+import type {
+  ThreadDashboard,
+  ThreadLatencyMetrics,
+  ThreadToolMetrics,
+} from "../../../../../shared/observability/thread-dashboard.ts";
+import { useTools } from "../../agents/use-tools.ts";
+import { formatCount, formatDollars, formatShare } from "../../formats/numbers.ts";
+import { formatDuration } from "../../formats/times.ts";
+import { useModelCatalog } from "../../models/use-model-catalog.ts";
+import { Progress } from "../../primitives/progress.tsx";
+import { nameModel } from "../../settings/assistant/model-choice.tsx";
+import { describeStep } from "../transcript/describe-step.ts";
+import { SideSection } from "./side-section.tsx";
+import { useFigures } from "./use-figures.ts";
+
+/** What a conversation has cost, how long its answers take, and what went into them. */
+export function Figures({ threadId }: { readonly threadId: string }) {
+  const { data: figures } = useFigures(threadId);
+  if (!figures || figures.quickStats.llmCallCount === 0) return null;
+  const { latency, tools, contextBudget } = figures;
+  return (
+    <>
+      <Cost figures={figures} />
+      {latency.avgTraceDurationMs > 0 && <Speed latency={latency} />}
+      {tools.totalToolCalls > 0 && <ToolUse tools={tools} />}
+      {contextBudget && <Context budget={contextBudget} />}
+    </>
+  );
+}
+
+function Cost({ figures: { tokens, models } }: { readonly figures: ThreadDashboard }) {
+  const { data: catalog } = useModelCatalog();
+  const { estimatedCostUsd, totalInputTokens, totalOutputTokens, totalTokens } = tokens;
+  if (totalTokens === 0) return null;
+  return (
+    <SideSection title="Cost so far">
+      <p className="tabular-nums first-letter:uppercase">
+        {estimatedCostUsd > 0 ? formatDollars(estimatedCostUsd) : "Nothing"}
+      </p>
+      <p className="text-text-tertiary tabular-nums">
+        {formatCount(totalInputTokens)} tokens read, {formatCount(totalOutputTokens)} written
+      </p>
+      {models.modelBreakdown.length > 1 && (
+        <Rows>
+          {models.modelBreakdown.map(({ model, provider, totalTokens }) => (
+            <Row
+              key={`${provider} ${model}`}
+              name={nameModel(catalog?.models ?? [], `${provider}/${model}`)}
+              value={`${formatCount(totalTokens)} tokens`}
+            />
+          ))}
+        </Rows>
+      )}
+    </SideSection>
+  );
+}
+
+function Speed({ latency }: { readonly latency: ThreadLatencyMetrics }) {
+  const { avgTraceDurationMs, timeInModelGeneration, timeInToolExecution } = latency;
+  return (
+    <SideSection title="Time for an answer">
+      <p className="tabular-nums first-letter:uppercase">{formatDuration(avgTraceDurationMs)} on average</p>
+      <p className="text-text-tertiary tabular-nums">
+        {formatShare(timeInModelGeneration / 100)} for the model, {formatShare(timeInToolExecution / 100)} for
+        its tools
+      </p>
+    </SideSection>
+  );
+}
+
+function ToolUse({ tools: { toolCalls } }: { readonly tools: ThreadToolMetrics }) {
+  const { data: tools = [] } = useTools();
+  return (
+    <SideSection title="Tools it used">
+      <Rows>
+        {toolCalls.map(({ toolId, callCount, successRate }) => {
+          const failed = Math.round(callCount * (1 - successRate / 100));
+          const times = `${formatCount(callCount)}×`;
+          return (
+            <Row
+              key={toolId}
+              name={describeStep({ toolName: toolId, args: {} }, tools).name}
+              value={failed > 0 ? `${times}, ${formatCount(failed)} didn’t work` : times}
+            />
+          );
+        })}
+      </Rows>
+    </SideSection>
+  );
+}
+
+/** What a model reads, in a person's words. */
+const PARTS = [
+  { key: "historyTokens", name: "What was said before" },
+  { key: "userMessageTokens", name: "The question" },
+  { key: "retrievalTokens", name: "Found in your sources" },
+  { key: "derivedTokens", name: "Known of you" },
+  { key: "systemPromptTokens", name: "Instructions" },
+  { key: "toolCatalogTokens", name: "What its tools can do" },
+] as const satisfies readonly { key: keyof ThreadContextBudget["estimated"]; name: string }[];
+
+function Context({ budget: { estimated, allocation } }: { readonly budget: ThreadContextBudget }) {
+  const { totalTokens } = estimated;
+  const { inputBudget } = allocation;
+  if (totalTokens === 0) return null;
+  const isLimitKnown = inputBudget > 0;
+  return (
+    <SideSection title="Read for the latest answer">
+      <p className="tabular-nums">
+        {formatCount(totalTokens)} {isLimitKnown && `of at most ${formatCount(inputBudget)} `}tokens
+      </p>
+      {isLimitKnown && (
+        <Progress
+          label="How much of what the model can read at once"
+          value={(totalTokens / inputBudget) * 100}
+          className="mt-2"
+        />
+      )}
+      <Rows>
+        {PARTS.filter(({ key }) => estimated[key] > 0).map(({ key, name }) => (
+          <Row key={key} name={name} value={formatCount(estimated[key])} />
+        ))}
+      </Rows>
+    </SideSection>
+  );
+}
+
+const Rows = ({ children }: { readonly children: ReactNode }) => (
+  <dl className="flex flex-col gap-1 not-first:mt-2">{children}</dl>
+);
+
+const Row = ({ name, value }: { readonly name: string; readonly value: string }) => (
+  <div className="flex justify-between gap-4">
+    <dt className="min-w-0 truncate" title={name}>
+      {name}
+    </dt>
+    <dd className="shrink-0 text-text-tertiary tabular-nums">{value}</dd>
+  </div>
+);

@@ -1,0 +1,18 @@
+import { useQuery } from "@tanstack/react-query";
+import { ObservabilityIpcChannel } from "../../../../../shared/channels/observability.ts";
+import type { ThreadDashboard } from "../../../../../shared/observability/thread-dashboard.ts";
+import { ask } from "../../bridge/ask.ts";
+import { queryClient } from "../../queries/query-client.ts";
+
+const keyOf = (threadId: string) => ["thread-figures", threadId];
+
+/** What a conversation took so far. */
+export const useFigures = (threadId: string) =>
+  useQuery({
+    queryKey: keyOf(threadId),
+    queryFn: () => ask<ThreadDashboard>(ObservabilityIpcChannel.DASHBOARD, { threadId }),
+  });
+
+/** They change only when an answer ends. */
+export const refetchFigures = (threadId: string): Promise<void> =>
+  queryClient.invalidateQueries({ queryKey: keyOf(threadId) });
