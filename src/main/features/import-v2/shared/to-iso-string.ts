@@ -1,3 +1,5 @@
+import { isoTextOf } from "./iso-text-of.ts";
+
 /** Numbers below are seconds since the epoch, others milliseconds. */
 const FIRST_MILLISECONDS = 1e10;
 
@@ -5,6 +7,6 @@ const FIRST_MILLISECONDS = 1e10;
 export function toISOString(value: string | Date | number | null | undefined): string | null {
   if (!value) return null;
   const isSeconds = typeof value === "number" && value < FIRST_MILLISECONDS;
-  const time = new Date(isSeconds ? value * 1000 : value);
-  return Number.isNaN(time.getTime()) ? null : time.toISOString();
+  const time = new Date(isSeconds ? value * 1000 : value).getTime();
+  return Number.isNaN(time) ? null : isoTextOf(time);
 }

@@ -191,15 +191,15 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
 
   /** The rows are also counted on their way. */
   *#readTable(
-    { rows, childCounts }: RoamTable,
+    { rows }: Pick<RoamTable, "rows">,
     description: RoamExportDescription,
   ): Generator<PendingOutput> {
     const analysis = new RoamAnalysis();
     const createBlock = this.createBlock.bind(this);
-    for (const row of rows) {
+    for (const { row, childCount } of rows) {
       const text = readRowText(row);
       analysis.add(row, text);
-      const build = () => buildRowBlock(row, text, childCounts.get(row.uid) ?? 0, createBlock);
+      const build = () => buildRowBlock(row, text, childCount, createBlock);
       yield { findUid: () => row.uid, build };
     }
     this.#state.collectedAnalyses.push(analysis.summarize(description));

@@ -2,7 +2,7 @@ import { computeDistributionStats } from "../../../shared/distribution-stats.ts"
 import { TimeSpan } from "../../../shared/time-span.ts";
 import { getSizeBucket } from "../../../shared/vocabulary/size-bucket.ts";
 import { countUp, type Tally } from "../../ai-conversations/tally.ts";
-import { isPageRow, type RoamCsvRow, readRoamTime } from "../edn/roam-csv-table.ts";
+import { isPageRow, type RoamCsvRow } from "../edn/roam-csv-table.ts";
 import { isRoamDailyNoteTitle } from "../entities/is-roam-daily-note-title.ts";
 import type { RoamText } from "../entities/roam-text.ts";
 import { countFeatures } from "./count-features.ts";
@@ -39,19 +39,14 @@ export class RoamAnalysis {
 
   #addTimes({ "create-time": created, "edit-time": edited }: RoamCsvRow): void {
     const { temporal, dataQuality } = this.#counts;
-    const createdMs = readRoamTime(created);
-    const editedMs = readRoamTime(edited);
-    if (createdMs === undefined) temporal.missingCreateTimeCount += 1;
-    else {
-      this.#created.add(created);
-      countUp(temporal.createdByYear, created!.slice(0, -20));
-      countUp(temporal.createdByMonth, created!.slice(0, -17));
-    }
-    if (editedMs === undefined) temporal.missingEditTimeCount += 1;
-    else this.#edited.add(edited);
-    if (createdMs !== undefined && editedMs !== undefined && editedMs < createdMs) {
-      dataQuality.editBeforeCreateCount += 1;
-    }
+    this.#created.add(created);
+    this.#edited.add(edited);
+    if (created) {
+      countUp(temporal.createdByYear, created.slice(0, -20));
+      countUp(temporal.createdByMonth, created.slice(0, -17));
+    } else temporal.missingCreateTimeCount += 1;
+    if (!edited) temporal.missingEditTimeCount += 1;
+    else if (created && edited < created) dataQuality.editBeforeCreateCount += 1;
   }
 
   #addPage(uid: string, title: string): void {

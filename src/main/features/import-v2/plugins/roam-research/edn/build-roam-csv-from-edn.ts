@@ -13,18 +13,21 @@ export interface RoamEdnConversionStats {
   readonly graphNames: readonly string[];
 }
 
+export interface RoamTableRow {
+  readonly row: Required<RoamCsvRow>;
+  /** How many rows stand below this one. */
+  readonly childCount: number;
+}
+
 export interface RoamTable {
   /** The pages, then the blocks. Rows are made when they are needed: all of them at once would fill the memory. */
-  readonly rows: Iterable<Required<RoamCsvRow>>;
-  /** How many rows stand below a page or block, by its uid. */
-  readonly childCounts: ReadonlyMap<string, number>;
+  readonly rows: Iterable<RoamTableRow>;
   readonly stats: RoamEdnConversionStats;
 }
 
 type Entities = ReadonlyMap<number, RoamEdnEntity>;
-/** Who has a child, by the child's number. */
-type Parents = ReadonlyMap<number, RoamEdnEntity>;
-type Block = RoamEdnEntity & { readonly uid: string; readonly string: string; readonly order: number };
+type Block = RoamEdnEntity &
+  Readonly<Record<"uid" | "string", string> & Record<"order", number> & Record<"parent", RoamEdnEntity>>;
 
 /** No outline is nearly as deep, but a damaged graph may go round in circles. */
 const MAX_DEPTH = 1000;
@@ -41,9 +44,9 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Pr
     }
     applyRoamDatom(entity, attribute, value);
   });
-  const parents = findParents(entities);
+  linkParents(entities);
   const pages = [...entities.values()].filter(({ title, uid }) => title !== undefined && uid);
-  const blocks = collectRoamBlockRows(entities, parents);
+  const blocks = collectRoamBlockRows(entities);
   const graphNames = [...entities.values()].flatMap(({ graphName }) => graphName || []);
   const stats: RoamEdnConversionStats = {
     ...counts,
@@ -54,44 +57,40 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Pr
   };
   const rows = {
     *[Symbol.iterator]() {
-      for (const page of pages) yield buildRoamCsvRow(page, entities, parents);
+      for (const page of pages) yield { row: buildRoamCsvRow(page, entities), childCount: page.rowCount };
       for (const block of blocks) {
-        const row = buildRoamCsvRow(block, entities, parents);
-        row.parent = parents.get(block.eid)?.uid ?? "";
+        const row = buildRoamCsvRow(block, entities);
+        row.parent = block.parent.uid ?? "";
         row.string = block.string;
         row.order = String(block.order);
-        yield row;
+        yield { row, childCount: block.rowCount };
       }
     },
   };
-  return { rows, childCounts: countChildren(blocks, parents), stats };
+  return { rows, stats };
 }
 
-function findParents(entities: Entities): Parents {
-  const parents = new Map<number, RoamEdnEntity>();
+/** The lists of children are no longer needed then. */
+function linkParents(entities: Entities): void {
   for (const entity of entities.values()) {
-    for (const child of entity.children ?? []) parents.set(child, entity);
+    for (const eid of entity.children ?? []) {
+      const child = entities.get(eid);
+      if (child) child.parent = entity;
+    }
+    entity.children = undefined;
   }
-  return parents;
 }
 
-function collectRoamBlockRows(entities: Entities, parents: Parents): Block[] {
+function collectRoamBlockRows(entities: Entities): Block[] {
   const isBlock = (entity: RoamEdnEntity): entity is Block =>
-    Boolean(entity.uid) && entity.string != null && entity.order !== undefined && parents.has(entity.eid);
-  return [...entities.values()].filter(isBlock).sort((one, other) => compareCodeUnits(one.uid, other.uid));
-}
-
-function countChildren(blocks: readonly Block[], parents: Parents): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const { eid } of blocks) {
-    const uid = parents.get(eid)?.uid;
-    if (uid) counts.set(uid, (counts.get(uid) ?? 0) + 1);
-  }
-  return counts;
+    Boolean(entity.uid && entity.parent) && entity.string != null && entity.order !== undefined;
+  const blocks = [...entities.values()].filter(isBlock);
+  for (const { parent } of blocks) parent.rowCount += 1;
+  return blocks.sort((one, other) => compareCodeUnits(one.uid, other.uid));
 }
 
 /** What pages and blocks tell alike. */
-function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities, parents: Parents) {
+function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities) {
   const { title, refs, createUser, editUser, heading } = entity;
   const creator = createUser === undefined ? undefined : entities.get(createUser);
   const editor = editUser === undefined ? undefined : entities.get(editUser);
@@ -108,17 +107,17 @@ function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities, parents: Par
     "edit-user-uid": editor?.userUid ?? "",
     "edit-user-name": editor?.userDisplayName ?? "",
     open: title === undefined ? String(Number(entity.open ?? false)) : "",
-    page: findPage(entity, parents)?.title ?? "",
+    page: findPage(entity)?.title ?? "",
     refs: refs ? refs.flatMap((ref) => entities.get(ref)?.uid ?? []).join(" ") : "",
     ":block/heading": heading === undefined ? "" : String(heading),
     ":children/view-type": entity.viewType ?? "",
   };
 }
 
-function findPage({ eid }: RoamEdnEntity, parents: Parents): RoamEdnEntity | undefined {
-  let ancestor = parents.get(eid);
+function findPage({ parent }: RoamEdnEntity): RoamEdnEntity | undefined {
+  let ancestor = parent;
   for (let depth = 1; ancestor && ancestor.title === undefined; depth += 1) {
-    ancestor = depth < MAX_DEPTH ? parents.get(ancestor.eid) : undefined;
+    ancestor = depth < MAX_DEPTH ? ancestor.parent : undefined;
   }
   return ancestor;
 }

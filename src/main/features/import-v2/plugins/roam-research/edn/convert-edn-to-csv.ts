@@ -1,10 +1,12 @@
 import { pipeline } from "node:stream/promises";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { toCsvLine } from "../../../packages/csv-line.ts";
-import { buildRoamCsvFromEdn, type RoamTable } from "./build-roam-csv-from-edn.ts";
-import { ROAM_CSV_HEADER, type RoamCsvRow } from "./roam-csv-table.ts";
+import { buildRoamCsvFromEdn, type RoamTable, type RoamTableRow } from "./build-roam-csv-from-edn.ts";
+import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
 
-const ROWS_AT_ONCE = 1000;
+/** Fewer pieces mean less waiting for the disk. */
+const CHUNK_BYTES = 1024 * 1024;
+const ROWS_AT_ONCE = 5000;
 
 export interface ConvertedBackup extends RoamTable {
   readonly csvPath: string;
@@ -27,17 +29,17 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
   return { csvPath, ...table };
 
   async function* readChunks(): AsyncGenerator<Uint8Array> {
-    for await (const chunk of fsApi.createReadStream(sourcePath)) {
+    for await (const chunk of fsApi.createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })) {
       cancellationToken.throwIfCancelled();
       yield chunk;
     }
   }
 }
 
-function* writeLines(rows: Iterable<RoamCsvRow>): Generator<string> {
+function* writeLines(rows: Iterable<RoamTableRow>): Generator<string> {
   let lines = toCsvLine(ROAM_CSV_HEADER);
   let count = 0;
-  for (const row of rows) {
+  for (const { row } of rows) {
     lines += toCsvLine(ROAM_CSV_HEADER.map((column) => row[column]));
     count += 1;
     if (count % ROWS_AT_ONCE > 0) continue;

@@ -1,3 +1,5 @@
+import { isoTextOf } from "../../../shared/iso-text-of.ts";
+
 /** The table that the import makes of a backup in EDN: the pages, then their blocks. */
 export const ROAM_CSV_HEADER = [
   ...["uid", "title", "parent", "string", "order"],
@@ -18,10 +20,10 @@ export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];
 /** Short rows lack their last cells. */
 export type RoamCsvRow = Readonly<Partial<Record<RoamCsvColumn, string>>>;
 
-/** An absent or impossible time leaves its cell empty. */
+/** An ISO text in UTC. An absent or impossible time leaves its cell empty. */
 export function writeRoamTime(milliseconds: number | undefined): string {
-  const time = new Date(milliseconds ?? Number.NaN);
-  return Number.isNaN(time.getTime()) ? "" : time.toISOString();
+  const time = new Date(milliseconds ?? Number.NaN).getTime();
+  return Number.isNaN(time) ? "" : isoTextOf(time);
 }
 
 /** Milliseconds since the epoch. */

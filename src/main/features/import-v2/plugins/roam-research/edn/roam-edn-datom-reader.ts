@@ -16,11 +16,15 @@ const ENDS_TOKEN = flagBytes(`${SPACES}[]{}()`);
 const BEGINS_NUMBER = flagBytes("-+0123456789");
 const BEGINS_LITERAL = flagBytes(":_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
 
-const WANTED_BY_LENGTH: { readonly name: string; readonly bytes: Buffer }[][] = [];
-for (const name of ROAM_EDN_WANTED_ATTRIBUTES) {
-  WANTED_BY_LENGTH[name.length] ??= [];
-  WANTED_BY_LENGTH[name.length]!.push({ name, bytes: Buffer.from(name) });
-}
+/** Tells the wanted attributes apart: by the length of the name, its second and its last byte. */
+const digestName = (bytes: Uint8Array, start: number, end: number): number =>
+  ((end - start) << 16) | (bytes[start + 1]! << 8) | bytes[end - 1]!;
+const WANTED = new Map(
+  Array.from(ROAM_EDN_WANTED_ATTRIBUTES, (name) => {
+    const bytes = Buffer.from(name);
+    return [digestName(bytes, 0, bytes.length), { name, bytes }];
+  }),
+);
 
 const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" };
 
@@ -32,6 +36,8 @@ export class RoamEdnDatomReader {
   /** The next byte to be read. */
   index = 0;
   #source: Buffer;
+  /** Where pieces of a backup are put together. */
+  #memory = Buffer.alloc(0);
   /** Of the bytes before those in `#source`. */
   #forgottenCount = 0;
 
@@ -45,7 +51,16 @@ export class RoamEdnDatomReader {
 
   /** Goes on with these bytes behind those that are not read yet. */
   extend(chunks: readonly Uint8Array[]): void {
-    this.#source = Buffer.concat([this.#source.subarray(this.index), ...chunks]);
+    const unread = this.#source.subarray(this.index);
+    const length = chunks.reduce((sum, chunk) => sum + chunk.length, unread.length);
+    // Fresh memory for each piece would take longer than reading it.
+    if (length > this.#memory.length) this.#memory = Buffer.allocUnsafe(length * 2);
+    let end = unread.copy(this.#memory);
+    for (const chunk of chunks) {
+      this.#memory.set(chunk, end);
+      end += chunk.length;
+    }
+    this.#source = this.#memory.subarray(0, length);
     this.#forgottenCount += this.index;
     this.index = 0;
   }
@@ -99,13 +114,13 @@ export class RoamEdnDatomReader {
   #readWantedAttribute(): string | undefined {
     const start = this.index;
     this.#skipToken();
-    const length = this.index - start;
-    return WANTED_BY_LENGTH[length]?.find(({ bytes }) => {
-      for (let place = length - 1; place >= 0; place -= 1) {
-        if (bytes[place] !== this.#source[start + place]) return false;
-      }
-      return true;
-    })?.name;
+    const attribute = WANTED.get(digestName(this.#source, start, this.index));
+    if (!attribute) return undefined;
+    const { name, bytes } = attribute;
+    for (let place = 0; place < bytes.length; place += 1) {
+      if (bytes[place] !== this.#source[start + place]) return undefined;
+    }
+    return name;
   }
 
   /** Empty at the end. */

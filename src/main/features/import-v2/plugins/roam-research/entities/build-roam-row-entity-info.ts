@@ -1,8 +1,7 @@
-import { withoutAbsent } from "../../../parsing/without-absent.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { OutlineShapes } from "../../../shared/vocabulary/shapes.ts";
-import { type RoamCsvRow, readRoamTime } from "../edn/roam-csv-table.ts";
+import type { RoamCsvRow } from "../edn/roam-csv-table.ts";
 import { flagMedia } from "./build-roam-entity-info.ts";
 import { isRoamDailyNoteTitle } from "./is-roam-daily-note-title.ts";
 import { type RoamText, readRoamText } from "./roam-text.ts";
@@ -18,19 +17,19 @@ export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text: R
     entity: {
       type: EntityType.Note,
       subtype: isPage ? DatasourceSubtypes.Roam.page : DatasourceSubtypes.Roam.block,
-      properties: withoutAbsent({
+      properties: {
         title,
         source_page: isPage ? title : undefined,
         tags: listUnlessEmpty(text.tags),
-        created_at: readableTime(row["create-time"]),
-        updated_at: readableTime(row["edit-time"]),
+        created_at: row["create-time"] || undefined,
+        updated_at: row["edit-time"] || undefined,
         has_backlinks: false,
         has_forward_links: text.pageLinks.length > 0,
         forward_links: listUnlessEmpty(text.pageLinks),
         has_media: flags.hasImage,
         word_count: text.wordCount,
         is_daily_note: isDailyNote,
-      }),
+      },
     },
     shape: isPage
       ? OutlineShapes.container.page(isDailyNote ? ["daily"] : [])
@@ -42,8 +41,5 @@ export function buildRoamRowEntityInfo(row: RoamCsvRow, isPage: boolean, text: R
     },
   };
 }
-
-/** The cells hold ISO texts. */
-const readableTime = (cell: string | undefined) => (readRoamTime(cell) === undefined ? undefined : cell);
 
 const listUnlessEmpty = (texts: readonly string[]) => (texts.length > 0 ? texts : undefined);
