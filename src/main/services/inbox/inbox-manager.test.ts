@@ -163,7 +163,7 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
   expect(await isWatching("vault-2b")).toBe(true);
 
   const downloads = join(folder, "downloads");
-  await manager.setConfig("vault-2b", { folderPath: downloads });
+  await manager.setConfig("vault-2b", { folderPath: `${downloads}/` });
   writeFileSync(join(downloads, "Coffee.md"), "Coffee");
   tell("Coffee.md");
   tell("below/Coffee.md", `system://${downloads}`);

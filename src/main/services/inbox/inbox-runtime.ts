@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, join, resolve } from "node:path";
 import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -7,6 +7,7 @@ import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import type { ImportStarter } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import type { FileWatcher } from "../../filesystem/watcher/file-watcher.ts";
 import { toSystemPath } from "../../filesystem/worker/system-path.ts";
+import { wait } from "../../libs/wait.ts";
 import { removeStaging } from "./archives/staging-folder.ts";
 import { sweepStaging } from "./archives/sweep-staging.ts";
 import { ImportLauncher } from "./dispatch/import-launcher.ts";
@@ -45,7 +46,7 @@ export function locateInbox(
   vault: Pick<InboxVault, "path">,
   config: Pick<InboxConfig, "folderPath"> | null,
 ): string {
-  return config?.folderPath ?? join(vault.path, "Inbox");
+  return config?.folderPath ? resolve(config.folderPath) : join(vault.path, "Inbox");
 }
 
 /** Follows the inbox of one vault from its selection until another is selected. */
@@ -57,6 +58,7 @@ export class InboxRuntime {
   readonly #vault: InboxVault;
   readonly #stagingRoot: string;
   readonly #dispatcher: InboxDispatcher;
+  readonly #fileWatcher: ReturnType<InboxSurroundings["createFileWatcher"]>;
   readonly #watcher: InboxWatcher;
   readonly #scanner: InboxScanner;
   readonly #isImportRunning: InboxSurroundings["isImportRunning"];
@@ -98,11 +100,12 @@ export class InboxRuntime {
       }),
       ...{ publishEvent, vaultId: vault.id, concurrency: INBOX_CONCURRENCY, signal },
     });
-    this.#scanner = new InboxScanner(this.pipeline, undefined, stabilityMs);
+    this.#scanner = new InboxScanner(this.pipeline, (ms) => wait(ms, signal), stabilityMs);
+    this.#fileWatcher = createFileWatcher();
     this.#watcher = new InboxWatcher({
       folderPath: this.folderPath,
-      virtualPath: config.folderPath === null ? `vault://${vault.id}/Inbox` : toSystemPath(config.folderPath),
-      fileWatcher: createFileWatcher(),
+      virtualPath: config.folderPath === null ? `vault://${vault.id}/Inbox` : toSystemPath(this.folderPath),
+      fileWatcher: this.#fileWatcher,
       ...{ eventBus, pipeline: this.pipeline },
     });
   }
@@ -115,7 +118,9 @@ export class InboxRuntime {
     await this.#settleEarlierImports();
     // What comes while the folder is looked through is heard of already.
     await this.#watcher.start();
-    await this.#scanner.scan(this.folderPath);
+    await this.#scanner.scan(this.folderPath).catch((error) => {
+      if (!this.#interruption.signal.aborted) throw error;
+    });
   }
 
   /** Ends what is under way with files soon; the next start begins it anew. Imports go on. */
@@ -127,6 +132,7 @@ export class InboxRuntime {
   async stop(): Promise<void> {
     this.interrupt();
     await this.#attempt("watcher.stop", () => this.#watcher.stop());
+    await this.#attempt("fileWatcher.close", () => this.#fileWatcher.close());
     await this.#attempt("pipeline.drain", () => this.pipeline.drain());
     await this.#attempt("dispatcher.dispose", () => this.#dispatcher.dispose());
   }

@@ -16,7 +16,7 @@ export interface InboxWatcherParts {
   readonly virtualPath: string;
   readonly pipeline: Pick<InboxPipeline, "process">;
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
-  readonly fileWatcher: Pick<FileWatcher, "watch" | "unwatch" | "close">;
+  readonly fileWatcher: Pick<FileWatcher, "watch" | "unwatch">;
 }
 
 const FOLLOWED_EVENTS = [SSEventType.FILESYSTEM_EXTERNAL_ADD, SSEventType.FILESYSTEM_EXTERNAL_CHANGE];
@@ -77,7 +77,6 @@ export class InboxWatcher {
     this.#unsubscribers = [];
     try {
       await fileWatcher.unwatch(virtualPath);
-      await fileWatcher.close();
     } catch (error) {
       logger.warn("Inbox watcher: unwatch failed", { virtualPath, error });
     }
