@@ -199,6 +199,7 @@ export class SupportBundleService {
     this.throwIfAborted(signal);
     if (review) await this.#leaveOut(await rejectOnAbort(signal, () => review.decision), bundle, signal);
     const { canceled, filePath } = await getPlatformShell().dialogs.save({
+      title: "Save support bundle",
       defaultPath: bundleFileName,
       filters: [{ name: "ZIP Archive", extensions: ["zip"] }],
     });

@@ -4,10 +4,10 @@ import {
   Brain,
   CalendarClock,
   CircleUser,
-  FileClock,
   HardDrive,
   Info,
   KeyRound,
+  LifeBuoy,
   type LucideIcon,
   ScanSearch,
   SunMoon,
@@ -57,19 +57,25 @@ export const SETTINGS_SECTIONS = [
     keywords: "accounts tokens api keys secrets sign in",
   },
   { id: "schedules", title: "Schedules", icon: CalendarClock, keywords: "work tasks automatic cron" },
-  { id: "logs", title: "Logs", icon: FileClock, keywords: "debug problems errors" },
   {
     id: "data",
     title: "Your data",
     icon: HardDrive,
     keywords: "folder delete clear reset storage web link previews internet",
   },
+  {
+    id: "help",
+    title: "Help",
+    icon: LifeBuoy,
+    keywords: "support bundle diagnostics logs debug problems errors",
+  },
   { id: "about", title: "About", icon: Info, keywords: "version update release notes" },
 ] as const satisfies readonly SettingsSection[];
 
 export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]["id"];
 
-/** The section of "/settings/logs", or of the older "/settings?tab=logs"; the first where none is named. */
+/** The section of "/settings/help", or of the older "/settings?tab=logs"; the first where none is named. */
 export function findSection(name: string | undefined): (typeof SETTINGS_SECTIONS)[number] {
-  return SETTINGS_SECTIONS.find(({ id }) => id === name?.toLowerCase()) ?? SETTINGS_SECTIONS[0];
+  const wanted = name?.toLowerCase() === "logs" ? "help" : name?.toLowerCase();
+  return SETTINGS_SECTIONS.find(({ id }) => id === wanted) ?? SETTINGS_SECTIONS[0];
 }

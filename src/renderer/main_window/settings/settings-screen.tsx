@@ -9,7 +9,7 @@ import { AboutSettings } from "./about-settings.tsx";
 import { AppearanceSettings } from "./appearance-settings.tsx";
 import { AssistantSettings } from "./assistant/assistant-settings.tsx";
 import { DataSettings } from "./data/data-settings.tsx";
-import { LogSettings } from "./log-settings.tsx";
+import { HelpSettings } from "./help/help-settings.tsx";
 import { ModelSettings } from "./models/model-settings.tsx";
 import { ProfileSettings } from "./profile/profile-settings.tsx";
 import { ReadingSettings } from "./reading-settings.tsx";
@@ -26,8 +26,8 @@ const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   assistant: AssistantSettings,
   tokens: TokenSettings,
   schedules: ScheduleSettings,
-  logs: LogSettings,
   data: DataSettings,
+  help: HelpSettings,
   about: AboutSettings,
 };
 

@@ -1,22 +1,22 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { FolderOpen, Trash2 } from "lucide-react";
-import { LOGGING_CHANNELS } from "../../../../shared/channels/logging.ts";
+import { LOGGING_CHANNELS } from "../../../../../shared/channels/logging.ts";
 import type {
   LogCleanupConfig,
   LogCleanupResult,
   LogCleanupStats,
-} from "../../../main/core/logging/log-cleanup-service.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
-import { notify } from "../notifications/notify.ts";
-import { openLogFolder } from "../notifications/open-log-folder.ts";
-import { useCommands } from "../palette/commands.ts";
-import { Button } from "../primitives/button.tsx";
-import { Skeleton } from "../primitives/skeleton.tsx";
-import { Switch } from "../primitives/switch.tsx";
-import { explainBriefly } from "../problems/explain-problem.ts";
-import { Problem } from "../problems/problem.tsx";
-import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
+} from "../../../../main/core/logging/log-cleanup-service.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
+import { countOf, formatBytes } from "../../formats/numbers.ts";
+import { notify } from "../../notifications/notify.ts";
+import { openLogFolder } from "../../notifications/open-log-folder.ts";
+import { useCommands } from "../../palette/commands.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Skeleton } from "../../primitives/skeleton.tsx";
+import { Switch } from "../../primitives/switch.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { Problem } from "../../problems/problem.tsx";
+import { SettingGroup, SettingRow } from "../setting-list.tsx";
 
 const QUERY_KEY = ["logs"];
 
@@ -29,7 +29,7 @@ async function fetchLogs() {
   return { debugMode, config, stats };
 }
 
-export function LogSettings() {
+export function LogFiles() {
   const queries = useQueryClient();
   const { data: logs, error, refetch } = useQuery({ queryKey: QUERY_KEY, queryFn: fetchLogs, staleTime: 0 });
   const refresh = () => queries.invalidateQueries({ queryKey: QUERY_KEY });
@@ -47,36 +47,36 @@ export function LogSettings() {
     },
   ]);
   return (
-    <SettingsPage
+    <SettingGroup
       title="Logs"
       description="Kestrune writes down what it does, so that problems can be found. Logs stay on this computer."
     >
       {error && !logs && <Problem what="The logs could not be examined." error={error} onRetry={refetch} />}
       {!logs && !error && <Skeleton className="h-40" />}
       {logs && (
-        <SettingGroup>
-          <SettingRow
-            label="Log files"
-            hint={`${countOf(logs.stats.totalLogFiles, "file")}, ${formatBytes(logs.stats.totalSizeBytes)}. ${describeRetention(logs.config)}`}
-          >
-            <Button icon={FolderOpen} onClick={openLogFolder}>
-              Open folder
-            </Button>
-            <Button icon={Trash2} busy={deletion.isPending} onClick={() => deletion.mutate()}>
-              Delete old files
-            </Button>
-          </SettingRow>
-          <div>
-            <Switch
-              label="Detailed messages in the terminal"
-              hint="For those who start Kestrune from a terminal. It is off again after a restart."
-              checked={debugMode.isPending ? debugMode.variables : logs.debugMode}
-              onChange={debugMode.mutate}
-            />
-          </div>
-        </SettingGroup>
+        <SettingRow
+          label="Log files"
+          hint={`${countOf(logs.stats.totalLogFiles, "file")}, ${formatBytes(logs.stats.totalSizeBytes)}. ${describeRetention(logs.config)}`}
+        >
+          <Button icon={FolderOpen} onClick={openLogFolder}>
+            Open folder
+          </Button>
+          <Button icon={Trash2} busy={deletion.isPending} onClick={() => deletion.mutate()}>
+            Delete old files
+          </Button>
+        </SettingRow>
       )}
-    </SettingsPage>
+      {logs && (
+        <div>
+          <Switch
+            label="Detailed messages in the terminal"
+            hint="For those who start Kestrune from a terminal. It is off again after a restart."
+            checked={debugMode.isPending ? debugMode.variables : logs.debugMode}
+            onChange={debugMode.mutate}
+          />
+        </div>
+      )}
+    </SettingGroup>
   );
 }
 
