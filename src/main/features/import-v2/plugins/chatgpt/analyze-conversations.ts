@@ -217,7 +217,7 @@ function noteReasoningAndCitations(
   reasoning.reasoningEndedCount += Number(metadata.reasoning_status === "reasoning_ended");
   reasoning.thoughtsContentCount += Number(content.content_type === "thoughts");
   reasoning.reasoningRecapCount += Number(content.content_type === "reasoning_recap");
-  const { citations = [] } = metadata;
+  const citations = metadata.citations ?? [];
   searchCitations.messagesWithCitations += Number(citations.length > 0);
   searchCitations.totalCitationEntries += citations.length;
   searchCitations.webpageCitationCount += citations.filter(
