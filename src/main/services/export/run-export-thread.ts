@@ -4,8 +4,8 @@ import type { StageLogger } from "../../features/import-v2/framework/stage-logge
 import type { ExportResult } from "./pipeline/export-result.ts";
 import type { ExportLogLine, ExportMessage, ExportTask } from "./pipeline/export-task.ts";
 
-/** Rows live for a moment. With the usual room, the thread would take many of them for lasting ones and keep them. */
-const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 64 };
+/** Rows live for a moment. With more room for them, the thread would only grow. */
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 24 };
 
 export interface ExportListener {
   readonly logger: StageLogger;

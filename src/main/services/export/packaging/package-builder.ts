@@ -11,6 +11,8 @@ export interface PackageRequest {
   readonly packageDir: string;
   readonly fsApi: WorkerFsApi;
   readonly renderedFiles: readonly string[];
+  /** Of all of them together. */
+  readonly renderedBytes: number;
   readonly logger: StageLogger;
 }
 
@@ -40,21 +42,31 @@ export abstract class PackageBuilder {
     logger,
     packageDir,
     renderedFiles,
+    renderedBytes,
     sourceDir,
   }: PackageRequest): Promise<DeliveredFiles> {
-    const { extension, noneText, skipText, someFailedText, assembledText } = this.#kind;
+    const { extension, noneText, assembledText } = this.#kind;
     const wanted = renderedFiles.filter((name) => name.endsWith(extension));
     if (wanted.length === 0) {
       logger.info(noneText, { sourceDir });
       return { files: [], totalSizeBytes: 0 };
     }
     const rendered = new RenderedFiles(fsApi, sourceDir, packageDir);
-    const hasMoved = rendered.moveFolder(wanted);
+    const delivered = rendered.moveFolder(wanted)
+      ? { files: wanted, totalSizeBytes: renderedBytes }
+      : this.#moveFiles(rendered, wanted, logger);
+    const { files, totalSizeBytes } = delivered;
+    logger.info(assembledText, { fileCount: files.length, totalSizeBytes });
+    return delivered;
+  }
+
+  #moveFiles(rendered: RenderedFiles, wanted: readonly string[], logger: StageLogger): DeliveredFiles {
+    const { skipText, someFailedText } = this.#kind;
     const files: string[] = [];
     let totalSizeBytes = 0;
     for (const fileName of wanted) {
       try {
-        totalSizeBytes += hasMoved ? rendered.sizeOf(fileName) : rendered.move(fileName);
+        totalSizeBytes += rendered.move(fileName);
         files.push(fileName);
       } catch (error) {
         if (error instanceof ExportError) throw error;
@@ -63,7 +75,6 @@ export abstract class PackageBuilder {
     }
     const failed = wanted.length - files.length;
     if (failed > 0) logger.warn(someFailedText, { failed, succeeded: files.length });
-    logger.info(assembledText, { fileCount: files.length, totalSizeBytes });
     return { files, totalSizeBytes };
   }
 }

@@ -48,9 +48,9 @@ export class PackagingStage implements ExportPipelineStage {
   async #assemble(builder: PackageBuilder, context: ExportStageContext): Promise<PackagingMetadata> {
     const { fsApi, logger, targetFormat, renderDir, outputDir, input } = context;
     logger.info("Starting packaging", { format: targetFormat, builder: builder.format });
-    const { renderedFiles } = context.require("formatRendering");
+    const { renderedFiles, totalBytes: renderedBytes } = context.require("formatRendering");
     const packageDir = await createPackageFolder(fsApi, outputDir, input.datastoreName);
-    const request = { sourceDir: renderDir, packageDir, fsApi, renderedFiles, logger };
+    const request = { sourceDir: renderDir, packageDir, fsApi, renderedFiles, renderedBytes, logger };
     const delivered = await builder.build(request);
     if (FORMATS_WITH_FILES.has(builder.format)) await copyResources(context, packageDir, delivered.files);
     const sidecarPath = fsApi.join(packageDir, PACKAGE_SIDECAR_FILENAME);

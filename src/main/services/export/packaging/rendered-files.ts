@@ -39,11 +39,6 @@ export class RenderedFiles {
     }
   }
 
-  /** In bytes, of a file that has arrived. */
-  sizeOf(name: string): number {
-    return statSync(join(this.#destination, name)).size;
-  }
-
   /** Into a folder that only this export writes to. Gives the file's size in bytes. */
   move(name: string): number {
     return this.#bring(name, (from, to) => {
@@ -68,7 +63,7 @@ export class RenderedFiles {
     try {
       if (name.includes("/")) mkdirSync(dirname(destination), { recursive: true });
       bring(join(this.#source, name), destination);
-      return this.sizeOf(name);
+      return statSync(destination).size;
     } catch (error) {
       giveUpWithoutDestination(error);
       throw error;

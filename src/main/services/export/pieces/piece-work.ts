@@ -1,7 +1,8 @@
+import { planTransformations } from "../rendering/planning/plan-transformations.ts";
 import { writeDocuments } from "../rendering/write-documents.ts";
 import type { PieceContext } from "./piece-context.ts";
 
-const WORK = { writeDocuments };
+const WORK = { planTransformations, writeDocuments };
 
 type Work = typeof WORK;
 export type PieceWorkName = keyof Work;

@@ -88,7 +88,7 @@ function computeConfig({ options, config, profiles }: TransformContextFactoryPar
   return { ...merged, ruleOverrides: { ...merged.ruleOverrides, ...options.ruleOverrides } };
 }
 
-function resolveActiveProfiles(names: readonly string[] | undefined): readonly ExportProfile[] {
+export function resolveActiveProfiles(names: readonly string[] | undefined): readonly ExportProfile[] {
   const { profiles, unknown } = resolveExportProfiles(names);
   if (unknown.length > 0) {
     const available = Object.keys(EXPORT_PROFILES).join(", ");

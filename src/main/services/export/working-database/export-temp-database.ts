@@ -1,9 +1,10 @@
 import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { type CopiedDatastore, copyDatastore } from "./copy-datastore.ts";
-import { insertConsecutiveTransformations, insertTransformations } from "./insert-transformations.ts";
+import { insertTransformations, type PlannedTransformation } from "./insert-transformations.ts";
 import { orderTree } from "./order-tree.ts";
 import type {
+  BlockRange,
   DocumentRow,
   ExportQueueRow,
   LossRecord,
@@ -11,7 +12,6 @@ import type {
   NewSourceBlock,
   ReferenceStats,
   SourceBlockRow,
-  TransformationRow,
   TransformedTreeRow,
   TreeRow,
 } from "./rows.ts";
@@ -174,26 +174,26 @@ export class ExportTempDatabase {
       .depth;
   }
 
-  /** The caller may write between two pages. */
-  async *iterateSourceBlocks(batchSize: number): AsyncGenerator<SourceBlockRow[]> {
-    const sql = "SELECT * FROM source_blocks WHERE _id > ? ORDER BY _id LIMIT ?";
+  /** Divides all blocks into ranges of at most this many. The caller may write between two of them. */
+  *listBlockRanges(size: number): Generator<BlockRange> {
+    const sql = `SELECT MIN(_id) AS first, MAX(_id) AS last
+      FROM (SELECT _id FROM source_blocks WHERE _id > ? ORDER BY _id LIMIT ?)`;
     let cursor = Number.MIN_SAFE_INTEGER;
     while (true) {
-      const page = this.#db.all<SourceBlockRow>(sql, cursor, batchSize);
-      const last = page.at(-1);
-      if (!last) return;
-      yield page;
-      cursor = last._id;
+      const { first, last } = this.#db.get<BlockRange | { first: null; last: null }>(sql, cursor, size)!;
+      if (first === null) return;
+      yield { first, last };
+      cursor = last;
     }
   }
 
-  async insertTransformationsBatch(transformations: readonly TransformationRow[]): Promise<void> {
-    this.#db.transaction(() => insertTransformations(this.raw, transformations));
+  getSourceBlocks({ first, last }: BlockRange): SourceBlockRow[] {
+    const sql = "SELECT * FROM source_blocks WHERE _id BETWEEN ? AND ? ORDER BY _id";
+    return this.#db.all<SourceBlockRow>(sql, first, last);
   }
 
-  /** For a page of `iterateSourceBlocks`, in its order. */
-  async insertTransformationsOfPage(transformations: readonly TransformationRow[]): Promise<void> {
-    this.#db.transaction(() => insertConsecutiveTransformations(this.raw, transformations));
+  async insertTransformationsBatch(transformations: readonly PlannedTransformation[]): Promise<void> {
+    this.#db.transaction(() => insertTransformations(this.raw, transformations));
   }
 
   async insertReferencesBatch(references: readonly NewBlockReference[]): Promise<void> {

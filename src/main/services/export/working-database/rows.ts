@@ -18,6 +18,12 @@ export interface SourceBlockRow {
   readonly mtime: number | null;
 }
 
+/** All blocks from one id to another, both included. */
+export interface BlockRange {
+  readonly first: number;
+  readonly last: number;
+}
+
 export type NewSourceBlock = Omit<SourceBlockRow, "root_id" | "tree_depth">;
 
 /** What became of a block in the target format. */

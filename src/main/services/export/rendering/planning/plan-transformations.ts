@@ -1,0 +1,91 @@
+import type { PieceContext } from "../../pieces/piece-context.ts";
+import type { ExportProfile } from "../../transform/export-profiles.ts";
+import type { ExportTransformerRegistry } from "../../transform/export-transformer-registry.ts";
+import { renderBlockAnnotations } from "../../transform/render-annotations.ts";
+import { TransformContextFactory } from "../../transform/transform-context-factory.ts";
+import {
+  joinUnchangedTexts,
+  type PlannedTransformation,
+} from "../../working-database/insert-transformations.ts";
+import type {
+  BlockRange,
+  NewBlockReference,
+  SourceBlockRow,
+  TransformationRow,
+} from "../../working-database/rows.ts";
+import { convertWithoutRules, type WrittenText } from "./convert-without-rules.ts";
+import { discoverReferences } from "./discover-references.ts";
+
+const REVERSIBLE_BELOW = 0.5;
+
+export interface BlocksPiece {
+  readonly blocks: BlockRange;
+  readonly sourceFormat: string;
+  readonly profiles: readonly ExportProfile[];
+}
+
+export interface PlannedBlocks {
+  readonly blockCount: number;
+  readonly transformations: readonly PlannedTransformation[];
+  readonly references: readonly NewBlockReference[];
+}
+
+interface Rules {
+  readonly registry: ExportTransformerRegistry;
+  readonly contextFactory: TransformContextFactory;
+}
+
+/** Writes the texts of these blocks in the target format, and finds what they refer to. */
+export function planTransformations(context: PieceContext, piece: BlocksPiece): PlannedBlocks {
+  const rows = context.tempDb.getSourceBlocks(piece.blocks);
+  const rules = createRules(context, piece);
+  const transformations = rows.map((row) => transformBlock(row, context.targetFormat, rules));
+  return {
+    blockCount: rows.length,
+    transformations: joinUnchangedTexts(transformations),
+    references: rows.flatMap(discoverReferences),
+  };
+}
+
+function createRules(
+  { services, targetFormat, input }: PieceContext,
+  { sourceFormat, profiles }: BlocksPiece,
+): Rules | undefined {
+  const { transformRegistry: registry } = services;
+  if (!registry) return undefined;
+  const { options, datastoreId } = input;
+  const parts = { targetFormat, sourceFormat, options, config: {}, datastoreId, profiles };
+  return { registry, contextFactory: new TransformContextFactory(parts) };
+}
+
+function transformBlock(
+  row: SourceBlockRow,
+  targetFormat: string,
+  rules: Rules | undefined,
+): TransformationRow {
+  const createdAt = Date.now();
+  const written = rules ? transformWithRegistry(row, rules) : convertWithoutRules(row, targetFormat);
+  return {
+    ...written,
+    block_id: row._id,
+    original_content: row.content,
+    reversible: written.lossiness_score < REVERSIBLE_BELOW,
+    created_at: createdAt,
+  };
+}
+
+function transformWithRegistry(row: SourceBlockRow, { registry, contextFactory }: Rules): WrittenText {
+  const { content, annotations_blocks, annotations_marks, annotations_text } = row;
+  const context = contextFactory.createForBlock(row);
+  const annotations = [annotations_blocks, annotations_marks] as const;
+  const result = renderBlockAnnotations(content, ...annotations, registry, context, annotations_text);
+  return {
+    rule_id: result.ruleId,
+    rule_type: "annotation",
+    transformed_content: result.output,
+    lossiness_level: result.lossinessLevel,
+    lossiness_score: result.lossinessScore,
+    reversibility_level: result.reversibility,
+    recovery_hint: result.recoveryHint ?? null,
+  };
+}
