@@ -28,6 +28,7 @@ const KEPT_BACK = {
   text: "Dear diary, today I left him.",
   person: "wilhelmina",
   address: "wilma@letters.example",
+  fileName: "divorce.pdf",
 };
 
 /** A vault of somebody who has used the application for a while. */
@@ -78,12 +79,17 @@ it("tells all about an installation but secrets, private texts and the names of 
   const { bindServices, vaults } = await furnishVault();
   const { create, unpack, writeLog, listTemporaryFiles } = await startBundles(vaults);
   bindServices();
-  const { token, olderToken, bearer, question, text, person, address, key, password } = KEPT_BACK;
+  const { token, olderToken, bearer, question, text, person, address, key, password, fileName } = KEPT_BACK;
   const records = [
     { level: "error", timestamp: "1", message: `Sync with ${token} and ${olderToken} failed` },
     { severityText: "WARN", timestamp: "2", body: `authorization: bearer ${bearer}` },
     { level: "info", message: `Read C:\\Users\\${person}\\a.txt and \\\\nas\\users\\${person}\\b.txt` },
-    { level: "info", message: "Searched", attributes: { userQuery: question, content: text } },
+    {
+      level: "info",
+      message: "Searched",
+      attributes: { userQuery: question, found: [{ referencedBy: text }] },
+    },
+    { level: "info", message: "Read", attributes: { count: 2, stage: "parsing", fileName } },
     { level: "info", message: `Mail of ${address}`, attributes: { apiKeys: [key], nested: { password } } },
   ];
   const lines = [...records.map((record) => JSON.stringify(record)), `at /home/${person}/code.ts`];
@@ -114,6 +120,7 @@ it("tells all about an installation but secrets, private texts and the names of 
   expect(files.get(`logs/${log}`)).toContain(
     "C:\\\\Users\\\\<user>\\\\a.txt and \\\\\\\\<host>\\\\Users\\\\<user>\\\\b.txt",
   );
+  expect(files.get(`logs/${log}`)).toContain('{"count":2,"stage":"parsing","fileName":"[REDACTED]"}');
   expect(parse("vault-metadata.json")).toMatchObject({ name: "Life", dataPath: "/Users/<user>/Life" });
   expect(parse("db-diagnostics.json")).toMatchObject({
     ...{ integrityCheck: "ok", versionMatch: true, orphanedBlockCount: 1 },

@@ -50,7 +50,7 @@ const COLLECTORS: readonly Collector[] = [
   {
     name: "settings-snapshot.json",
     warning: "Settings snapshot collection failed",
-    absence: "The settings are not available",
+    absence: "None are stored",
     collect: ({ resolveUserSettings }) => resolveUserSettings(),
   },
   {
