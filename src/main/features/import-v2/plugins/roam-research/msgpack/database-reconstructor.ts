@@ -12,7 +12,7 @@ import { openDebugLog } from "./debug-log.ts";
 import type { RoamDocument } from "./decode-msgpack.ts";
 import { GraphEntities, type UnfinishedEntity } from "./graph-entities.ts";
 import { logGraphStatistics } from "./log-graph-statistics.ts";
-import { SURVEYED_ATTRIBUTES } from "./survey-graph.ts";
+import { isValueSurveyed } from "./survey-graph.ts";
 
 export interface ReconstructedGraph extends RoamDatabase {
   /** What a survey needs of the entities. */
@@ -47,7 +47,8 @@ export class DatabaseReconstructor {
     const entities = new GraphEntities(eavt, (entity, datom) => this.#fold(entity, datom));
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
-    return { metadata, entities, outlines: entities.outlines(this.#findIds(SURVEYED_ATTRIBUTES)) };
+    const surveyed = new Map(this.#attributeNames.map((name, id) => [id, isValueSurveyed(name)]));
+    return { metadata, entities, outlines: entities.outlines(surveyed) };
   }
 
   #fold(entity: UnfinishedEntity, [entityId, attributeId, raw, transaction]: Datom): void {
@@ -65,10 +66,6 @@ export class DatabaseReconstructor {
     } catch (error) {
       debug?.(`Failed to process attribute ${name} for entity ${entityId}:`, error);
     }
-  }
-
-  #findIds(names: readonly string[]): ReadonlySet<number> {
-    return new Set(names.map((name) => this.#attributeNames.indexOf(name)));
   }
 
   initializeAttrMap(attrs: unknown, schema: unknown): void {

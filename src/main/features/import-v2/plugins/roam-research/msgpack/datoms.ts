@@ -7,6 +7,9 @@ export type Datom = readonly [entityId: number, attributeId: number, value: unkn
 // Else even the times of blocks would be of a type that JSON doesn't know.
 export const unpackr = new Unpackr({ useRecords: false, int64AsType: "number" });
 
+/** Of each known attribute, whether its values are needed, or else its name; null when neither is. */
+export type NeededAttributes = ReadonlyMap<number, boolean | null>;
+
 /** A graph's datoms. They are decoded when they are read: all of them at once may not fit into memory. */
 export class Datoms {
   /** Datoms of one entity stand in a run. Whose each run is. */
@@ -40,15 +43,17 @@ export class Datoms {
     if (datoms.length > 0) unpackr.unpackMultiple(datoms, visit);
   }
 
-  /** Reads a run, but leaves out the values of all other attributes: it is far less work. */
-  readSome(run: number, attributeIds: ReadonlySet<number>, visit: (datom: Datom) => void): void {
+  /** Reads of a run only some attributes, and of these only some of the values: it is far less work. */
+  readSome(run: number, attributes: NeededAttributes, visit: (datom: Datom) => void): void {
     const id = this.runIds[run]!;
+    const end = this.#runStarts[run + 1]!;
     let at = this.#runStarts[run]!;
-    while (at < this.#runStarts[run + 1]!) {
+    while (at < end) {
       const attribute = findValueEnd(this.#bytes, this.#findItems(at));
       const value = findValueEnd(this.#bytes, attribute);
       const attributeId = this.#decode(attribute) as number;
-      visit([id, attributeId, attributeIds.has(attributeId) ? this.#decode(value) : undefined, 0]);
+      const needsValue = attributes.get(attributeId);
+      if (needsValue !== null) visit([id, attributeId, needsValue ? this.#decode(value) : undefined, 0]);
       at = findValueEnd(this.#bytes, findValueEnd(this.#bytes, value));
     }
   }

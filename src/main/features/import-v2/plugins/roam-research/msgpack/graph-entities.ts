@@ -1,5 +1,5 @@
 import type { RoamEntities, RoamEntity } from "../entities/roam-entity.ts";
-import type { Datom, Datoms } from "./datoms.ts";
+import type { Datom, Datoms, NeededAttributes } from "./datoms.ts";
 
 export type UnfinishedEntity = Record<string, unknown> & { readonly _meta: { lastTransaction: number } };
 
@@ -16,6 +16,7 @@ export class GraphEntities implements RoamEntities {
   readonly #firstRuns = new Map<number, number>();
   /** Of entities whose datoms are scattered. */
   readonly #laterRuns = new Map<number, number[]>();
+  #isSorted = true;
   // Replaced when they are full: what an emptied map had held stays in the memory for long.
   #cache = new Map<number, RoamEntity>();
   #ahead = new Map<number, RoamEntity>();
@@ -29,12 +30,22 @@ export class GraphEntities implements RoamEntities {
   constructor(eavt: Datoms, fold: (entity: UnfinishedEntity, datom: Datom) => void) {
     this.#eavt = eavt;
     this.#fold = fold;
+    let last = Number.NEGATIVE_INFINITY;
     for (const [run, id] of eavt.runIds.entries()) {
-      const laterRuns = this.#laterRuns.get(id);
-      if (!this.#firstRuns.has(id)) this.#firstRuns.set(id, run);
-      else if (laterRuns) laterRuns.push(run);
-      else this.#laterRuns.set(id, [run]);
+      if (id > last) {
+        this.#firstRuns.set(id, run);
+        last = id;
+      } else this.#addEarlierId(id, run);
     }
+  }
+
+  /** Backups list the entities in the order of their numbers, but nothing says so. */
+  #addEarlierId(id: number, run: number): void {
+    this.#isSorted = false;
+    const laterRuns = this.#laterRuns.get(id);
+    if (!this.#firstRuns.has(id)) this.#firstRuns.set(id, run);
+    else if (laterRuns) laterRuns.push(run);
+    else this.#laterRuns.set(id, [run]);
   }
 
   get(id: number): RoamEntity | undefined {
@@ -53,19 +64,18 @@ export class GraphEntities implements RoamEntities {
     for (const id of this.#sortedIds()) yield [id, this.get(id)!];
   }
 
-  /** All entities with the names of their attributes, but only some of the values. */
-  *outlines(attributeIds: ReadonlySet<number>): Generator<[number, RoamEntity]> {
+  /** All entities, but with no more than these attributes. */
+  *outlines(attributes: NeededAttributes): Generator<[number, RoamEntity]> {
     for (const id of this.#sortedIds()) {
       const entity = startEntity();
-      for (const run of this.#runsOf(id)) {
-        this.#eavt.readSome(run, attributeIds, (datom) => this.#fold(entity, datom));
-      }
+      const addDatom = (datom: Datom) => this.#fold(entity, datom);
+      for (const run of this.#runsOf(id)) this.#eavt.readSome(run, attributes, addDatom);
       yield [id, entity];
     }
   }
 
-  #sortedIds(): Float64Array {
-    return Float64Array.from(this.#firstRuns.keys()).sort();
+  #sortedIds(): Iterable<number> {
+    return this.#isSorted ? this.#eavt.runIds : Float64Array.from(this.#firstRuns.keys()).sort();
   }
 
   #runsOf(id: number): readonly number[] {

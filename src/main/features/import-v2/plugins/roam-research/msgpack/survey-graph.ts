@@ -26,10 +26,15 @@ export interface GraphSurvey {
   readonly userIdentities: number[];
 }
 
-/** Of other attributes, a survey asks only whether an entity has them. */
-export const SURVEYED_ATTRIBUTES: readonly string[] = [
+const NEEDED_VALUES = [
   ...[":block/uid", ":block/children", ":graph/name", ":user/uid", ":user/display-name"],
 ];
+const NEEDED_NAMES =
+  /^:(?:block\/(?:string|parents)|node\/title|entity\/attrs|(?:user|graph|window|version)\/.*)$/;
+
+/** Whether a survey needs the values of an attribute, or else only its name; null when it needs neither. */
+export const isValueSurveyed = (attribute: string): boolean | null =>
+  NEEDED_VALUES.includes(attribute) || (NEEDED_NAMES.test(attribute) ? false : null);
 
 export function surveyGraph(entities: Iterable<readonly [id: number, entity: RoamEntity]>): GraphSurvey {
   const survey: GraphSurvey = {
