@@ -13,8 +13,11 @@ import { compareTextPreservation } from "./compare-text-preservation.ts";
 import { compareTimestamps } from "./compare-timestamps.ts";
 
 /** Measures what the vault has kept of a source. */
-export function runComparators(inventory: SourceInventory, tree: BlockTree): DimensionMap {
-  const matching = matchInventory(inventory, tree);
+export function runComparators(
+  inventory: SourceInventory,
+  tree: BlockTree,
+  matching = matchInventory(inventory, tree),
+): DimensionMap {
   const measure = (compare: Comparator) => compare(inventory, tree, matching);
   const componentInventory = compareComponentInventory(inventory.componentInventory, tree);
   return {

@@ -3,7 +3,8 @@ import type { FidelityPipelineInput } from "./fidelity-pipeline-input.ts";
 import type { FidelityPipelineOutcome } from "./fidelity-pipeline-outcome.ts";
 
 /** What the thread of an analysis is given. */
-export interface AnalysisTask extends Omit<FidelityPipelineInput, "sourceFilePath" | "evaluationReport"> {
+export interface AnalysisTask
+  extends Omit<FidelityPipelineInput, "sourceFilePath" | "furtherSourceFiles" | "evaluationReport"> {
   readonly vaultDatabasePath: string;
   /** The vault's data folder. It may be on a drive that isn't connected. */
   readonly vaultPath: string | null;

@@ -6,6 +6,8 @@ export interface FidelityPipelineInput {
   readonly datastoreGuid: string;
   /** The kept copy of what was imported, a file or a folder. */
   readonly sourceFilePath: string | null;
+  /** Those that came along with it, where an import was given several files. */
+  readonly furtherSourceFiles?: readonly string[];
   readonly vaultId: string;
   readonly correlationId: string;
   readonly eventSequence: number | null;

@@ -9,7 +9,7 @@ import {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { buildEvaluationReportPath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { ImportPlace } from "./resolve-source-file-path.ts";
+import type { ImportPlace } from "./resolve-source-file-paths.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis");
 

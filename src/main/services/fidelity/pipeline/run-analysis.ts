@@ -9,7 +9,7 @@ import type { FidelityPipelineInput } from "./fidelity-pipeline-input.ts";
 import type { FidelityPipelineOutcome } from "./fidelity-pipeline-outcome.ts";
 import type { FidelityPipelinePorts } from "./fidelity-pipeline-ports.ts";
 import { loadEvaluationReport } from "./load-evaluation-report.ts";
-import { resolveSourceFilePath } from "./resolve-source-file-path.ts";
+import { resolveSourceFilePaths } from "./resolve-source-file-paths.ts";
 import { runFidelityPipeline } from "./run-fidelity-pipeline.ts";
 
 const BUSY_TIMEOUT_MS = 30_000;
@@ -22,9 +22,10 @@ export async function runAnalysis(task: AnalysisTask): Promise<FidelityPipelineO
   });
   try {
     const place = { ...known, vaultPath };
+    const [sourceFilePath = null, ...furtherSourceFiles] = await resolveSourceFilePaths(vault, place);
     const input = {
       ...known,
-      sourceFilePath: await resolveSourceFilePath(vault, place),
+      ...{ sourceFilePath, furtherSourceFiles },
       evaluationReport: await loadEvaluationReport(place),
     };
     return await runFidelityPipeline(nameImporter(input), createPorts(vault), earlierFailure);

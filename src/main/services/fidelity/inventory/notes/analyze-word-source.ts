@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { basename } from "node:path";
+import { basename, posix } from "node:path";
 import { readWordPackage } from "../../../../features/import-v2/plugins/word/package/read-word-package.ts";
 import type { WordPackage } from "../../../../features/import-v2/plugins/word/package/word-package.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
@@ -13,8 +13,6 @@ import type { SourceInventory, SourceTimestamps } from "../source-inventory.ts";
 import { stampVersion } from "../version-stamp.ts";
 import { readWordText } from "./read-word-text.ts";
 import { readXml } from "./read-xml.ts";
-
-const RELATIONSHIPS = ["document", "footnotes", "endnotes", "comments"];
 
 /** Reads one document, or all in a folder. */
 export async function analyzeWordSource(sourcePath: string, versionInput: unknown): Promise<SourceInventory> {
@@ -57,11 +55,13 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
 async function buildDocxFileRecord(path: string) {
   const wordPackage = await openPackage(path);
   const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml } = wordPackage;
-  const body = readWordText(documentXml, stylesXml);
-  const notes = [footnotesXml, endnotesXml, commentsXml].flatMap((xml) => (xml ? readWordText(xml) : []));
-  const text = [body, ...notes].flatMap((part) => part.text || []).join("\n");
-  const image = [body, ...notes].reduce((sum, { elements }) => sum + elements.image, 0);
-  const media = findShownMedia(wordPackage);
+  const body = { name: "document", ...readWordText(documentXml, stylesXml) };
+  const notes = Object.entries({ footnotes: footnotesXml, endnotes: endnotesXml, comments: commentsXml });
+  const read = [body, ...notes.flatMap(([name, xml]) => (xml ? { name, ...readWordText(xml) } : []))];
+  const text = read.flatMap((part) => part.text || []).join("\n");
+  const image = read.reduce((sum, { elements }) => sum + elements.image, 0);
+  const shown = new Set(read.flatMap((part) => findPictures(wordPackage, part)));
+  const media = wordPackage.media.filter((file) => shown.has(file.path));
   return {
     ...{ id: path, title: basename(path), contentChars: text.length },
     timestamps: readTimestamps(wordPackage.coreXml),
@@ -73,10 +73,21 @@ async function buildDocxFileRecord(path: string) {
   };
 }
 
-/** Without the logos at the head and the foot of all pages, which are no part of the text. */
-function findShownMedia({ media, parts }: WordPackage): WordPackage["media"] {
-  const references = RELATIONSHIPS.map((name) => parts.get(`word/_rels/${name}.xml.rels`)?.text).join("");
-  return media.filter(({ path }) => references.includes(`${path.slice("word/".length)}"`));
+/** The paths of what a part shows. A package also holds logos for the head of all pages, and other forms of pictures. */
+function findPictures(
+  { parts }: WordPackage,
+  { name, pictureIds }: { readonly name: string; readonly pictureIds: readonly string[] },
+): string[] {
+  const relationships = parts.get(`word/_rels/${name}.xml.rels`)?.text;
+  if (!relationships || pictureIds.length === 0) return [];
+  const shown = new Set(pictureIds);
+  const paths: string[] = [];
+  readXml(relationships, {
+    open(_, { Id = "", Target = "" }) {
+      if (shown.has(Id)) paths.push(posix.resolve("/word", Target).slice(1));
+    },
+  });
+  return paths;
 }
 
 async function openPackage(path: string) {

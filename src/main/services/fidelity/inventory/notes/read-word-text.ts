@@ -8,11 +8,14 @@ const LINK_FIELD = /^\s*HYPERLINK\b/i;
 export function readWordText(xml: string, stylesXml?: string) {
   const reader = new WordTextReader(stylesXml ? readWordStyles(stylesXml) : new Map());
   readXml(xml, reader);
-  return { text: reader.pieces.join("").trim(), elements: reader.elements };
+  const { pieces, elements, pictureIds } = reader;
+  return { text: pieces.join("").trim(), elements, pictureIds };
 }
 
 class WordTextReader implements XmlReader {
   readonly pieces: string[] = [];
+  /** By which the document names their files. */
+  readonly pictureIds: string[] = [];
   readonly elements = {
     ...{ image: 0, hyperlink: 0, table: 0, list_item: 0 },
     ...{ heading_1: 0, heading_2: 0, heading_3: 0, heading_4: 0, heading_5: 0, heading_6: 0 },
@@ -46,11 +49,11 @@ class WordTextReader implements XmlReader {
         this.#tableDepth += 1;
         break;
       case "blip":
-        if (attributes.embed) this.elements.image += 1;
+        this.#addPicture(attributes.embed);
         break;
       case "imagedata":
         // In an embedded spreadsheet it is only its icon.
-        if (attributes.id && !path.includes("object")) this.elements.image += 1;
+        if (!path.includes("object")) this.#addPicture(attributes.id);
         break;
       case "hyperlink":
         this.elements.hyperlink += 1;
@@ -88,6 +91,12 @@ class WordTextReader implements XmlReader {
     if (name === "p") this.#endParagraph(this.#paragraphs.pop()!);
     else if (name === "tbl") this.#tableDepth -= 1;
     else if (name === "AlternateContent") this.#alternatives.pop();
+  }
+
+  #addPicture(id: string | undefined): void {
+    if (!id) return;
+    this.elements.image += 1;
+    this.pictureIds.push(id);
   }
 
   get #found(): number {

@@ -1,3 +1,4 @@
+import type { NativeCaveat } from "../../../../../../shared/fidelity/native-evaluation.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { sumCountMapAt } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
@@ -6,8 +7,13 @@ import { warnOf } from "./warn-of.ts";
 
 const CARDS = firstOf("contactsProcessed", "cards.totalCount");
 
-/** What the reader of address books leaves out, so that nothing can be said of it. */
+/** What the reader of address books leaves out, so that it can't be counted. */
 const NOT_READ = "unsupported";
+const NOT_IMPORTED: NativeCaveat = {
+  code: "APPLE_CONTACTS_DETAILS_NOT_IMPORTED",
+  severity: "informational",
+  message: "Postal addresses, web addresses, photos and birthdays of Apple Contacts are not imported.",
+};
 
 export const APPLE_CONTACTS_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("apple-contacts-archive"),
@@ -45,10 +51,14 @@ export const APPLE_CONTACTS_EVALUATOR = defineNativeEvaluator({
       NOT_READ,
     ),
   ],
-  caveats: (analysis) =>
-    warnOf("APPLE_CONTACTS_SOURCE_WARNINGS", "The Apple Contacts importer reported source read warnings.", {
-      readWarnings: countsOf(analysis)("readWarnings", "readDiagnosticsCount"),
-    }),
+  caveats: (analysis) => [
+    ...warnOf(
+      "APPLE_CONTACTS_SOURCE_WARNINGS",
+      "The Apple Contacts importer reported source read warnings.",
+      { readWarnings: countsOf(analysis)("readWarnings", "readDiagnosticsCount") },
+    ),
+    NOT_IMPORTED,
+  ],
 });
 
 export const VCF_CONTACTS_EVALUATOR = defineNativeEvaluator({

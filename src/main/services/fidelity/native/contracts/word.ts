@@ -41,14 +41,24 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
       "images",
       "Images",
       "pictures of the text",
-      // The files also hold those of headers and footers, which are not imported.
-      firstOf("media.imageRelationshipCount", "media.totalMediaFiles"),
+      // The files also hold those of headers and footers, and icons of embedded objects.
+      firstOf("media.shownPictureCount", "media.imageRelationshipCount", "media.totalMediaFiles"),
       "resourceLike",
     ),
     category("links", "Links", "hyperlinks", firstOf("hyperlinks.totalHyperlinks"), "links"),
   ],
-  caveats: (analysis) =>
-    warnOf("WORD_PARSE_ERRORS", "Word source analysis reported parse errors.", {
-      parseErrors: countsOf(analysis)("dataQuality.parseErrorCount"),
-    }),
+  caveats: (analysis) => {
+    const count = countsOf(analysis);
+    return [
+      ...warnOf("WORD_PARSE_ERRORS", "Word source analysis reported parse errors.", {
+        parseErrors: count("dataQuality.parseErrorCount"),
+      }),
+      ...warnOf(
+        "WORD_OBJECTS_NOT_IMPORTED",
+        "Objects in Word documents, such as spreadsheets, charts and diagrams, are not imported.",
+        { embeddedObjects: count("media.embeddedObjectCount") },
+        "informational",
+      ),
+    ];
+  },
 });

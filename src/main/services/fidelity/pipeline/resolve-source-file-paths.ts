@@ -23,43 +23,45 @@ export interface ImportPlace {
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis");
 
-/** The kept copy of what an import was given. Without a sequence it is that of the datastore's newest import. */
-export async function resolveSourceFilePath(
+/**
+ * The kept copies of what an import was given: a folder, a file or several. Without a sequence they are those of the
+ * datastore's newest import. None when one of them is missing, since the rest would pass for the whole.
+ */
+export async function resolveSourceFilePaths(
   vault: Database.Database,
   { vaultId, vaultPath, datastoreGuid, eventSequence }: ImportPlace,
-): Promise<string | null> {
-  if (!vaultPath) return null;
+): Promise<string[]> {
+  if (!vaultPath) return [];
   try {
     const packagePath = findPackagePath(vault, datastoreGuid, eventSequence);
-    return packagePath ? await resolveFileFromEventPath(vaultPath, datastoreGuid, packagePath) : null;
+    return packagePath ? await resolveFilesFromEventPath(vaultPath, datastoreGuid, packagePath) : [];
   } catch (error) {
     const details = { vaultId, datastoreGuid, error: messageOf(error) };
     logger.warn("Failed to resolve source file path", details);
-    return null;
+    return [];
   }
 }
 
-export async function resolveFileFromEventPath(
+async function resolveFilesFromEventPath(
   vaultPath: string,
   datastoreGuid: string,
   eventPackagePath: string,
-): Promise<string | null> {
+): Promise<string[]> {
   const eventSequence = /\/events\/(\d+)/.exec(eventPackagePath)?.[1];
-  if (!eventSequence) return null;
+  if (!eventSequence) return [];
   const dataFolder = join(vaultPath, buildEventDataPath(datastoreGuid, Number(eventSequence)));
   const manifest = await readManifest(join(dataFolder, SOURCE_MANIFEST_FILENAME));
-  if (manifest === undefined) return null;
+  if (manifest === undefined) return [];
   const { data, error } = SourceManifestContentSchema.safeParse(manifest);
   if (!data) {
     logger.warn("Invalid source manifest schema", {
       ...{ datastoreGuid, eventSequence, artifact: SOURCE_MANIFEST_FILENAME, error: z.prettifyError(error) },
     });
-    return null;
+    return [];
   }
-  const name = nameOfSource(data.archive);
-  if (!name) return null;
-  const path = resolve(dataFolder, name);
-  return path !== dataFolder && isInside(dataFolder, path) && existsSync(path) ? path : null;
+  const paths = namesOfSource(data.archive).map((name) => resolve(dataFolder, name));
+  const isKept = (path: string) => path !== dataFolder && isInside(dataFolder, path) && existsSync(path);
+  return paths.every(isKept) ? paths : [];
 }
 
 function findPackagePath(
@@ -94,16 +96,16 @@ async function readManifest(path: string): Promise<unknown> {
   }
 }
 
-function nameOfSource({ type, file, files, directory }: SourceManifest["archive"]): string | undefined {
+function namesOfSource({ type, file, files, directory }: SourceManifest["archive"]): string[] {
   switch (type) {
     case "file":
     case "archive":
-      return file?.name;
+      return file ? [file.name] : [];
     case "files":
-      return files?.[0]?.name;
+      return files?.map(({ name }) => name) ?? [];
     case "directory":
-      return directory?.name;
+      return directory ? [directory.name] : [];
     case "manifest":
-      return undefined;
+      return [];
   }
 }
