@@ -5,11 +5,16 @@ import { describeGradingCost } from "./describe-grading-cost.ts";
 it.each([
   [4000, 1, "This one took 4 s longer. They went different ways from the 2nd tool on."],
   [-61_000, 10, "This one took 61 s less. They went different ways from the 11th tool on."],
-  [20, null, "Both took equally long. Both used the same tools, in the same order."],
+  [20, null, "Both took equally long. Neither used a tool.", {}],
+  [null, null, "Both used the same tools, in the same order."],
   [null, 2, "They went different ways from the 3rd tool on."],
-])("tells how two answers differ by %j ms, from tool %j on", (durationDeltaMs, step, text) => {
-  expect(describeDifference({ durationDeltaMs, trajectoryDivergenceStep: step })).toBe(text);
-});
+])(
+  "tells how two answers differ by %j ms, from tool %j on",
+  (durationDeltaMs, step, text, commonByType = { "agent.tool.result": 1 }) => {
+    const difference = { durationDeltaMs, trajectoryDivergenceStep: step, commonByType };
+    expect(describeDifference(difference as never)).toBe(text);
+  },
+);
 
 it.each([
   ["gpt-5.5", "internal-cloud", "That costs about $0.07."],

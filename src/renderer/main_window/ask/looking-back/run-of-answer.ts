@@ -32,10 +32,11 @@ export function listRuns(
     .flatMap(({ executionId, askedAt, question, answer }) => {
       const ofRun = usages.get(executionId);
       const { model, provider } = ofRun?.at(-1)?.details ?? {};
-      if (!executionId || !ofRun || !answer) return [];
+      const text = answer ? textOfMessage(answer) : "";
+      if (!executionId || !ofRun || !text) return [];
       return {
-        ...{ executionId, askedAt, question: question?.text ?? "", answer: textOfMessage(answer) },
-        ...{ parts: answer.parts ?? [], usage: sumUsage(ofRun) },
+        ...{ executionId, askedAt, question: question?.text ?? "", answer: text },
+        ...{ parts: answer?.parts ?? [], usage: sumUsage(ofRun) },
         ...{ model: String(model), provider: String(provider) },
       };
     })

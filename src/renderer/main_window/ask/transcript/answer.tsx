@@ -93,7 +93,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
             answeredAt={message?.timestamp}
             cost={tellCost(artifacts)}
             grade={grade}
-            menu={isRunKnown ? lookBackMenu(executionId) : []}
+            menu={text && isRunKnown ? lookBackMenu(executionId) : []}
             onAskAgain={onAskAgain}
           />
         )}

@@ -1,0 +1,92 @@
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { expect, it, onTestFinished } from "vitest";
+import { ObservabilityIpcChannel } from "../shared/channels/observability.ts";
+import type { ThreadDashboard } from "../shared/observability/thread-dashboard.ts";
+import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { ask } from "./support/ask.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const SEARCH = { name: "vault_search_lexical", input: { query: "basil" } };
+const usage = { input: 10_000, output: 1000 };
+const VERDICT = JSON.stringify({
+  dimensions: { clarity: { score: 0.9, rationale: "Short and plain." } },
+  overall_rationale: "It says what was asked.",
+});
+
+it("A conversation tells what it took, its answers can be compared, and one can be graded", {
+  timeout: 150_000,
+}, async () => {
+  const toBasil: ModelReply[] = [
+    { calls: [SEARCH], usage },
+    { text: "Beside the tomatoes.", usage },
+  ];
+  const toSage: ModelReply[] = [{ text: "By the", ending: "cut" }];
+  const services = await ModelServices.start(({ sent }) => {
+    if (sent.includes("RUBRIC:")) return { text: VERDICT, usage };
+    if (sent.includes("And mint?")) return { text: [], ending: "never" };
+    if (sent.includes("Where is sage?")) {
+      return toSage.shift() ?? { text: "By the well.", usage };
+    }
+    if (sent.includes("Where is thyme?")) return { text: "By the door.", usage };
+    return (sent.includes("Where is basil?") && toBasil.shift()) || {};
+  });
+  onTestFinished(() => services.close());
+  services.localModels = [];
+  const application = startApplication({ environment: services.environment });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+  await ada.click("link", "Ask");
+  await ada.click("button", "Add key for OpenAI");
+  await ada.fill("Your key for OpenAI", "sk-of-ada");
+  await ada.press("Enter");
+  await ada.read("Goes to OpenAI");
+  for (const [question, answer] of [
+    ["Where is basil?", "Beside the tomatoes."],
+    ["Where is thyme?", "By the door."],
+    ["Where is sage?", "By the well."],
+  ] as const) {
+    await ada.click("textbox", "Message");
+    await ada.type(question);
+    await ada.press("Enter");
+    await ada.read(answer);
+  }
+  await ada.click("textbox", "Message");
+  await ada.type("And mint?");
+  await ada.press("Enter");
+  const isAsked = () => services.requests.some(({ sent }) => sent.includes("And mint?"));
+  await expect.poll(isAsked, { timeout: 15_000 }).toBe(true);
+  await ada.click("button", "Stop the answer");
+  await ada.read("Stopped");
+
+  await ada.click("button", "About this conversation");
+  await ada.read("Time for an answer");
+  await ada.read("Tools it used");
+  await ada.read("Read for the latest answer");
+  const threadId = new URL(ada.page.url()).hash.split("/").at(-1);
+  const { data } = (await ask(ada.page, ObservabilityIpcChannel.DASHBOARD, { threadId })) as {
+    data: ThreadDashboard;
+  };
+  const database = join(application.userDataFolder, "config", "database", "agent-receipts.db");
+  const receipts = new Database(database, { readonly: true });
+  const paid = receipts.prepare("SELECT sum(cost_usd) FROM agent_run_receipts").pluck().get() as number;
+  receipts.close();
+  expect(data.quickStats.estimatedCostUsd).toBeCloseTo(paid, 4);
+  expect(data.quickStats).toMatchObject({ llmCallCount: 5, toolCallCount: 1 });
+
+  await ada.click("button", "More for this answer");
+  await ada.click("menuitem", "Compare with another answer");
+  await ada.read("They went different ways from the 1st tool on.");
+  await ada.press("Escape");
+  await ada.click("button", "More for this answer");
+  await ada.click("menuitem", "Have it graded");
+  await ada.read("OpenAI gets all of that. That costs");
+  await ada.click("button", "Grade it");
+  await ada.read("It says what was asked.");
+  await ada.read("Grade: A");
+});
