@@ -1,8 +1,16 @@
-import { readdirSync } from "node:fs";
-import { expect, it } from "vitest";
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../database/testing/temp-infrastructure.ts";
 import { loadLance } from "../../vectors/lancedb/lance-library.ts";
 import { runVectorStoreSelfTest } from "./run-vector-store-self-test.ts";
+import { type TrialOptions, tryVectorDatabase } from "./try-vector-database.ts";
+
+const selfTest = (options: TrialOptions) =>
+  runVectorStoreSelfTest({
+    scratchRoot: tempFolder(),
+    tryDatabase: (folder) => tryVectorDatabase(folder, options),
+  });
 
 it("goes through all that the vector database has to do", async () => {
   const scratchRoot = tempFolder();
@@ -20,9 +28,21 @@ it("goes through all that the vector database has to do", async () => {
   expect(readdirSync(scratchRoot)).toEqual([]);
 });
 
+it("outlives a native library that ends its process", async () => {
+  const scratchRoot = tempFolder();
+  const script = join(scratchRoot, "crash.cjs");
+  writeFileSync(script, 'process.kill(process.pid, "SIGILL")');
+  vi.stubEnv("NODE_OPTIONS", `--require=${script}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { steps } = await runVectorStoreSelfTest({ scratchRoot });
+  expect(steps).toMatchObject([
+    { step: "load", ok: false, error: "the vector database ended its process with SIGILL" },
+  ]);
+});
+
 it("reports a module that can't be loaded", async () => {
   const loadModule = () => Promise.reject(new Error("invalid ELF header"));
-  expect(await runVectorStoreSelfTest({ loadModule, scratchRoot: tempFolder() })).toMatchObject({
+  expect(await selfTest({ loadModule })).toMatchObject({
     ...{ ok: false, summary: "failed: load", lancedb: { loaded: false } },
     steps: [{ step: "load", ok: false, error: "invalid ELF header" }],
   });
@@ -30,8 +50,7 @@ it("reports a module that can't be loaded", async () => {
 
 it("doesn't wait for a database that hangs, and goes on where a step fails", async () => {
   const hanging = { connect: () => new Promise<never>(() => {}) };
-  const options = { scratchRoot: tempFolder(), stepTimeoutMs: 20 };
-  const { steps } = await runVectorStoreSelfTest({ ...options, loadModule: async () => hanging });
+  const { steps } = await selfTest({ stepTimeoutMs: 20, loadModule: async () => hanging });
   expect(steps.at(-1)).toMatchObject({ step: "connect", ok: false, error: "timed out after 20ms" });
 
   const { connect } = await loadLance();
@@ -47,9 +66,7 @@ it("doesn't wait for a database that hangs, and goes on where a step fails", asy
         }),
     }) as never;
   };
-  const report = await runVectorStoreSelfTest({
-    ...{ scratchRoot: tempFolder(), loadModule: async () => ({ connect: withoutSearch }) },
-  });
+  const report = await selfTest({ loadModule: async () => ({ connect: withoutSearch }) });
   expect(report.summary).toBe("failed: query");
   expect(report.steps).toHaveLength(7);
 });
