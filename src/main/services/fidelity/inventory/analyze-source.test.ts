@@ -66,13 +66,18 @@ const DOCUMENT = [
   docx.item("one", 1),
   docx.table(["a", "b"], ["1", "2"]),
   docx.paragraph(`${docx.picture("r1")}${docx.picture("r1")}`),
+  docx.paragraph('<w:r><w:object><v:imagedata r:id="icon"/></w:object></w:r>'),
   docx.paragraph(`<w:moveFrom>${docx.run("old place")}</w:moveFrom>${docx.run("new place")}`),
 ].join("");
 
 const writeDocument = (path: string) =>
   docx.writeDocx(path, DOCUMENT, {
-    "word/_rels/document.xml.rels": docx.relationships({ r1: ["image", "media/a.gif"] }),
+    "word/_rels/document.xml.rels": docx.relationships({
+      r1: ["image", "media/a.gif"],
+      icon: ["image", "media/icon.gif"],
+    }),
     "word/media/a.gif": docx.PIXEL,
+    "word/media/icon.gif": docx.PIXEL,
     // On the paper only.
     "word/media/logo.gif": docx.PIXEL,
   });

@@ -13,7 +13,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.fidelity-analysis"
 
 /** Blocks hold the markup of notes as it stood in the source. */
 const ENML_PATTERNS = {
-  ...{ link: "<a ", table: "<table", code_block: ["<pre", "<code", "-en-codeblock:"] },
+  ...{ link: "<a ", table: "<table", code_block: ["<pre", "-en-codeblock:"] },
   ...{ ordered_list: "<ol", unordered_list: "<ul", list_item: "<li", checkbox: "<en-todo" },
   ...{ heading_1: "<h1", heading_2: "<h2", heading_3: "<h3", heading_4: "<h4" },
   ...{ media_ref: "<en-media", encrypted: "<en-crypt" },

@@ -125,6 +125,12 @@ it.each<[string, PlainRecord, string, Record<string, number | null> | undefined]
     "X_TWITTER_MEDIA_FILES_UNAVAILABLE",
     { mediaEntities: 10, mediaFiles: 8 },
   ],
+  [
+    "word",
+    { totalDocuments: 1, media: { embeddedObjectCount: 2 } },
+    "WORD_OBJECTS_NOT_IMPORTED",
+    { embeddedObjects: 2 },
+  ],
   ["imessage-windows", { attachmentsProcessed: 10 }, "", undefined],
   ["otter-docx", { discoveredRecordings: 4, skippedFiles: "none" }, "", undefined],
   ["x-twitter", { entities: { totalMediaEntityCount: 8 }, media: { totalMediaFiles: 8 } }, "", undefined],

@@ -56,7 +56,8 @@ it.each(Object.keys(SOURCES) as Datasource[])("gives a faultless import of %s an
   const judged = categoryResults.filter(({ status }) => status !== "unsupported");
   // Nothing is proved by what the source doesn't have.
   expect(judged.filter(({ sourceCount }) => !sourceCount).map(({ categoryId }) => categoryId)).toEqual([]);
-  expect([grade, caveats]).toEqual(["A", []]);
+  // What no import takes is told, too.
+  expect([grade, caveats.filter(({ severity }) => severity !== "informational")]).toEqual(["A", []]);
 });
 
 it("grades the other format of a Roam backup as well", async () => {

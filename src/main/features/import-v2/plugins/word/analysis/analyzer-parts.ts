@@ -11,7 +11,7 @@ export interface AnalyzerParts {
   readonly "comments.xml"?: string | undefined;
   readonly "footnotes.xml"?: string | undefined;
   readonly "endnotes.xml"?: string | undefined;
-  readonly package: Pick<WordPackage, "media">;
+  readonly package: Pick<WordPackage, "media" | "relationships">;
 }
 
 export const createAnalyzerXmlResult = (wordPackage: WordPackage): AnalyzerParts => ({

@@ -3,7 +3,16 @@ import { expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { parseWordDocument } from "../model/build-word-ast.ts";
 import { convertWordAstToParsedDocx } from "../model/parsed-docx.ts";
-import { item, paragraph, relationships, run, table, writeDocx } from "../testing/write-docx.ts";
+import {
+  item,
+  PIXEL,
+  paragraph,
+  picture,
+  relationships,
+  run,
+  table,
+  writeDocx,
+} from "../testing/write-docx.ts";
 import { analyzeWordDocument } from "./analyze-word-document.ts";
 import { createAnalyzerXmlResult } from "./analyzer-parts.ts";
 import { mergeWordAnalyses } from "./merge-word-analyses.ts";
@@ -12,7 +21,15 @@ async function analyze(body: string, { created = "", words = 0 } = {}) {
   const path = await writeDocx(join(tempFolder(), "a.docx"), body, {
     "docProps/core.xml": `<core><created>${created}</created></core>`,
     "docProps/app.xml": `<app><Application>Word</Application><Words>${words}</Words></app>`,
-    "word/_rels/document.xml.rels": relationships({ r1: ["hyperlink", "https://a.example/x"] }),
+    "word/_rels/document.xml.rels": relationships({
+      r1: ["hyperlink", "https://a.example/x"],
+      r2: ["image", "media/a.gif"],
+      r3: ["image", "media/old.gif"],
+      r4: ["image", "media/icon.gif"],
+      r5: ["oleObject", "embeddings/a.bin"],
+      r6: ["image", "media/logo.gif"],
+    }),
+    ...Object.fromEntries(["a", "old", "icon", "logo"].map((name) => [`word/media/${name}.gif`, PIXEL])),
   });
   const { wordPackage, ast } = await parseWordDocument(path);
   const parts = createAnalyzerXmlResult(wordPackage);
@@ -42,4 +59,11 @@ it("counts what documents hold, and adds it up", async () => {
     hyperlinks: { distinctDomains: ["a.example"] },
     dataQuality: { wordCountMismatchCount: 1, appXmlWordCount: 9 },
   });
+});
+
+it("tells the pictures of a text from other files", async () => {
+  const old = '<w:r><w:pict><v:imagedata r:id="r3"/></w:pict></w:r>';
+  const object = '<w:r><w:object><v:imagedata r:id="r4"/></w:object></w:r>';
+  const { media } = await analyze(paragraph(`${picture("r2")}${picture("r2")}${old}${object}`));
+  expect(media).toMatchObject({ totalMediaFiles: 4, shownPictureCount: 2, embeddedObjectCount: 1 });
 });

@@ -83,6 +83,10 @@ export interface WordSourceAnalysis {
     readonly mediaByContentType: Counts;
     readonly mediaByExtension: Counts;
     readonly imageRelationshipCount: number;
+    /** The files that the text shows as pictures, each once. */
+    readonly shownPictureCount: number;
+    /** Spreadsheets, charts and the like. */
+    readonly embeddedObjectCount: number;
     readonly documentsWithDrawings: number;
   };
   readonly hyperlinks: {
