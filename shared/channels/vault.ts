@@ -25,6 +25,8 @@ export const VaultIpcChannel = {
 export const VaultEventType = {
   VAULT_SELECTED: "vault:selected",
   VAULT_RENAMED: "vault:vault-renamed",
+  /** Its records lie in another folder now. */
+  VAULT_MOVED: "vault:vault-moved",
   VAULT_DELETED: "vault:vault-deleted",
   REHYDRATION_PROGRESS: "vault:rehydration-progress",
   REHYDRATION_COMPLETED: "vault:rehydration-completed",

@@ -225,3 +225,44 @@ it("stops while it still reads files, and begins them anew at the next start", a
   await settled(start(), { "a.md": "pending", "b.md": "pending", "c.md": "pending" });
   await until(() => imports.length === 3);
 });
+
+it("finds a file again that is renamed while it waits for its import", async () => {
+  const { end, imports, inbox, put, settled, start } = startInbox();
+  put("Tea.md", "Green tea");
+  const manager = start();
+  await until(() => imports.length === 1);
+  renameSync(join(inbox, "Tea.md"), join(inbox, "Green.md"));
+  end("import-1", "Import source no longer exists");
+  await until(() => imports.length === 2);
+  end("import-2");
+  await settled(manager, { "Green.md": "imported" });
+});
+
+it("has files tried again as soon as there is room for them, however many they are", async () => {
+  const { end, imports, put, settled, start, state } = startInbox();
+  const names = Array.from({ length: 60 }, (_, index) => `${index}.md`);
+  for (const name of names) put(name, name);
+  state.refusal = "Import queue full";
+  const manager = start();
+  await settled(manager, Object.fromEntries(names.map((name) => [name, "failed"])));
+  state.refusal = "";
+  for (const { rowId } of (await manager.getStatus(VAULT)).entries) await manager.retry(VAULT, rowId);
+  await until(() => imports.length === 50);
+  for (const index of names.keys()) {
+    await until(() => imports.length > index);
+    end(`import-${index + 1}`);
+  }
+  await settled(manager, Object.fromEntries(names.map((name) => [name, "imported"])));
+});
+
+it("moves with its vault", async () => {
+  const { folder, imports, publish, start, vaults } = startInbox();
+  const manager = start();
+  await until(async () => (await manager.getStatus(VAULT)).isWatching);
+  const elsewhere = join(folder, "elsewhere");
+  mkdirSync(join(elsewhere, "Inbox"), { recursive: true });
+  writeFileSync(join(elsewhere, "Inbox", "Tea.md"), "Green tea");
+  vaults.set(VAULT, { ...vaults.get(VAULT)!, path: elsewhere });
+  publish(VaultEventType.VAULT_MOVED, { vaultId: VAULT });
+  await until(() => imports.length === 1);
+});

@@ -1,3 +1,4 @@
+import { lstat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
@@ -47,6 +48,7 @@ export class InboxManager {
     const { eventBus } = this.#deps;
     this.#vaultSubscriptions = [
       eventBus.subscribe(VaultEventType.VAULT_SELECTED, ({ data }) => this.#handleSelection(data)),
+      eventBus.subscribe(VaultEventType.VAULT_MOVED, ({ data }) => this.#handleMove(data)),
       eventBus.subscribe(VaultEventType.VAULT_DELETED, ({ data }) => this.#handleDeletion(data)),
     ];
     this.#lifecycle.enqueue(() => this.#activateAtStart());
@@ -148,9 +150,12 @@ export class InboxManager {
       hasOwnFolder: !config?.folderPath,
       problem: isCurrent ? this.#problem : null,
       counts: ledger.statusCounts(),
-      entries: (["pending", "failed", "unsupported", "imported"] as const).flatMap((status) =>
-        ledger.list(status).map(toEntry),
-      ),
+      entries: [
+        ...ledger.list("pending"),
+        // Of what a person has removed or renamed, there is nothing more to decide.
+        ...(await leaveOutGone([...ledger.list("failed"), ...ledger.list("unsupported")])),
+        ...ledger.list("imported"),
+      ].map(toEntry),
     };
   }
 
@@ -192,6 +197,15 @@ export class InboxManager {
     this.#lifecycle.enqueue(() => this.activateVault(vaultId));
   }
 
+  /** Its own inbox has moved with it. */
+  #handleMove(data: unknown): void {
+    const { vaultId: reference } = data as { readonly vaultId: string };
+    const vaultId = toVaultId(reference);
+    if (vaultId !== this.#currentVaultId) return;
+    this.#active?.interrupt();
+    this.#lifecycle.enqueue(() => this.activateVault(vaultId));
+  }
+
   #handleDeletion(data: unknown): void {
     const { vaultId: reference } = data as { readonly vaultId?: string };
     if (!reference) return;
@@ -206,6 +220,11 @@ export class InboxManager {
     const vaultId = await this.#deps.resolveActiveVaultId();
     if (vaultId) await this.activateVault(toVaultId(vaultId));
   }
+}
+
+async function leaveOutGone(rows: readonly CandidateRow[]): Promise<CandidateRow[]> {
+  const files = await Promise.all(rows.map((row) => lstat(row.artifact_path).catch(() => null)));
+  return rows.filter((_, index) => files[index]);
 }
 
 function toEntry(row: CandidateRow): InboxEntry {

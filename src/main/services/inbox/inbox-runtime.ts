@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { basename, join, resolve } from "node:path";
 import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
@@ -87,6 +88,7 @@ export class InboxRuntime {
       ledger: this.ledger,
       completion: new InboxCompletionBridge(eventBus),
       ...{ publishEvent, removeStaging, stagingRoot },
+      afterFailure: (artifactName) => void this.#findRenamed(artifactName),
     });
     this.pipeline = new InboxPipeline({
       ledger: this.ledger,
@@ -118,9 +120,7 @@ export class InboxRuntime {
     await this.#settleEarlierImports();
     // What comes while the folder is looked through is heard of already.
     await this.#watcher.start();
-    await this.#scanner.scan(this.folderPath).catch((error) => {
-      if (!this.#interruption.signal.aborted) throw error;
-    });
+    await this.#catchUp();
   }
 
   /** Ends what is under way with files soon; the next start begins it anew. Imports go on. */
@@ -137,6 +137,12 @@ export class InboxRuntime {
     await this.#attempt("dispatcher.dispose", () => this.#dispatcher.dispose());
   }
 
+  async #catchUp(): Promise<void> {
+    await this.#scanner.scan(this.folderPath).catch((error) => {
+      if (!this.#interruption.signal.aborted) throw error;
+    });
+  }
+
   async #settleEarlierImports(): Promise<void> {
     const running = await this.ledger.reconcilePending(this.stateOfDatastore, this.#isImportRunning);
     for (const row of running) {
@@ -148,6 +154,14 @@ export class InboxRuntime {
       });
     }
     await sweepStaging(this.#stagingRoot, new Set(running.map((row) => row.content_sha256)));
+  }
+
+  /** While a file waited for its import, it counted as a copy of itself under any new name. */
+  async #findRenamed(artifactName: string): Promise<void> {
+    if (this.#interruption.signal.aborted || existsSync(join(this.folderPath, artifactName))) return;
+    await this.#catchUp().catch((error) => {
+      logger.error("Inbox manager: renamed files can't be found", { vaultId: this.vaultId, error });
+    });
   }
 
   async #attempt(step: string, work: () => unknown): Promise<void> {

@@ -114,6 +114,12 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       description: "Vault renamed",
       schema: OfVaultSchema.extend({ oldName: z.string(), newName: z.string(), timestamp: z.number() }),
     })
+    .withEventChannel(VaultEventType.VAULT_MOVED, {
+      priority: "medium",
+      rendererChannel: VaultRendererChannel.VAULT_UPDATES,
+      description: "Vault data folder changed",
+      schema: OfVaultSchema.extend({ timestamp: z.number() }),
+    })
     .withEventChannel(VaultEventType.REHYDRATION_PROGRESS, {
       priority: "medium",
       rendererChannel: VaultRendererChannel.REHYDRATION_PROGRESS,

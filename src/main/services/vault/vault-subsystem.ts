@@ -205,6 +205,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       this.#refuseDuringImport(vaultId);
       await this.#vaultService.updateVaultDataPath(vaultId, path);
       void this.#manifests.refresh(vaultId);
+      this.publish(VaultEventType.VAULT_MOVED, { vaultId, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
     } catch (error) {
       return { success: false, error: messageOf(error) };

@@ -31,7 +31,11 @@ export interface InboxDispatcherParts {
   readonly publishEvent: PublishInboxEvent;
   readonly removeStaging: (stagingRoot: string, contentSha256: string) => Promise<void>;
   readonly stagingRoot: string;
+  readonly afterFailure: (artifactName: string) => void;
 }
+
+/** Fewer than wait for room at the imports, which others need as well. */
+const CROWD = 50;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.dispatch");
 
@@ -39,6 +43,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.dispatch");
 export class InboxDispatcher {
   readonly #parts: InboxDispatcherParts;
   readonly #pendingUnsubs = new Map<number, () => void>();
+  #nextEnd = Promise.withResolvers<void>();
 
   constructor(parts: InboxDispatcherParts) {
     this.#parts = parts;
@@ -72,9 +77,15 @@ export class InboxDispatcher {
     const { ledgerRowId } = candidate;
     const unsubscribe = this.#parts.completion.onTerminal(importId, (result) => {
       this.#pendingUnsubs.delete(ledgerRowId);
+      this.#tellEnd();
       void this.#finalize(importId, candidate, result);
     });
     this.#pendingUnsubs.set(ledgerRowId, unsubscribe);
+  }
+
+  /** Waits until so few of the inbox's imports are left that there is room for another. */
+  async whenCalm(): Promise<void> {
+    while (this.#pendingUnsubs.size >= CROWD) await this.#nextEnd.promise;
   }
 
   /** For a file that doesn't get as far as to be imported, but may another time. */
@@ -84,6 +95,7 @@ export class InboxDispatcher {
     await ledger.markFailed(ledgerRowId, reason);
     await this.#removeStaging(candidate);
     publishEvent(InboxEventType.IMPORT_FAILED, { correlationId, reason, artifactName });
+    this.#parts.afterFailure(artifactName);
   }
 
   /** Imports that go on are followed by whoever finds their rows pending. */
@@ -97,7 +109,13 @@ export class InboxDispatcher {
       }
     }
     this.#pendingUnsubs.clear();
+    this.#tellEnd();
     if (drainedSubscriptions > 0) logger.debug("Inbox dispatcher disposed", { drainedSubscriptions });
+  }
+
+  #tellEnd(): void {
+    this.#nextEnd.resolve();
+    this.#nextEnd = Promise.withResolvers();
   }
 
   #planOne(artifact: InboxArtifact): InboxImportJob {

@@ -10,7 +10,7 @@ import { InboxSlotGate } from "./inbox-slot-gate.ts";
 
 export interface InboxPipelineParts {
   readonly ledger: CandidateLedger;
-  readonly dispatcher: Pick<InboxDispatcher, "dispatch" | "fail">;
+  readonly dispatcher: Pick<InboxDispatcher, "dispatch" | "fail" | "whenCalm">;
   readonly datastoreExists: (guid: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
   readonly vaultId: string;
@@ -27,6 +27,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.pipeline");
 export class InboxPipeline {
   readonly #parts: InboxPipelineParts;
   readonly #limiter: InboxSlotGate;
+  readonly #retries = new InboxSlotGate(1);
   readonly #inFlightPaths = new Set<string>();
   readonly #active = new Set<Promise<void>>();
 
@@ -40,9 +41,15 @@ export class InboxPipeline {
     return this.#guard(artifactPath, async () => this.#runChain(known ?? (await identifyFile(artifactPath))));
   }
 
-  /** Takes up again a file whose import has failed. Its row is pending by now. */
+  /**
+   * Takes up again a file whose import has failed. Its row is pending by now. Of many files, each has its turn once there
+   * is room for its import.
+   */
   resume(row: CandidateRow): Promise<void> {
-    return this.#guard(row.artifact_path, () => this.#resumeRow(row));
+    return this.#retries.run(async () => {
+      await this.#parts.dispatcher.whenCalm();
+      await this.#guard(row.artifact_path, () => this.#resumeRow(row));
+    });
   }
 
   /** Those of the files of which nothing is known yet. They are not read for it. */

@@ -8,7 +8,7 @@ import { useDatastores } from "../../queries/datastores.ts";
 import { placeOfDatastore } from "../../reading/place-of-block.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { explainEntry } from "./explain-entry.ts";
-import { useDismissal, useRetry } from "./use-inbox.ts";
+import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
 
@@ -16,7 +16,7 @@ const SHOWN_AT_FIRST = 5;
 export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | "counts">) {
   const [isWhole, setWhole] = useState(false);
   const list = useRef<HTMLDivElement>(null);
-  const retry = useRetry();
+  const retry = useRetryOfAll();
   const told = entries.filter(({ status }) => status !== "pending");
   const shown = isWhole ? told : told.slice(0, SHOWN_AT_FIRST);
   const failed = entries.filter(({ status }) => status === "failed");
@@ -38,13 +38,7 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
           </Button>
         )}
         {failed.length > 1 && (
-          <Button
-            size="small"
-            busy={retry.isPending}
-            onClick={() => {
-              for (const { rowId } of failed) retry.mutate({ rowId });
-            }}
-          >
+          <Button size="small" busy={retry.isPending} onClick={() => retry.mutate()}>
             Try all again
           </Button>
         )}

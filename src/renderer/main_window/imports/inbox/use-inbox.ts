@@ -20,10 +20,15 @@ export function useInbox() {
 /** Has one thing done to the inbox, and shows what came of it. */
 function useInboxAction<Input extends object>(actionId: string, failure: string) {
   const { id: vaultId } = useVault();
+  return useInboxChange((input: Input) => runAction(actionId, { vaultId, ...input }), failure);
+}
+
+function useInboxChange<Input>(change: (input: Input) => Promise<unknown>, failure: string) {
+  const { id: vaultId } = useVault();
   const queries = useQueryClient();
   const queryKey = [QueryFamily.CONTENT, vaultId, INBOX_ENTITY];
   return useMutation({
-    mutationFn: (input: Input) => runAction(actionId, { vaultId, ...input }),
+    mutationFn: change,
     onError: (error) => notify("error", `${failure} ${explainBriefly(error)}`),
     onSettled: () => queries.invalidateQueries({ queryKey }),
   });
@@ -37,3 +42,21 @@ export const useRetry = () =>
 
 export const useDismissal = () =>
   useInboxAction<{ readonly rowId: number }>("inbox.dismiss", "The file could not be taken off the list.");
+
+/** Also for those files that are too many to be listed. */
+export function useRetryOfAll() {
+  const { id: vaultId } = useVault();
+  const retryAll = async () => {
+    const tried = new Set<number>();
+    for (;;) {
+      const { entries } = await runAction<InboxStatus>("inbox.getStatus", { vaultId });
+      const failed = entries.filter(({ rowId, status }) => status === "failed" && !tried.has(rowId));
+      if (failed.length === 0) return;
+      for (const { rowId } of failed) {
+        tried.add(rowId);
+        await runAction("inbox.retry", { vaultId, rowId });
+      }
+    }
+  };
+  return useInboxChange(retryAll, "Not all files could be tried again.");
+}
