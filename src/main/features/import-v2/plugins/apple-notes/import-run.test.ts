@@ -8,7 +8,14 @@ import { createTestVault, importInThread } from "../../pipeline/testing/import-w
 import { writeBackupFiles } from "../../shared/iphone-backup/testing/write-backup-files.ts";
 import { AppleNotesPluginV2 } from "./apple-notes-plugin-v2.ts";
 import { encodeTable } from "./testing/encode-table.ts";
-import { encodeBody, type MadeRow, type MadeText, notesTime, writeNotes } from "./testing/write-notes.ts";
+import {
+  encodeBody,
+  encodeText,
+  type MadeRow,
+  type MadeText,
+  notesTime,
+  writeNotes,
+} from "./testing/write-notes.ts";
 
 const PNG = Buffer.from("89504e470d0a1a0a0000000d49484452", "hex");
 const OTHER_NOTE = "0F2C1D6E-0001-4000-8000-000000000002";
@@ -90,6 +97,13 @@ const ROWS: readonly MadeRow[] = [
   },
   {
     is: "ICInlineAttachment",
+    Z_PK: 22,
+    ZIDENTIFIER: "TAG2",
+    ZALTTEXT: "#Cheap",
+    ZTYPEUTI1: "com.apple.notes.inlinetextattachment.hashtag",
+  },
+  {
+    is: "ICInlineAttachment",
     Z_PK: 21,
     ZIDENTIFIER: "LINK",
     ZALTTEXT: "Packing",
@@ -106,6 +120,13 @@ const ROWS: readonly MadeRow[] = [
       rows: [
         ["Day", "Place"],
         ["1|2", "Rome\n*old*"],
+        [
+          encodeText(
+            ...([["By "], ["bus", { fontHints: 1 }], [": "]] as const),
+            attached("TAG2", "com.apple.notes.inlinetextattachment.hashtag"),
+          ),
+          "https://a.example/b_c#d.",
+        ],
       ],
     }),
   },
@@ -163,7 +184,7 @@ it("brings notes as Notes shows them, also what it has not written into its data
   expect(below("folder-HOME").map(({ content }) => content)).toEqual(["Travel", "{}"]);
   expect(find("note-TRIP")).toMatchObject({
     ...{ container: "folder-SUB", is_entry: 1, ctime: Date.parse("2024-05-01T10:00:00Z") },
-    metadata: { entity: { variant: "note-with-media", properties: { tags: ["sea"] } } },
+    metadata: { entity: { variant: "note-with-media", properties: { tags: ["sea", "cheap"] } } },
   });
   expect(find("folder-SUB")!.metadata.entity.properties.account_name).toBe("On My Mac");
 
@@ -174,7 +195,7 @@ it("brings notes as Notes shows them, also what it has not written into its data
   });
   expect(shown.map(({ text }) => text)).toEqual([
     ...["|Trip", "|||one", "|||two", "|||bread", "|||rye", "|gone and #Sea", "|Packing"],
-    ...["|||Day|Place||1|2|Rome\n*old*", "||", "||", "|Site"],
+    ...["|||Day|Place||1|2|Rome\n*old*||By bus: #Cheap|https://a.example/b_c#d.", "||", "||", "|Site"],
   ]);
   const copied = below("note-TRIP").map(({ metadata }) => metadata.rawContent);
   expect(copied.slice(0, 7)).toEqual([
@@ -185,6 +206,10 @@ it("brings notes as Notes shows them, also what it has not written into its data
   expect(shown[4]!.depth).toBe(1);
   expect(shown[5]!.marks.map(({ type, range }) => [type, range])).toEqual([["delete", "[1..5)"]]);
   expect(shown[6]!.marks[0]!.attributes.url).toBe(`kestrune://internal/7/block/note-${OTHER_NOTE}`);
+  expect(shown[7]!.marks).toMatchObject([
+    { type: "strong" },
+    { type: "link", attributes: { url: "https://a.example/b_c#d" } },
+  ]);
   expect(shown[8]!.blocks[1]!.attributes).toMatchObject({ filename: "Sea.PNG", mime_type: "image/png" });
   expect(shown[9]!.blocks[1]!.attributes).toMatchObject({
     resource_uri: expect.stringMatching(/png$/),

@@ -1,12 +1,12 @@
-import Database from "better-sqlite3";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { SqliteFetchError } from "../../../../libs/sqlite-fetch-error.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import type { AppleNotesPluginConfig } from "./apple-notes-plugin-config.ts";
 import { AttachmentFiles, type StoredAttachment } from "./attachments/attachment-files.ts";
-import { ContentBlocks, TABLE_TYPE } from "./blocks/content-blocks.ts";
+import { ContentBlocks } from "./blocks/content-blocks.ts";
 import { buildFolderBlocks, parentSourceUid } from "./blocks/folder-blocks.ts";
 import { buildNoteBlock, noteUidOf } from "./blocks/note-block.ts";
 import type { NoteDecodeResult } from "./body/decode-note.ts";
@@ -16,7 +16,13 @@ import { type AttachmentComponent, withStoredFile } from "./entities/attachment-
 import { extractNoteEntity, hasFormattedRun } from "./entities/note-entities.ts";
 import { LockedNotes } from "./locked-notes.ts";
 import type { NotesDatabase } from "./source/notes-database.ts";
-import type { AttachmentRow, FolderRow, MediaRow, NoteRow } from "./source/notes-rows.ts";
+import {
+  type AttachmentRow,
+  type FolderRow,
+  type MediaRow,
+  type NoteRow,
+  TABLE_TYPE,
+} from "./source/notes-rows.ts";
 import type { NotesSource } from "./source/open-source.ts";
 
 const NOTES_BETWEEN_PROGRESS = 50;
@@ -62,14 +68,15 @@ export class NotesImport {
     const folders = this.#database.listFolders();
     emitProgress(20, `Loaded ${total} notes, ${folders.length} folders...`);
     await this.#writeFolders(folders, summaries);
+    emitProgress(45, "Processing note content...");
     let done = 0;
     for (const note of this.#database.iterateNotes(this.#config.includeDeleted)) {
       cancellationToken.throwIfCancelled();
-      if (done % NOTES_BETWEEN_PROGRESS === 0) {
-        emitProgress(20 + (done / total) * 75, `Processing note ${done + 1} of ${total}`);
-      }
-      done += 1;
       await this.#writeNote(note);
+      done += 1;
+      if (done % NOTES_BETWEEN_PROGRESS === 0) {
+        emitProgress(45 + (done / total) * 50, `Processed ${done} of ${total} notes`);
+      }
     }
     await this.#writer.flush();
     this.#report();
@@ -105,7 +112,7 @@ export class NotesImport {
       blocks = await this.#buildNote(uid, note, body);
     } catch (error) {
       // They concern all notes.
-      if (error instanceof Database.SqliteError) throw error;
+      if (error instanceof SqliteFetchError) throw error;
       this.counts.errorsEncountered += 1;
       this.#context.logger.error(`Error processing note ${uid}`, { error: messageOf(error) });
       this.#context.reportUnread({ uid });
@@ -129,11 +136,13 @@ export class NotesImport {
     const media = this.#findMedia(attachments);
     const facts = extractNoteEntity(note, hasFormatting, attachments, media, isLocked);
     const components = await this.#addFiles(uid, note, attachments, media, facts.component_entities, decoded);
+    const tables = this.reader.readTables(paragraphs, attachments);
+    const textsInTables = [...tables.values()].flatMap(({ cells }) => cells.flat(2));
     const noteBlock = buildNoteBlock(note, {
       ...{
         uid,
         container: parentSourceUid(note.ZFOLDER, this.#folders),
-        paragraphs,
+        paragraphs: [...paragraphs, ...textsInTables],
         facts,
         components,
         isLocked,
@@ -144,7 +153,7 @@ export class NotesImport {
         : new Set(attachments.map(({ ZIDENTIFIER }) => ZIDENTIFIER ?? undefined)),
     });
     if (!decoded.success) this.#noteUnreadable(uid, noteBlock.content, isLocked);
-    const content = new ContentBlocks({ note, noteBlock, paragraphs, attachments, components });
+    const content = new ContentBlocks({ note, noteBlock, paragraphs, attachments, components, tables });
     this.counts.contentBlocksCreated += content.counts.contentBlocksCreated;
     this.counts.tablesProcessed += content.counts.tablesProcessed;
     this.counts.attachmentsProcessed += attachments.length;
@@ -193,6 +202,11 @@ export class NotesImport {
 
   #report(): void {
     const { logger, pushWarning } = this.#context;
+    logger.info("Apple Notes extraction complete", {
+      notes: this.counts.notesProcessed + this.#ghostsFiltered,
+      folders: this.#folders.size,
+      attachments: this.counts.attachmentsProcessed,
+    });
     logger.info("Apple Notes loading complete", {
       ...{ combinedNotes: this.counts.notesProcessed, ghostsFiltered: this.#ghostsFiltered },
       ...this.reader.decodeStats,

@@ -9,6 +9,7 @@ const ATTACHMENT_PATH = /^accounts\/([^/]+)\/(media|fallbackimages)\/([^/.]+)[/.
 /** The same folders in the backup of a phone, where each file lies under a hash. */
 export class BackupAttachmentFolders implements AttachmentFolders {
   readonly replacesLargeFiles = true;
+  readonly lackOfFile = "Attachment file not found in backup manifest";
   readonly #folder: string;
   readonly #files = new Map<string, BackupFile[]>();
 

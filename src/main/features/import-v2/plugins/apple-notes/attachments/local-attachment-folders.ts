@@ -18,6 +18,8 @@ export interface AttachmentFolders {
   listFiles(account: string, kind: AttachmentFolderKind, identifier: string): readonly FoundFile[];
   /** Whether the fallback image may stand in for a file that is too large. */
   readonly replacesLargeFiles: boolean;
+  /** How the log calls a file that isn't there. */
+  readonly lackOfFile: string;
 }
 
 /** Names come from the database, which could lead anywhere. */
@@ -26,6 +28,7 @@ export const isPlainName = (name: string): boolean => name !== "" && !/[/\\\0]|^
 /** The folders beside the database of a Mac. */
 export class LocalAttachmentFolders implements AttachmentFolders {
   readonly replacesLargeFiles = false;
+  readonly lackOfFile = "File not found in Media or FallbackImages";
   readonly #root: string;
   readonly #fsApi: Pick<PluginContext["fsApi"], "validateReadable">;
 

@@ -32,7 +32,7 @@ export function locateAttachmentFile(
   const filename = media?.ZFILENAME ?? attachment.ZFILENAME ?? `${identifier}.dat`;
   const file = folders
     .listFiles(account, "Media", mediaIdentifier)
-    .find(({ name }) => name.normalize() === filename.normalize());
+    .find(({ name }) => isSameName(name, filename));
   const isTooLarge = file !== undefined && file.sizeBytes > sizeLimit;
   if (file && !isTooLarge) {
     const uti = attachment.ZTYPEUTI ?? "";
@@ -46,10 +46,14 @@ export function locateAttachmentFile(
   const fallback = includeFallback
     ? folders.listFiles(account, "FallbackImages", identifier).find(({ sizeBytes }) => sizeBytes <= sizeLimit)
     : undefined;
-  if (!fallback) return { success: false, isTooLarge, error: "File not found in Media or FallbackImages" };
+  if (!fallback) return { success: false, isTooLarge, error: folders.lackOfFile };
   const { mimeType } = resolveResourceIdentity({ originalName: fallback.name });
   return accept(fallback, { mimeType, filename: fallback.name, fallbackUsed: true });
 }
+
+/** As on the disk of a Mac. */
+const isSameName = (one: string, other: string): boolean =>
+  one.normalize().toLowerCase() === other.normalize().toLowerCase();
 
 const accept = (
   { path, sizeBytes, generation }: FoundFile,

@@ -2,6 +2,7 @@ import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { ParagraphStyleType } from "../../../parsing/domain-trees/apple-notes-paragraph.ts";
 import { type CharacterRun, type NoteParagraph, replaceRuns } from "../body/note-paragraph.ts";
+import type { NoteTable } from "../body/note-reader.ts";
 import { generateContentBlockSourceUid, hashLineContent } from "../content-line-uid.ts";
 import type { AttachmentComponent } from "../entities/attachment-entities.ts";
 import {
@@ -9,12 +10,9 @@ import {
   extractContentBlockEntity,
   extractTableEntity,
 } from "../entities/note-entities.ts";
-import type { AttachmentRow, NoteRow } from "../source/notes-rows.ts";
-import { type DecodedTable, decodeMergeableTable } from "../tables/decode-mergeable-table.ts";
+import { type AttachmentRow, type NoteRow, TABLE_TYPE } from "../source/notes-rows.ts";
 import { writeTable } from "../tables/write-table.ts";
 import { writeParagraph } from "./write-paragraph.ts";
-
-export const TABLE_TYPE = "com.apple.notes.table";
 
 export interface NoteContent {
   readonly note: NoteRow;
@@ -22,11 +20,13 @@ export interface NoteContent {
   readonly paragraphs: readonly NoteParagraph[];
   readonly attachments: readonly AttachmentRow[];
   readonly components: readonly AttachmentComponent[];
+  /** By the identifiers of their attachments. */
+  readonly tables: ReadonlyMap<string, NoteTable>;
 }
 
 interface TableOfNote {
   readonly attachment: AttachmentRow;
-  readonly table: DecodedTable;
+  readonly table: NoteTable;
 }
 
 /** The paragraphs and tables of one note, in their order. */
@@ -51,8 +51,7 @@ export class ContentBlocks {
     const rest = replaceRuns(paragraph, (run) => {
       const attachment = this.#attachments.get(run.attachmentIdentifier ?? "");
       if (attachment?.ZTYPEUTI !== TABLE_TYPE) return [run];
-      const data = attachment.ZMERGEABLEDATA1 ?? attachment.ZMERGEABLEDATA;
-      const table = decodeMergeableTable(data, { attachment: attachment.ZIDENTIFIER });
+      const table = this.#content.tables.get(attachment.ZIDENTIFIER ?? "");
       if (!table) return toSummary(run, attachment);
       if (table.rowCount > 0) tables.push({ attachment, table });
       return [];
@@ -87,7 +86,7 @@ export class ContentBlocks {
 
   #addTable({ attachment, table }: TableOfNote, sequence: number): void {
     const uid = `${this.#content.noteBlock.source_uid}-table-${attachment.ZIDENTIFIER}`;
-    this.#write(uid, writeTable(table.rows), sequence, {
+    this.#write(uid, writeTable(table.cells), sequence, {
       ...extractTableEntity(attachment, table),
       blockType: "table",
       processed_data: { parserDatasource: "markdown" },

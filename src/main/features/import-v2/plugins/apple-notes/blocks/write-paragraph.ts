@@ -16,7 +16,7 @@ export function writeParagraph(paragraph: NoteParagraph): string {
   const written =
     paragraphStyle === ParagraphStyleType.MONOSPACED
       ? fenceCode(text, "")
-      : markerOf(paragraph) + characterRuns.map(writeRun).join("");
+      : markerOf(paragraph) + characterRuns.map((run) => writeRun(run)).join("");
   return blockQuoteLevel ? written.replace(/^/gm, "> ") : written;
 }
 
@@ -26,16 +26,24 @@ function markerOf({ paragraphStyle, listNumber = 1, checklistDone }: NoteParagra
   return MARKERS.get(paragraphStyle) ?? "";
 }
 
-function writeRun(run: CharacterRun): string {
+/** A stretch of text between the signs of its formatting. */
+export function writeRun(run: CharacterRun, writeText: (text: string) => string = (text) => text): string {
   if (run.isAttachmentPlaceholder) {
-    return run.hashtag || run.noteTitle || run.mention || run.attachmentName || "";
+    return writeText(run.hashtag || run.noteTitle || run.mention || run.attachmentName || "");
   }
   const signs = [run.isStrikethrough && "~~", run.isItalic && "*", run.isBold && "**"].filter(
     (sign) => sign !== false,
   );
   // Signs have to touch what they stand around.
   return run.text.replace(/\S(?:.*\S)?/s, (words) => {
-    const marked = signs.reduce((inner, sign) => sign + inner + sign, words);
-    return run.link ? `[${marked}](${run.link})` : marked;
+    const marked = signs.reduce((inner, sign) => sign + inner + sign, writeText(words));
+    return run.link ? `[${marked}](${toTarget(run.link)})` : marked;
   });
 }
+
+/** An address in which nothing ends the link or the cell around it. */
+export const toTarget = (address: string): string =>
+  address
+    .replace(/[\s<>|\\]/g, encodeURIComponent)
+    .replaceAll("(", "%28")
+    .replaceAll(")", "%29");

@@ -83,8 +83,12 @@ function decodeDocument(bytes: Uint8Array): NoteDecodeResult {
   if (typeof document === "string") return fail(document);
   const [version] = document.version ?? [];
   if (!version) return fail("No versions found in Document");
-  if (!version.data) return fail("No data in first version");
-  const body = decodeMessage<{ string?: string; attributeRun?: StoredRun[] }>("String", version.data);
+  return version.data ? decodeText(version.data) : fail("No data in first version");
+}
+
+/** A text with its formatting. The cells of tables are stored in the same way. */
+export function decodeText(bytes: Uint8Array): NoteDecodeResult {
+  const body = decodeMessage<{ string?: string; attributeRun?: StoredRun[] }>("String", bytes);
   if (typeof body === "string") return fail(body);
   return {
     plainText: body.string ?? "",

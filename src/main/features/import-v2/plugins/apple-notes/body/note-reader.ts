@@ -1,8 +1,15 @@
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { AppleNotesPluginConfig } from "../apple-notes-plugin-config.ts";
 import type { NotesDatabase } from "../source/notes-database.ts";
-import type { InlineAttachmentRow, NoteRow } from "../source/notes-rows.ts";
-import { decodeAppleNotesDataComplete, type NoteDecodeResult } from "./decode-note.ts";
+import {
+  type AttachmentRow,
+  type InlineAttachmentRow,
+  type NoteRow,
+  TABLE_TYPE,
+} from "../source/notes-rows.ts";
+import { type DecodedTable, decodeMergeableTable } from "../tables/decode-mergeable-table.ts";
+import type { TableCell } from "../tables/write-table.ts";
+import { decodeAppleNotesDataComplete, decodeText, type NoteDecodeResult } from "./decode-note.ts";
 import { joinEqualRuns } from "./join-equal-runs.ts";
 import type { NoteParagraph } from "./note-paragraph.ts";
 import { numberListItems } from "./number-list-items.ts";
@@ -12,6 +19,10 @@ import { splitIntoParagraphs } from "./split-into-paragraphs.ts";
 export interface NoteBody {
   readonly decoded: NoteDecodeResult;
   readonly isLocked: boolean;
+}
+
+export interface NoteTable extends DecodedTable {
+  readonly cells: readonly (readonly TableCell[])[];
 }
 
 /** Reads the texts of notes, with what their placeholders stand for. */
@@ -48,11 +59,40 @@ export class NoteReader {
 
   /** Of a note that can't be read, only what Notes shows of it in lists; but never in place of what the vault has. */
   readParagraphs(uid: string, note: NoteRow, decoded: NoteDecodeResult): readonly NoteParagraph[] {
-    const { success, plainText, attributeRuns } = decoded;
-    if (!success) {
-      const isKnown = (this.#context.knownBlocks?.countChildren(uid) ?? 0) > 0;
-      return isKnown ? [] : splitIntoParagraphs(note.ZSNIPPET ?? "", []);
+    if (decoded.success) return this.#readText(decoded);
+    const isKnown = (this.#context.knownBlocks?.countChildren(uid) ?? 0) > 0;
+    return isKnown ? [] : splitIntoParagraphs(note.ZSNIPPET ?? "", []);
+  }
+
+  /** The tables that stand in a text, by the identifiers of their attachments. */
+  readTables(
+    paragraphs: readonly NoteParagraph[],
+    attachments: readonly AttachmentRow[],
+  ): ReadonlyMap<string, NoteTable> {
+    const shown = identifiersIn(paragraphs);
+    const tables = new Map<string, NoteTable>();
+    for (const { ZIDENTIFIER: id, ZTYPEUTI, ZMERGEABLEDATA1, ZMERGEABLEDATA } of attachments) {
+      if (ZTYPEUTI !== TABLE_TYPE || !id || !shown.has(id)) continue;
+      const table = decodeMergeableTable(ZMERGEABLEDATA1 ?? ZMERGEABLEDATA, { attachment: id });
+      if (table) tables.set(id, { ...table, cells: this.#readCells(table) });
     }
+    return tables;
+  }
+
+  #readCells({ rows, bodies }: DecodedTable): NoteTable["cells"] {
+    return rows.map((row, rowIndex) =>
+      row.map((plainText, columnIndex) => {
+        const body = bodies[rowIndex]![columnIndex];
+        const decoded = body && decodeText(body);
+        return this.#readText(decoded?.success ? decoded : { plainText, attributeRuns: [] });
+      }),
+    );
+  }
+
+  #readText({
+    plainText,
+    attributeRuns,
+  }: Pick<NoteDecodeResult, "plainText" | "attributeRuns">): readonly NoteParagraph[] {
     const paragraphs = numberListItems(splitIntoParagraphs(plainText, attributeRuns).map(joinEqualRuns));
     const formatted = this.#preservesFormatting ? paragraphs : paragraphs.map(withoutFormatting);
     return resolveInlineAttachments(formatted, this.#findInlineAttachments(formatted));

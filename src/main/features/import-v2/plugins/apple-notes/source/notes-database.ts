@@ -1,5 +1,7 @@
 import Database from "better-sqlite3";
 import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
+import { messageOf } from "../../../../../libs/message-of.ts";
+import { SqliteFetchError } from "../../../../../libs/sqlite-fetch-error.ts";
 import { APPLE_NOTES_ENTITY_TYPES } from "../apple-notes-entity-types.ts";
 import { type NoteStoreColumns, SQL_QUERIES } from "./notes-queries.ts";
 import type {
@@ -52,15 +54,17 @@ export class NotesDatabase {
   }
 
   listFolders(): FolderRow[] {
-    return this.#all(SQL_QUERIES.folders(this.#columns), { entity: this.#entities.FOLDER });
+    return this.#all("folders", SQL_QUERIES.folders(this.#columns), { entity: this.#entities.FOLDER });
   }
 
   listAccounts(): AccountRow[] {
-    return this.#all(SQL_QUERIES.accounts(this.#columns), { entity: this.#entities.ACCOUNT });
+    return this.#all("accounts", SQL_QUERIES.accounts(this.#columns), { entity: this.#entities.ACCOUNT });
   }
 
   summarizeNotes(includeDeleted: boolean): FolderDates[] {
-    return this.#all(SQL_QUERIES.noteDates(this.#columns, includeDeleted), { entity: this.#entities.NOTE });
+    return this.#all("noteDates", SQL_QUERIES.noteDates(this.#columns, includeDeleted), {
+      entity: this.#entities.NOTE,
+    });
   }
 
   *iterateNotes(includeDeleted: boolean): Generator<NoteRow> {
@@ -68,32 +72,43 @@ export class NotesDatabase {
     let page: NoteRow[];
     let after = 0;
     do {
-      page = this.#all<NoteRow>(sql, { entity: this.#entities.NOTE, after, limit: NOTES_AT_ONCE });
+      page = this.#all<NoteRow>("notes", sql, { entity: this.#entities.NOTE, after, limit: NOTES_AT_ONCE });
       yield* page;
       after = page.at(-1)?.Z_PK ?? after;
     } while (page.length === NOTES_AT_ONCE);
   }
 
   findBody(note: number): NoteDataRow | undefined {
-    return this.#all<NoteDataRow>(SQL_QUERIES.noteData(), { note })[0];
+    return this.#all<NoteDataRow>("noteData", SQL_QUERIES.noteData(), { note })[0];
   }
 
   listAttachments(note: number): AttachmentRow[] {
-    return this.#all(SQL_QUERIES.attachments(this.#columns), { entity: this.#entities.ATTACHMENT, note });
+    return this.#all("attachments", SQL_QUERIES.attachments(this.#columns), {
+      entity: this.#entities.ATTACHMENT,
+      note,
+    });
   }
 
   findMedia(media: number): MediaRow | undefined {
-    return this.#all<MediaRow>(SQL_QUERIES.media(this.#columns), { media })[0];
+    return this.#all<MediaRow>("media", SQL_QUERIES.media(this.#columns), { media })[0];
   }
 
   findInlineAttachment(identifier: string): InlineAttachmentRow | undefined {
     const parameters = { entity: this.#entities.INLINE_ATTACHMENT, identifier };
-    return this.#all<InlineAttachmentRow>(SQL_QUERIES.inlineAttachments(this.#columns), parameters)[0];
+    return this.#all<InlineAttachmentRow>(
+      "inlineAttachments",
+      SQL_QUERIES.inlineAttachments(this.#columns),
+      parameters,
+    )[0];
   }
 
   /** Each version of Notes numbers its kinds of rows anew. */
   #readEntities() {
-    const rows = this.#all<{ Z_ENT: number; Z_NAME: string }>("SELECT Z_ENT, Z_NAME FROM Z_PRIMARYKEY", {});
+    const rows = this.#all<{ Z_ENT: number; Z_NAME: string }>(
+      "kinds of rows",
+      "SELECT Z_ENT, Z_NAME FROM Z_PRIMARYKEY",
+      {},
+    );
     const numbers = new Map(rows.map(({ Z_ENT, Z_NAME }) => [Z_NAME, Z_ENT]));
     const entities = Object.entries(ENTITY_NAMES).map(([kind, name]) => [
       kind,
@@ -102,10 +117,15 @@ export class NotesDatabase {
     return Object.fromEntries(entities) as Record<keyof typeof ENTITY_NAMES, number>;
   }
 
-  #all<Row>(sql: string, parameters: Readonly<Record<string, unknown>>): Row[] {
-    const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
-    this.#statements.set(sql, statement);
-    return statement.all(parameters) as Row[];
+  #all<Row>(label: string, sql: string, parameters: Readonly<Record<string, unknown>>): Row[] {
+    try {
+      const statement = this.#statements.get(sql) ?? this.#database.prepare(sql);
+      this.#statements.set(sql, statement);
+      return statement.all(parameters) as Row[];
+    } catch (cause) {
+      const message = `Sqlite query '${label}' failed (db: ${this.#database.name}): ${messageOf(cause)}`;
+      throw new SqliteFetchError("query", message, cause);
+    }
   }
 }
 

@@ -77,6 +77,9 @@ export interface AttachmentRow {
   readonly ZPARENTATTACHMENT: number | null;
 }
 
+/** The `ZTYPEUTI` of a table. */
+export const TABLE_TYPE = "com.apple.notes.table";
+
 export interface MediaRow {
   readonly Z_PK: number;
   readonly ZIDENTIFIER: string | null;

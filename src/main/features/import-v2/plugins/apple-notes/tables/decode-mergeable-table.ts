@@ -6,6 +6,8 @@ import { findMapEntryByKey, resolveCellContent, resolveOrderedSet } from "./tabl
 export interface DecodedTable {
   /** From top to bottom, each with the texts of its cells as they are read. */
   readonly rows: readonly (readonly string[])[];
+  /** The same texts with their formatting. */
+  readonly bodies: readonly (readonly (Uint8Array | undefined)[])[];
   readonly rowCount: number;
   readonly columnCount: number;
 }
@@ -66,17 +68,19 @@ function readTable(bytes: Buffer, logContext: LogContext): DecodedTable | undefi
   const [rowCount, columnCount] = [rowUuids.length, columnUuids.length];
   if (rowCount === 0 || columnCount === 0) {
     warn("Empty table after tombstone resolution", { rows: rowCount, columns: columnCount });
-    return { rows: [], rowCount: 0, columnCount: 0 };
+    return { rows: [], bodies: [], rowCount: 0, columnCount: 0 };
   }
   if (Math.max(rowCount, columnCount) > MAX_TABLE_DIMENSION) {
     const size = { rows: rowCount, columns: columnCount, cap: MAX_TABLE_DIMENSION };
     return warn("Table dimensions exceed safety cap; skipping decode", size);
   }
 
-  const rows = resolveCellContent(findObject("cellColumns") ?? undefined, columnUuids, rowUuids, graph);
+  const cells = resolveCellContent(findObject("cellColumns") ?? undefined, columnUuids, rowUuids, graph);
   if (textOf(findObject("crTableColumnDirection"), graph) === RIGHT_TO_LEFT)
-    for (const row of rows) row.reverse();
-  return { rows, rowCount, columnCount };
+    for (const row of cells) row.reverse();
+  const rows = cells.map((row) => row.map((cell) => cell?.noteText ?? ""));
+  const bodies = cells.map((row) => row.map((cell) => cell?.body));
+  return { rows, bodies, rowCount, columnCount };
 }
 
 function findRootTableObject({ entry, typeItem }: ObjectData): Entry | undefined {

@@ -1,4 +1,4 @@
-import { type Fields, parseFields } from "./wire-format.ts";
+import { type Fields, type FieldValue, parseFields } from "./wire-format.ts";
 
 /** Refers to a thing by its number, or holds a value. */
 export interface ObjectReference {
@@ -34,11 +34,17 @@ export interface OrderingArray {
   readonly attachment: readonly { readonly uuid: string }[];
 }
 
+export interface StoredText {
+  readonly noteText: string;
+  /** The same text with its formatting, as the body of a note has it. */
+  readonly body: Uint8Array;
+}
+
 /** An object of the graph. One of these fields tells what kind it is. */
 export interface Entry {
   readonly registerLatest?: { readonly contents: ObjectReference | undefined } | undefined;
   readonly dictionary?: Dictionary | undefined;
-  readonly note?: { readonly noteText: string } | undefined;
+  readonly note?: StoredText | undefined;
   readonly customMap?:
     | { readonly type: number | undefined; readonly mapEntry: readonly MapEntry[] }
     | undefined;
@@ -76,7 +82,7 @@ export function parseEntry(fields: Fields): Entry {
       contents: readRecord(register, 2, parseObjectID),
     })),
     dictionary: readRecord(fields, ENTRY_FIELDS.dictionary, parseDictionary),
-    note: readRecord(fields, ENTRY_FIELDS.note, parseNote),
+    note: parseNote(fields.get(ENTRY_FIELDS.note)?.[0]),
     customMap: readRecord(fields, ENTRY_FIELDS.customMap, (map) => ({
       type: numberIn(map, 1),
       mapEntry: recordsIn(map, 3, (entry) => ({
@@ -108,7 +114,11 @@ export function parseOrderingArray(fields: Fields): OrderingArray {
   };
 }
 
-const parseNote = (fields: Fields) => ({ noteText: bytesIn(fields, 2)[0]?.toString("utf8") ?? "" });
+function parseNote(value: FieldValue | undefined): StoredText | undefined {
+  if (!value || !("bytes" in value)) return undefined;
+  const [text] = bytesIn(parseFields(value.bytes), 2);
+  return { noteText: text?.toString("utf8") ?? "", body: value.bytes };
+}
 
 function parseDictionary(fields: Fields): Dictionary {
   return {

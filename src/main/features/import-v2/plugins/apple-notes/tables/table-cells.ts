@@ -1,4 +1,4 @@
-import type { Dictionary, Entry, MapEntry, ObjectData, ObjectReference } from "./object-graph.ts";
+import type { Dictionary, Entry, MapEntry, ObjectData, ObjectReference, StoredText } from "./object-graph.ts";
 
 const UUID_KEY = "UUIDIndex";
 
@@ -46,14 +46,14 @@ export function buildDictUuidMap(entry: Entry | undefined, graph: Graph): Map<st
   return indices;
 }
 
-/** The texts of all cells, row by row. The table keeps them column by column. */
+/** The texts of all cells, row by row. The table keeps them column by column. An empty cell may have none. */
 export function resolveCellContent(
   cellColumns: Entry | undefined,
   columnUuids: readonly string[],
   rowUuids: readonly string[],
   graph: Graph,
-): string[][] {
-  const grid = rowUuids.map(() => columnUuids.map(() => ""));
+): (StoredText | undefined)[][] {
+  const grid = rowUuids.map(() => columnUuids.map((): StoredText | undefined => undefined));
   const rowNumbers = new Map(rowUuids.map((uuid, index) => [uuid, index]));
   const columns = buildDictUuidMap(cellColumns, graph);
   for (const [columnNumber, columnUuid] of columnUuids.entries()) {
@@ -61,18 +61,16 @@ export function resolveCellContent(
     for (const [rowUuid, cellIndex] of buildDictUuidMap(column, graph)) {
       const row = grid[rowNumbers.get(rowUuid) ?? -1];
       const cell = graph.entry[cellIndex];
-      if (row && cell) row[columnNumber] = textOfCell(cell, graph);
+      if (row && cell) row[columnNumber] = extractCellText(cell, graph);
     }
   }
   return grid;
 }
 
-function textOfCell(cell: Entry, { entry }: Graph): string {
+function extractCellText(cell: Entry, { entry }: Graph): StoredText | undefined {
   const index = cell.registerLatest?.contents?.objectIndex;
-  return extractCellText(index === undefined ? cell : entry[index]);
+  return (index === undefined ? cell : entry[index])?.note;
 }
-
-const extractCellText = (entry: Entry | undefined): string => entry?.note?.noteText ?? "";
 
 export function findMapEntryByKey(
   mapEntries: readonly MapEntry[],

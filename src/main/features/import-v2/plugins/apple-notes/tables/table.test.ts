@@ -1,8 +1,12 @@
 import { gunzipSync } from "node:zlib";
 import { beforeEach, expect, it, vi } from "vitest";
+import { kestruneBlockParser } from "../../../parsing/parse-block.ts";
+import { splitIntoParagraphs } from "../body/split-into-paragraphs.ts";
 import { encodeTable, field } from "../testing/encode-table.ts";
+import type { MadeText } from "../testing/write-notes.ts";
 import { decodeMergeableTable, MAX_TABLE_DIMENSION } from "./decode-mergeable-table.ts";
 import { parseFields, readVarint, skipField, WIRE_START_GROUP } from "./wire-format.ts";
+import { writeTable } from "./write-table.ts";
 
 const ROWS = [
   ["A", "B"],
@@ -23,11 +27,31 @@ it.each([
   ["nothing once all rows are deleted", { deletedRows: [0, 1, 2] }, []],
 ])("has %s", (_, made, rows) => {
   const table = { rows, rowCount: rows.length, columnCount: rows.length && 2 };
-  expect(decode(encodeTable({ rows: ROWS, ...made }))).toEqual(table);
+  expect(decode(encodeTable({ rows: ROWS, ...made }))).toMatchObject(table);
 });
 
 it("needs no compression", () => {
   expect(decode(gunzipSync(encodeTable({ rows: ROWS })))?.rows).toEqual(ROWS);
+});
+
+it("is written so that its texts are read as they were", () => {
+  const bold = { fontHints: 1 };
+  const cells = [
+    [["Total:", bold], ["5"]],
+    [
+      ["1", bold],
+      ["a", { fontHints: 2 }],
+      ["b", bold],
+    ],
+    [["See https://a.example/b_c|d#e, <b>or</b> www.a_b.example"]],
+    [["the page", { link: "https://a.example/(b) c" }], [" \\| `$x$`"]],
+  ] satisfies MadeText[][];
+  const lines = cells.map((texts) => {
+    const runs = texts.map(([text, run]) => ({ ...run, length: text.length }));
+    return [splitIntoParagraphs(texts.map(([text]) => text).join(""), runs)];
+  });
+  const { text } = kestruneBlockParser(writeTable(lines), "markdown", {});
+  expect(text.split(/\uFFFC+/).slice(1)).toEqual(cells.map((texts) => texts.map(([each]) => each).join("")));
 });
 
 it("is none when its data are damaged, or too large to be one", () => {

@@ -3,7 +3,8 @@ import { gzipSync } from "node:zlib";
 type Value = number | string | Buffer;
 
 interface MadeTable {
-  readonly rows: readonly (readonly string[])[];
+  /** Texts, or what `encodeText` makes of them. */
+  readonly rows: readonly (readonly (string | Buffer)[])[];
   /** By their places. They stay in the order of the rows. */
   readonly deletedRows?: readonly number[];
   readonly isRightToLeft?: boolean;
@@ -66,9 +67,11 @@ export function encodeTable({ rows, deletedRows = [], isRightToLeft = false }: M
   );
   const columnSet = addSet(columnIds);
   const columns = columnIds.map(({ object }, column) => {
-    const cells = rows.map(
-      (row, index) => [rowIds[index]!.object, add(field(10, field(2, row[column]!)))] as const,
-    );
+    const cells = rows.map((row, index) => {
+      const text = row[column]!;
+      const stored = typeof text === "string" ? field(2, text) : text;
+      return [rowIds[index]!.object, add(field(10, stored))] as const;
+    });
     return [object, add(field(6, dictionary(cells)))] as const;
   });
   const cellColumns = add(field(6, dictionary(columns)));

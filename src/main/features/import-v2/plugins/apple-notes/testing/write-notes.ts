@@ -27,11 +27,18 @@ const ENTITIES = {
 const SECONDS_FROM_1970_TO_2001 = 978_307_200;
 export const notesTime = (iso: string): number => Date.parse(iso) / 1000 - SECONDS_FROM_1970_TO_2001;
 
-export function encodeBody(...texts: readonly MadeText[]): Buffer {
-  const encode = (name: string, value: object) => getProtoRoot().lookupType(name).encode(value).finish();
+const encode = (name: string, value: object): Buffer =>
+  Buffer.from(getProtoRoot().lookupType(name).encode(value).finish());
+
+/** As it stands in the cell of a table. */
+export function encodeText(...texts: readonly MadeText[]): Buffer {
   const attributeRun = texts.map(([text, run]) => ({ ...run, length: text.length }));
-  const data = encode("String", { string: texts.map(([text]) => text).join(""), attributeRun });
-  return gzipSync(encode("Document", { version: [{ data }, { data: Buffer.from("older") }] }));
+  return encode("String", { string: texts.map(([text]) => text).join(""), attributeRun });
+}
+
+export function encodeBody(...texts: readonly MadeText[]): Buffer {
+  const version = [{ data: encodeText(...texts) }, { data: Buffer.from("older") }];
+  return gzipSync(encode("Document", { version }));
 }
 
 /** The rows of a store, each with the name of its kind; a note with its `body`. */
