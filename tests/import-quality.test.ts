@@ -15,6 +15,8 @@ itForAda("An import tells by itself how much of its source the vault shows", asy
   await ada.drop(folder);
   await ada.click("button", "Import");
   await ada.click("link", "Diary");
-  await ada.read("Compared with its source");
-  await ada.read("All 2 records imported.");
+  await ada.read("Matches its source.");
+  await ada.click("link", "Activity");
+  await ada.click("link", /^Diary Imported .* Matches its source\./);
+  await ada.read("What was counted");
 });

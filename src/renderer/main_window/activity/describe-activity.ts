@@ -18,31 +18,31 @@ interface ActivityKind {
   readonly describe: (event: ActivityFeedEvent) => string;
 }
 
-const blocks = (count: number) => countOf(count, "block");
+const texts = (count: number) => countOf(count, "text");
 
 /** What the vault keeps a record of, by the name of the event. */
 export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
   import: {
     label: "Imports",
     icon: Download,
-    describe: ({ addedBlocks }) => `Imported ${blocks(addedBlocks)}`,
+    describe: ({ addedBlocks }) => `Imported ${texts(addedBlocks)}`,
   },
   update: { label: "Updates", icon: RefreshCw, describe: describeUpdate },
   delete: {
     label: "Deletions",
     icon: Trash2,
-    describe: ({ deletedBlocks }) => `Deleted ${blocks(deletedBlocks)}`,
+    describe: ({ deletedBlocks }) => `Deleted ${texts(deletedBlocks)}`,
   },
   reparse: {
     label: "Texts read again",
     icon: ScanText,
-    describe: ({ reparsedBlocks }) => `Read the text of ${blocks(reparsedBlocks)} again`,
+    describe: ({ reparsedBlocks }) => `Read ${texts(reparsedBlocks)} again`,
   },
   export: {
     label: "Exports",
     icon: Upload,
     describe: ({ exportedBlocks, filesCreated }) =>
-      `Exported ${blocks(exportedBlocks)} to ${countOf(filesCreated, "file")}`,
+      `Exported ${texts(exportedBlocks)} to ${countOf(filesCreated, "file")}`,
   },
   rehydration: {
     label: "Restored vaults",

@@ -8,6 +8,7 @@ import type {
 } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
+import { describeGrade } from "../evaluation/describe-grade.ts";
 import { ImportButton } from "../imports/import-button.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -85,15 +86,17 @@ export function History({ filters }: { filters: ActivityFilters }) {
 }
 
 function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Happening {
-  const { id, type, ctime, datastoreId, datastoreName } = event;
+  const { id, guid, type, ctime, datastoreId, datastoreName } = event;
   const { icon, describe } = activityKindOf(type);
+  const grade = describeGrade(event.grade);
   return {
     key: String(id),
     time: ctime,
     icon,
     subject: datastoreName ? nameSource(datastoreName) : "This vault",
-    text: describe(event),
-    ...(datastoreId !== null && sources.has(datastoreId) && { href: hrefTo(`/sources/${datastoreId}`) }),
+    text: grade ? `${describe(event)}. ${grade}` : describe(event),
+    ...(datastoreId !== null &&
+      sources.has(datastoreId) && { href: hrefTo(grade ? `/imports/${guid}` : `/sources/${datastoreId}`) }),
   };
 }
 

@@ -1,26 +1,56 @@
 import type { FidelityAnalysisResult } from "../../../../shared/fidelity/fidelity-analysis-result.ts";
 import type { NativeCategoryResult } from "../../../../shared/fidelity/native-evaluation.ts";
-import { formatCount } from "../formats/numbers.ts";
+import { gradeToTell } from "../../../../shared/fidelity/overall-grade.ts";
+import { describeGrade } from "./describe-grade.ts";
+import { describeLosses } from "./describe-losses.ts";
 import type { Finding } from "./finding.ts";
 
-const ALL_ARRIVED: Finding = { text: "All that was counted in the source has arrived.", isFlaw: false };
-
-/** How much of a source the vault shows. Nothing where that could not be compared. */
-export function describeQuality({
-  categoryResults,
-  nativeEvaluation,
-}: FidelityAnalysisResult): readonly Finding[] {
-  const compared = (categoryResults ?? []).map(({ label, indicator }) => ({
-    text: `${label}.`,
-    isFlaw: indicator !== "green",
-  }));
-  const missing = (nativeEvaluation?.categoryResults ?? []).flatMap(describeMissing);
-  const isAllThere = compared.length === 0 && missing.length === 0 && nativeEvaluation?.verdict === "passed";
-  return isAllThere ? [ALL_ARRIVED] : [...compared, ...missing];
+/** What was counted in the source, and how many of these are in the vault. */
+interface Count {
+  readonly name: string;
+  readonly inSource: number;
+  readonly inVault: number;
 }
 
-function describeMissing({ label, status, sourceCount, normalizedCount }: NativeCategoryResult): Finding[] {
-  if (status !== "failed" && status !== "degraded") return [];
-  const text = `${label}: ${formatCount(normalizedCount ?? 0)} of ${formatCount(sourceCount ?? 0)} arrived.`;
-  return [{ text, isFlaw: true }];
+interface Quality {
+  readonly verdict: Finding;
+  readonly counts: readonly Count[];
+  readonly losses: readonly string[];
+}
+
+/** Evaluators call some things as their formats do. */
+const NAMES: Readonly<Record<string, string>> = {
+  ...{ "Header Envelopes": "Senders and subjects", "Date Headers": "Dates", "Date Fields": "Dates" },
+  ...{ "Post Dates": "Dates", "Saved Dates": "Dates", Timestamps: "Times", Images: "Pictures" },
+  ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
+  ...{
+    Hierarchy: "Parts of others",
+    Blocks: "Texts",
+    Roles: "Messages with a sender",
+    URLs: "Web addresses",
+  },
+};
+
+/** How much of a source the vault shows. Nothing where that could not be found out. */
+export function describeQuality(result: FidelityAnalysisResult): Quality | undefined {
+  const grade = gradeToTell(result);
+  const sentence = describeGrade(grade);
+  if (!sentence) return undefined;
+  const losses = describeLosses(result.dimensions ?? {});
+  const isNearlyAll = grade === "A" && losses.length > 0;
+  return {
+    verdict: {
+      text: isNearlyAll ? "Matches its source, but for a few things." : sentence,
+      isFlaw: grade === "C" || grade === "D",
+    },
+    counts: (result.nativeEvaluation?.categoryResults ?? []).flatMap(toCount),
+    losses,
+  };
+}
+
+function toCount({ label, status, sourceCount, normalizedCount }: NativeCategoryResult): Count[] {
+  if (status === "unsupported" || !sourceCount || normalizedCount === null) return [];
+  const name = NAMES[label] ?? label.charAt(0) + label.slice(1).toLowerCase();
+  // The vault may have more: what the source tells once can stand at several places.
+  return [{ name, inSource: sourceCount, inVault: Math.min(sourceCount, normalizedCount) }];
 }

@@ -1,8 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
+import type { ReactNode } from "react";
 import { FidelityIpcChannel } from "../../../../shared/channels/fidelity.ts";
-import type { FidelityAnalysisResult } from "../../../../shared/fidelity/fidelity-analysis-result.ts";
 import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
 import { ask } from "../bridge/ask.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import { Section } from "../primitives/section.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -15,35 +16,63 @@ const MOST_SHOWN = 20;
 /** How the vault holds up against the source. That is found out after an import, and appears by itself. */
 export function ImportQuality() {
   const { data: result } = useImportQuality();
-  const findings = result ? describeQuality(result) : [];
-  if (!result || findings.length === 0) return null;
+  const quality = result && describeQuality(result);
+  if (!quality) return null;
+  const { verdict, counts, losses } = quality;
+  const rest = losses.length - MOST_SHOWN;
   return (
-    <Section title="Compared with its source">
-      <Findings findings={findings} />
-      <Differences result={result} />
+    <Section title="Quality">
+      <Findings findings={[verdict]} />
+      {losses.length > 0 && (
+        <Folded title="What is missing or differs">
+          <ul className="flex list-disc flex-col gap-1.5 pl-5">
+            {losses.slice(0, MOST_SHOWN).map((text) => (
+              <li key={text} className="break-words">
+                {text}
+              </li>
+            ))}
+            {rest > 0 && <li>And {countOf(rest, "other thing")}.</li>}
+          </ul>
+        </Folded>
+      )}
+      {counts.length > 0 && (
+        <Folded title="What was counted">
+          <table className="text-left">
+            <thead className="text-text-secondary">
+              <tr>
+                {["", "In the source", "Found in the vault"].map((title) => (
+                  <th key={title} scope="col" className="pr-6 pb-2 font-normal last:pr-0">
+                    {title}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {counts.map(({ name, inSource, inVault }) => (
+                <tr key={name}>
+                  <th scope="row" className="pr-6 pb-2 font-normal text-text-secondary">
+                    {name}
+                  </th>
+                  <td className="pr-6 pb-2 tabular-nums">{formatCount(inSource)}</td>
+                  <td className="pb-2 tabular-nums">{formatCount(inVault)}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </Folded>
+      )}
     </Section>
   );
 }
 
-function Differences({ result: { dimensions } }: { readonly result: FidelityAnalysisResult }) {
-  const issues = Object.values(dimensions ?? {}).flatMap((dimension) => dimension.issues);
-  const texts = [...new Set(issues.map(({ description }) => description))].slice(0, MOST_SHOWN);
-  if (texts.length === 0) return null;
-  return (
-    <details className="mt-4">
-      <summary className="w-fit cursor-pointer rounded text-text-secondary hover:text-text-primary">
-        What differs
-      </summary>
-      <ul className="mt-3 flex list-disc flex-col gap-1.5 pl-5">
-        {texts.map((text) => (
-          <li key={text} className="break-words">
-            {text}
-          </li>
-        ))}
-      </ul>
-    </details>
-  );
-}
+const Folded = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
+  <details className="mt-4">
+    <summary className="w-fit cursor-pointer rounded text-text-secondary hover:text-text-primary">
+      {title}
+    </summary>
+    <div className="mt-3">{children}</div>
+  </details>
+);
 
 function useImportQuality() {
   const { id: vaultId } = useVault();

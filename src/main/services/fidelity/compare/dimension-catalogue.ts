@@ -1,9 +1,5 @@
 import type { FidelityUserCategory } from "../../../../../shared/fidelity/category-summary.ts";
-import {
-  CORE_DIMENSION_IDS,
-  type DimensionId,
-  type DimensionMap,
-} from "../../../../../shared/fidelity/dimension-result.ts";
+import type { DimensionId } from "../../../../../shared/fidelity/dimension-result.ts";
 
 /** Something that an import can preserve or lose. */
 export interface FidelityDimensionDefinition {
@@ -151,7 +147,3 @@ export const FIDELITY_DIMENSIONS_BY_ID = Object.fromEntries(
 
 export const getDimensionsByCategory = (category: string): FidelityDimensionDefinition[] =>
   FIDELITY_DIMENSIONS.filter(({ userCategory }) => userCategory === category);
-
-/** In the order of the catalogue. */
-export const coreDimensionScores = (dimensions: DimensionMap): number[] =>
-  CORE_DIMENSION_IDS.flatMap((id) => dimensions[id]?.score ?? []);

@@ -5,13 +5,13 @@ import type {
   FidelityIssue,
 } from "../../../../../shared/fidelity/dimension-result.ts";
 import { gradeOfScore } from "../../../../../shared/fidelity/fidelity-grade.ts";
+import { computeOverallGrade } from "../../../../../shared/fidelity/overall-grade.ts";
 import { buildInventory, NO_RESOURCES } from "../inventory/build-inventory.ts";
 import { assembleBlockTree } from "../vault/assemble-block-tree.ts";
 import { aggregateFileAnalyses } from "./aggregate-file-analyses.ts";
 import { computeByteFootprint } from "./byte-footprint.ts";
 import { buildCategorySummaries } from "./category-summaries.ts";
 import { applyGates, evaluateGates } from "./evaluate-gates.ts";
-import { computeOverallGrade } from "./overall-grade.ts";
 import { collectSortedIssues } from "./sort-issues.ts";
 
 const issue = (severity: FidelityIssue["severity"], dimension = "tags"): FidelityIssue => ({

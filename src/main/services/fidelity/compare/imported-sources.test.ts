@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import type { DimensionMap } from "../../../../../shared/fidelity/dimension-result.ts";
+import { computeOverallGrade } from "../../../../../shared/fidelity/overall-grade.ts";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
 import {
   createTestVault,
@@ -19,7 +20,6 @@ import type { SourceInventory } from "../inventory/source-inventory.ts";
 import { assembleBlockTree, toBlockTreeRow } from "../vault/assemble-block-tree.ts";
 import type { BlockTreeRow } from "../vault/block-tree.ts";
 import { FidelityVaultQueries } from "../vault/fidelity-vault-queries.ts";
-import { computeOverallGrade } from "./overall-grade.ts";
 import { runComparators } from "./run-comparators.ts";
 import { collectSortedIssues } from "./sort-issues.ts";
 
@@ -47,7 +47,7 @@ const PICTURE_HASH = createHash("md5").update(PICTURE).digest("hex");
 const ENEX = `<?xml version="1.0" encoding="UTF-8"?>
 <en-export><note><title>Trip &amp; more</title><created>20240501T080910Z</created><updated>20240502T080910Z</updated>
 <tag>travel</tag><note-attributes><author>Ann</author><source-url>https://example.org/sea</source-url></note-attributes>
-<content><![CDATA[<?xml version="1.0"?><en-note><h1>Days at the sea</h1><div>We took the <b>early</b> train.</div>
+<content><![CDATA[<?xml version="1.0"?><en-note><h1>Days at the sea</h1><div>We took the <b>early</b> train and ran <code>sail()</code>.</div><pre>const waves = 3;</pre>
 <ul><li><div>bread</div></li><li><div>one umbrella &amp; tickets</div></li></ul>
 <table><tr><td>Monday</td><td>Harbour</td></tr></table><en-media type="image/png" hash="${PICTURE_HASH}"/></en-note>]]></content>
 <resource><data encoding="base64">${PICTURE.toString("base64")}</data><mime>image/png</mime>

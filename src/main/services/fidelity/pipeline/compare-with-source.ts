@@ -1,11 +1,11 @@
 import { basename } from "node:path";
 import type { DimensionMap, DimensionResult } from "../../../../../shared/fidelity/dimension-result.ts";
 import type { FidelityAnalysisResult } from "../../../../../shared/fidelity/fidelity-analysis-result.ts";
+import { computeOverallGrade } from "../../../../../shared/fidelity/overall-grade.ts";
 import { aggregateFileAnalyses } from "../compare/aggregate-file-analyses.ts";
 import { computeByteFootprint } from "../compare/byte-footprint.ts";
 import { buildCategorySummaries } from "../compare/category-summaries.ts";
 import { applyGates, evaluateGates, FIDELITY_GATES } from "../compare/evaluate-gates.ts";
-import { computeOverallGrade } from "../compare/overall-grade.ts";
 import { runComparators } from "../compare/run-comparators.ts";
 import { collectSortedIssues, sortIssues } from "../compare/sort-issues.ts";
 import { type SourceFile, splitByFile } from "../compare/split-by-file.ts";

@@ -67,7 +67,8 @@ it.each([
   vault.run("UPDATE import_quality SET raw_comparison_data = ?", JSON.stringify(RESULT));
   expect(read()).toEqual(RESULT);
   vault.run("UPDATE import_quality SET raw_comparison_data = '{'");
-  expect(read()).toMatchObject({ pluginId: "mbox", overallGrade: "A", fallbackStats: null });
+  const { overallGrade } = expected;
+  expect(read()).toMatchObject({ pluginId: "mbox", overallGrade, fallbackStats: null });
   vault.run("UPDATE import_quality SET dimensional_scores = '{'");
   expect(read()).toBeNull();
 });

@@ -4,6 +4,7 @@ import type {
   FidelityResultsAnswer,
   FidelityResultsQuery,
 } from "../../../../../shared/fidelity/fidelity-results-query.ts";
+import { gradeToTell } from "../../../../../shared/fidelity/overall-grade.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { isSqliteBusyError } from "../../../core/retry/sqlite-busy-error.ts";
 import type { ConnectionManager } from "../../../database/connection/connection-manager.ts";
@@ -139,7 +140,7 @@ function toRow(
     datastoreGuid: result.datastoreGuid,
     datasourceName: result.pluginId,
     analysisType: result.analysisType,
-    overallGrade: result.overallGrade,
+    overallGrade: gradeToTell(result) ?? result.overallGrade,
     dimensionalScores: dimensions && JSON.stringify(dimensions),
     categoryLabels: categoryResults && JSON.stringify(categoryResults),
     rawComparisonData: serializeRawComparisonData(result),

@@ -47,6 +47,7 @@ export function readFeedPage(filters: Filters, { limit, offset }: Page): RawBuil
       coalesce(event_reparse.reparsed_blocks, 0) AS reparsedBlocks,
       coalesce(event_export.total_blocks, 0) AS exportedBlocks,
       coalesce(event_export.files_created, 0) AS filesCreated,
+      (SELECT overall_grade FROM import_quality WHERE correlation_id = event.guid) AS grade,
       json_array(event_import.metadata, event_update.metadata, event_delete.metadata, event_reparse.metadata,
         event_export.metadata) AS recordMetadata
     FROM ${RECORDS} LEFT JOIN datastore ON datastore._id = ${DATASTORE}

@@ -92,6 +92,8 @@ const ActivityFeedEventSchema = z.object({
   reparsedBlocks: Count,
   exportedBlocks: Count,
   filesCreated: Count,
+  /** How faithfully the vault shows what was imported, from "A" to "D". It is found out after the import. */
+  grade: z.string().nullable(),
   summary: z.string(),
 });
 export type ActivityFeedEvent = z.infer<typeof ActivityFeedEventSchema>;
