@@ -66,6 +66,10 @@ const DOCUMENT = [
   docx.item("one", 1),
   docx.table(["a", "b"], ["1", "2"]),
   docx.paragraph(`${docx.picture("r1")}${docx.picture("r1")}`),
+  docx.paragraph(
+    "<m:oMath><m:r><m:t>f</m:t></m:r><m:d><m:e><m:r><m:t>x</m:t></m:r></m:e></m:d><m:f>" +
+      "<m:num><m:r><m:t>3</m:t></m:r></m:num><m:den><m:r><m:t>4</m:t></m:r></m:den></m:f></m:oMath>",
+  ),
   docx.paragraph('<w:r><w:object><v:imagedata r:id="icon"/></w:object></w:r>'),
   docx.paragraph(`<w:moveFrom>${docx.run("old place")}</w:moveFrom>${docx.run("new place")}`),
 ].join("");

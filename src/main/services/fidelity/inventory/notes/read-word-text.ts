@@ -3,6 +3,8 @@ import { readXml, type XmlAttributes, type XmlReader } from "./read-xml.ts";
 
 const MAX_HEADING_LEVEL = 6;
 const LINK_FIELD = /^\s*HYPERLINK\b/i;
+/** Parts of formulas, and how a word is read aloud. In a line of text a sign stands before them, so that no word goes on. */
+const PARTS_BEHIND_SIGNS: ReadonlySet<string> = new Set(["d", "den", "rt", "sub", "sup"]);
 
 /** Reads the text of a document or of its notes, and counts what else a person sees in it. */
 export function readWordText(xml: string, stylesXml?: string) {
@@ -34,6 +36,7 @@ class WordTextReader implements XmlReader {
 
   open(name: string, attributes: XmlAttributes, path: readonly string[]): void {
     if (path.length > this.#hiddenDepth) return;
+    if (PARTS_BEHIND_SIGNS.has(name)) this.pieces.push(" ");
     switch (name) {
       case "p":
         this.#paragraphs.push({});
@@ -90,6 +93,7 @@ class WordTextReader implements XmlReader {
     this.#hiddenDepth = Number.POSITIVE_INFINITY;
     if (name === "p") this.#endParagraph(this.#paragraphs.pop()!);
     else if (name === "tbl") this.#tableDepth -= 1;
+    else if (name === "d") this.pieces.push(" ");
     else if (name === "AlternateContent") this.#alternatives.pop();
   }
 
