@@ -36,6 +36,7 @@ export class LocalAssets {
   readonly #referringBlocks = new Map<string, Set<string>>();
   readonly #missing = new Set<string>();
   #foundCount = 0;
+  #registeredCount = 0;
 
   constructor(context: PluginContext, basePath = getRoamLocalAssetsBasePath()) {
     this.#context = context;
@@ -62,6 +63,7 @@ export class LocalAssets {
       this.#missing.add(uri);
       return;
     }
+    this.#registeredCount += 1;
     const blocks = this.#referringBlocks.get(uri) ?? new Set();
     this.#referringBlocks.set(uri, blocks.add(blockUid));
   }
@@ -130,6 +132,7 @@ export class LocalAssets {
     const leftOutFiles = this.#missing.size;
     logger.info("Local asset collection complete", {
       assetsFound: this.#foundCount,
+      assetsRegistered: this.#registeredCount,
       uniqueAssets: this.count,
     });
     if (leftOutFiles === 0) return;

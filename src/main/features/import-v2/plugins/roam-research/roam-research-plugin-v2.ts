@@ -108,6 +108,7 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
       throw explainUnusableBackup("Failed to convert EDN file", error);
     });
     const { graphName } = this.#state;
+    logger.info("EDN to CSV conversion complete", { csvFilePath: table.csvPath });
     this.#state.csvOutputPath = table.csvPath;
     logger.info("Roam Research EDN extraction complete", { graphName, csvFilePath: table.csvPath });
     return { format: "edn", graphName, table };
@@ -229,7 +230,7 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     await this.#write(batch, context);
     this.#state.assets?.report();
     emitProgress(100, messages.end(this.#state.blocksProcessed));
-    logger.info(messages.log, this.#counters);
+    logger.info(messages.log, { blocksWritten: this.#state.blocksProcessed, ...this.#counters });
     return [];
   }
 

@@ -17,7 +17,7 @@ export interface AttributeRelationship {
 export class AttributeIndex {
   readonly #relationships = new Map<string, AttributeRelationship[]>();
 
-  add(owner: AttributeOwner, entity: RoamEntity): void {
+  processEntityAttributes(owner: AttributeOwner, entity: RoamEntity): void {
     for (const attribute of parseEntityAttributes(entity)) {
       const known = this.#relationships.get(attribute.attributeBlockUid);
       if (known) known.push({ owner, attribute });

@@ -1,10 +1,10 @@
 import { type RoamEntities, textOf } from "../entities/roam-entity.ts";
-import { applyAttributes } from "./apply-attributes.ts";
 import { AttributeIndex, type AttributeOwner } from "./attribute-index.ts";
 import type { DatabaseBlockRowInterface, PendingBlock, PendingBlocks } from "./database-block-row.ts";
 import type { ReconstructedGraph } from "./database-reconstructor.ts";
 import { openDebugLog } from "./debug-log.ts";
 import { createOrphanRootBlock, ORPHAN_ROOT_UID } from "./orphan-page.ts";
+import { processAttributeRelationships } from "./process-attribute-relationships.ts";
 import { surveyGraph } from "./survey-graph.ts";
 import { findAncestorUids, transformEntity } from "./transform-entity.ts";
 import { describeUserIdentities } from "./user-identities.ts";
@@ -65,7 +65,7 @@ export class DataTransformer {
       const uid = this.#uidOf(id);
       const isOrphan = orphans.has(id);
       const idPath = findAncestorUids(entity, { entities: this.#entities });
-      attributes.add({ uid, idPath, isOrphan }, entity);
+      attributes.processEntityAttributes({ uid, idPath, isOrphan }, entity);
     }
     return attributes;
   }
@@ -73,7 +73,7 @@ export class DataTransformer {
   #listBlocks(regular: readonly number[], orphans: readonly number[]): PendingBlocks {
     const placed = this.#list(regular, (id) => {
       const block = this.#transform(id);
-      return applyAttributes(block, this.#attributes.of(block.sourceUid));
+      return processAttributeRelationships(block, this.#attributes.of(block.sourceUid));
     });
     if (orphans.length === 0) return placed;
     const orphanRoot = { findUid: () => ORPHAN_ROOT_UID, build: () => createOrphanRootBlock(orphans.length) };
@@ -96,7 +96,7 @@ export class DataTransformer {
       const home = relationships.findLast(({ owner }) => !owner.isOrphan)?.owner ?? ORPHAN_HOME;
       const idPath = [...(home.idPath ?? [home.uid]), block.sourceUid];
       const placed = { ...block, container: home.uid, metadata: { ...block.metadata, idPath } };
-      return applyAttributes(placed, relationships);
+      return processAttributeRelationships(placed, relationships);
     });
   }
 

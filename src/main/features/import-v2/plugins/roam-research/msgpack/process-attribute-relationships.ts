@@ -7,7 +7,7 @@ interface Ref {
 }
 
 /** Tells a block which attributes of other blocks it is. */
-export function applyAttributes(
+export function processAttributeRelationships(
   block: DatabaseBlockRowInterface,
   relationships: readonly AttributeRelationship[],
 ): DatabaseBlockRowInterface {
