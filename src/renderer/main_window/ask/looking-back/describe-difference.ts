@@ -23,6 +23,8 @@ function describeWay({ trajectoryDivergenceStep: step, commonByType }: RunDiffer
     const ending = ENDINGS[ordinals.select(step + 1)] ?? "th";
     return `They went different ways from the ${step + 1}${ending} tool on.`;
   }
+  // After some months, nothing is known any more of what happened.
+  if (Object.keys(commonByType).length === 0) return "";
   return AgentRunEventType.TOOL_RESULT in commonByType
     ? "Both used the same tools, in the same order."
     : "Neither used a tool.";

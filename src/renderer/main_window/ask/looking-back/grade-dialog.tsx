@@ -1,5 +1,9 @@
+import { useQuery } from "@tanstack/react-query";
 import { useEffect, useRef, useState } from "react";
+import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { EventStoreIpcChannel } from "../../../../../shared/channels/event-store.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
 import { formatShare } from "../../formats/numbers.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
@@ -26,12 +30,34 @@ interface GradeDialogProps {
 export function GradeDialog({ run, onClose }: GradeDialogProps) {
   const grade = useStore(grades).get(run.executionId);
   const [isAskedAgain, setAskedAgain] = useState(false);
+  const { data: isRemembered } = useIsRemembered(run.executionId);
+  if (!grade && isRemembered === false) {
+    return (
+      <Dialog title="This can’t be graded any more" onClose={onClose}>
+        <p className="pb-5">
+          What the assistant did for an answer is remembered only for a limited time. A model could not judge
+          this one fairly any more.
+        </p>
+      </Dialog>
+    );
+  }
   return grade && !isAskedAgain ? (
     <GradeShown grade={grade} onAskAgain={() => setAskedAgain(true)} onClose={onClose} />
   ) : (
     <GradeWanted run={run} onGraded={() => setAskedAgain(false)} onClose={onClose} />
   );
 }
+
+/** Whether there is still something that a judge could read. */
+const useIsRemembered = (correlationId: string) =>
+  useQuery({
+    queryKey: ["run-remembered", correlationId],
+    queryFn: async () => {
+      const request = { correlationId, type: AgentRunEventType.EXECUTION_STARTED, limit: 1 };
+      const { EVENTSTORE_QUERY_EVENTS } = EventStoreIpcChannel;
+      return (await ask<{ totalCount: number }>(EVENTSTORE_QUERY_EVENTS, request)).totalCount > 0;
+    },
+  });
 
 function GradeWanted({ run, onGraded, onClose }: GradeDialogProps & { readonly onGraded: () => void }) {
   const { data: catalog } = useModelCatalog();

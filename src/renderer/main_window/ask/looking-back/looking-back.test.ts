@@ -5,8 +5,9 @@ import { describeGradingCost } from "./describe-grading-cost.ts";
 it.each([
   [4000, 1, "This one took 4 s longer. They went different ways from the 2nd tool on."],
   [-61_000, 10, "This one took 61 s less. They went different ways from the 11th tool on."],
-  [20, null, "Both took equally long. Neither used a tool.", {}],
+  [20, null, "Both took equally long. Neither used a tool.", { "agent.execution.started": 1 }],
   [null, null, "Both used the same tools, in the same order."],
+  [null, null, "", {}],
   [null, 2, "They went different ways from the 3rd tool on."],
 ])(
   "tells how two answers differ by %j ms, from tool %j on",

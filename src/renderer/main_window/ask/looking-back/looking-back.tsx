@@ -5,18 +5,27 @@ import { openTranscript } from "../transcript/transcript.ts";
 import { useArtifacts } from "../transcript/use-artifacts.ts";
 import { CompareDialog } from "./compare-dialog.tsx";
 import { GradeDialog } from "./grade-dialog.tsx";
-import { lookedAtAnswer } from "./looked-at-answer.ts";
+import { type LookedAtAnswer, lookedAtAnswer } from "./looked-at-answer.ts";
 import { listRuns, type RunOfAnswer } from "./run-of-answer.ts";
 
 /** The dialog for the answer that somebody wants to know more about. */
 export function LookingBack({ thread }: { readonly thread: AgentThreadSummary }) {
   const lookedAt = useStore(lookedAtAnswer);
-  const runs = useRuns(thread.id);
-  const run = runs.find(({ executionId }) => executionId === lookedAt?.executionId);
   useEffect(() => () => lookedAtAnswer.set(null), []);
-  if (!lookedAt || !run) return null;
+  return lookedAt && <AnswerDialog thread={thread} lookedAt={lookedAt} />;
+}
+
+interface AnswerDialogProps {
+  readonly thread: AgentThreadSummary;
+  readonly lookedAt: LookedAtAnswer;
+}
+
+function AnswerDialog({ thread, lookedAt: { kind, executionId } }: AnswerDialogProps) {
+  const runs = useRuns(thread.id);
+  const run = runs.find((each) => each.executionId === executionId);
+  if (!run) return null;
   const onClose = () => lookedAtAnswer.set(null);
-  if (lookedAt.kind === "grade") return <GradeDialog run={run} onClose={onClose} />;
+  if (kind === "grade") return <GradeDialog run={run} onClose={onClose} />;
   const { parentThreadId } = thread.metadata;
   return typeof parentThreadId === "string" ? (
     <ComparedAcross run={run} runs={runs} formerThreadId={parentThreadId} onClose={onClose} />
