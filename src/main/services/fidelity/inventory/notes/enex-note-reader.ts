@@ -19,7 +19,7 @@ export interface EnexResource {
 }
 
 const ATTRIBUTES = "note/note-attributes/";
-const UNKNOWN_TYPE = "application/octet-stream";
+const UNKNOWN_TYPE = "unknown";
 
 /** Reads an export piece by piece. Attachments are only measured: one alone may not fit into the memory. */
 export class EnexNoteReader {

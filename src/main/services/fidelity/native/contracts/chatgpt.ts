@@ -10,6 +10,9 @@ const FILES = sumOf(
   "resources.contentPartRefs.realtimeAudioVideoCount",
 );
 
+const CITATIONS = "searchCitations.totalCitationEntries";
+const WEB_CITATIONS = "searchCitations.webpageCitationCount";
+
 export const CHATGPT_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("chatgpt"),
   summary: "Compares the conversations of an export with those in the vault.",
@@ -39,13 +42,23 @@ export const CHATGPT_EVALUATOR = defineNativeEvaluator({
       "citations",
       "Citations",
       "citations of web searches",
-      firstOf("searchCitations.webpageCitationCount", "searchCitations.totalCitationEntries"),
+      firstOf(WEB_CITATIONS, CITATIONS),
       "citations",
       "optional",
     ),
   ],
-  caveats: (analysis) =>
-    warnOf("CHATGPT_INCOMPLETE_MESSAGES", "ChatGPT source analysis found incomplete messages.", {
-      incompleteMessages: countsOf(analysis)("dataQuality.incompleteMessageCount"),
-    }),
+  caveats: (analysis) => {
+    const count = countsOf(analysis);
+    return [
+      ...warnOf("CHATGPT_INCOMPLETE_MESSAGES", "ChatGPT source analysis found incomplete messages.", {
+        incompleteMessages: count("dataQuality.incompleteMessageCount"),
+      }),
+      ...warnOf(
+        "CHATGPT_FILE_CITATIONS_NOT_IMPORTED",
+        "Where answers of ChatGPT cite a file instead of a web page, the citation is not imported.",
+        { fileCitations: count(CITATIONS) - count(WEB_CITATIONS, CITATIONS) },
+        "informational",
+      ),
+    ];
+  },
 });

@@ -74,6 +74,13 @@ it.each<[string, PlainRecord, string, Record<string, number | null> | undefined]
     { incompleteMessages: 3 },
   ],
   [
+    "chatgpt",
+    { totalMessages: 9, searchCitations: { totalCitationEntries: 5, webpageCitationCount: 3 } },
+    "CHATGPT_FILE_CITATIONS_NOT_IMPORTED",
+    { fileCitations: 2 },
+  ],
+  ["chatgpt", { totalMessages: 9, searchCitations: { totalCitationEntries: 5 } }, "", undefined],
+  [
     "claude",
     { totalMessages: 9, toolUsage: { toolErrorCount: 2 }, dataQuality: { toolErrorCount: 5 } },
     "CLAUDE_TOOL_ERRORS",
