@@ -29,6 +29,7 @@ const KEPT_BACK = {
   person: "wilhelmina",
   address: "wilma@letters.example",
   fileName: "divorce.pdf",
+  diary: "Dear diary",
 };
 
 /** A vault of somebody who has used the application for a while. */
@@ -75,15 +76,25 @@ async function furnishVault() {
   return { bindServices, dbPath, vaults: { getVaultInfo: async () => activeVault } };
 }
 
+const failureToParse = (text: string): unknown => {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    return (error as Error).message;
+  }
+};
+
 it("tells all about an installation but secrets, private texts and the names of its people", async () => {
   const { bindServices, vaults } = await furnishVault();
   const { create, unpack, writeLog, listTemporaryFiles } = await startBundles(vaults);
   bindServices();
-  const { token, olderToken, bearer, question, text, person, address, key, password, fileName } = KEPT_BACK;
+  const { token, olderToken, bearer, question, text, person, address, key, password, fileName, diary } =
+    KEPT_BACK;
   const records = [
     { level: "error", timestamp: "1", message: `Sync with ${token} and ${olderToken} failed` },
     { severityText: "WARN", timestamp: "2", body: `authorization: bearer ${bearer}` },
     { level: "info", message: `Read C:\\Users\\${person}\\a.txt and \\\\nas\\users\\${person}\\b.txt` },
+    { level: "info", message: "Unreadable", error: failureToParse(diary) },
     {
       level: "info",
       message: "Searched",

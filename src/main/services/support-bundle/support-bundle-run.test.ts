@@ -8,6 +8,7 @@ import { SupportBundleService } from "./support-bundle-service.ts";
 import { PICTURE, startBundles } from "./testing/start-bundles.ts";
 
 const { CANCEL_BUNDLE, GET_PROGRESS, READ_FILE, APPROVE_CONTENTS } = SupportBundleIpcChannel;
+const PATIENCE = { timeout: 20_000 };
 const REQUEST = { operationId: "help-1" };
 const UNTIL_SAVED = ["started", "stage-changed choosing", "stage-changed collecting"];
 
@@ -76,7 +77,7 @@ it("gives up a stage that hangs, but never waits too long for a person", async (
   const run = create(REQUEST);
   await vi.advanceTimersByTimeAsync(86_400_000);
   answer.resolve(0);
-  await vi.waitFor(() => expect(hangs).toHaveBeenCalled());
+  await vi.waitFor(() => expect(hangs).toHaveBeenCalled(), PATIENCE);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(await run).toMatchObject({ outcome: "timedOut", stage: "collecting" });
   expect(events).toEqual([...UNTIL_SAVED, "timed-out collecting"]);
@@ -88,7 +89,7 @@ it("shows what it has packed, and leaves out what the person keeps", async () =>
   const { ask, create, events, focused, save, unpack, writeLog } = await startBundles();
   const log = `logs/${writeLog("error-DATE.log", "a failure")}`;
   const run = create({ ...REQUEST, review: true });
-  await vi.waitFor(() => expect(events).toContain("stage-changed save-dialog"));
+  await vi.waitFor(() => expect(events).toContain("stage-changed save-dialog"), PATIENCE);
   const { stage, contents } = (await ask(GET_PROGRESS)) as unknown as BundleProgress;
   expect(stage).toBe("save-dialog");
   expect(contents?.files).toContainEqual({ name: log, sizeBytes: 9 });

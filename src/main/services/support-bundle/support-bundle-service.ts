@@ -1,4 +1,4 @@
-import { copyFile, mkdir, rm, stat } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type {
   MissingBundleFile,
@@ -17,8 +17,8 @@ import { rejectOnAbort } from "../../libs/reject-on-abort.ts";
 import { createArchive } from "../archive/create-archive.ts";
 import { collectDiagnosticFiles, type DiagnosticFile } from "./collectors/collect-diagnostic-files.ts";
 import type { VaultDiagnosticContext } from "./collectors/collect-vault-metadata.ts";
-import { type BundleLogFile, LOG_RETENTION_DAYS, MAX_LOG_FILE_BYTES } from "./logs/bundle-log-file.ts";
-import { findRecentLogs, getRecentDateStrings } from "./logs/find-recent-logs.ts";
+import type { BundleLogFile } from "./logs/bundle-log-file.ts";
+import { collectRecentLogs } from "./logs/collect-recent-logs.ts";
 import { BundleReview } from "./packing/bundle-review.ts";
 import type { CollectedBundle } from "./packing/collected-bundle.ts";
 import { describeSystem, type SystemInfo } from "./packing/describe-system.ts";
@@ -28,7 +28,6 @@ import {
   deleteExpiredBundles,
   RETAINED_BUNDLES_FOLDER,
 } from "./retained-bundles.ts";
-import { runInThread } from "./run-in-thread.ts";
 import { SupportBundleCancelledError, SupportBundleTimeoutError } from "./support-bundle-errors.ts";
 
 export interface SupportBundleDependencies {
@@ -138,29 +137,8 @@ export class SupportBundleService {
     return picture;
   }
 
-  /** A log that can't be read is left out. */
-  async collectRecentLogs(
-    temporaryFiles: string[],
-    missing: MissingBundleFile[] = [],
-  ): Promise<BundleLogFile[]> {
-    const folder = getCommonUserPath("logs");
-    const names = await findRecentLogs(folder, this.getRecentDateStrings(LOG_RETENTION_DAYS));
-    if (names.length === 0) {
-      this.#logger.warn("No log files found for recent days", { days: LOG_RETENTION_DAYS, folder });
-    }
-    const copies = names.map(async (name) => {
-      try {
-        return [await this.#copyLog(folder, name, temporaryFiles)];
-      } catch (error) {
-        this.#logger.warn("A log file is left out of the support bundle", { name, error: messageOf(error) });
-        missing.push({ name: `logs/${name}`, reason: messageOf(error) });
-        return [];
-      }
-    });
-    const logFiles = (await Promise.all(copies)).flat();
-    const tailed = logFiles.filter(({ wasTailed }) => wasTailed).length;
-    this.#logger.info("Logs collected", { count: logFiles.length, tailed });
-    return logFiles;
+  collectRecentLogs(temporaryFiles: string[], missing: MissingBundleFile[] = []): Promise<BundleLogFile[]> {
+    return collectRecentLogs({ temporaryFiles, missing, logger: this.#logger });
   }
 
   generateSystemInfo(): Promise<SystemInfo> {
@@ -219,15 +197,6 @@ export class SupportBundleService {
     return { outcome: "saved", operationId, filePath, bundleFileName };
   }
 
-  getRecentDateStrings(days: number): string[] {
-    return getRecentDateStrings(days);
-  }
-
-  /** Copies the end of a large log. */
-  async tailFile(source: string, destination: string, sizeBytes: number): Promise<void> {
-    await runInThread("copyLog", { source, destination, startByte: sizeBytes - MAX_LOG_FILE_BYTES });
-  }
-
   throwIfAborted(signal: AbortSignal): void {
     if (signal.aborted) throw reasonOf(signal);
   }
@@ -244,17 +213,6 @@ export class SupportBundleService {
   async cleanupExpiredRetainedBundlesInDirectory(folder: string): Promise<void> {
     await this.applyOwnerOnlyDirectoryPermissions(folder);
     await deleteExpiredBundles(folder);
-  }
-
-  async #copyLog(folder: string, name: string, temporaryFiles: string[]): Promise<BundleLogFile> {
-    const source = join(folder, name);
-    const originalSizeBytes = (await stat(source)).size;
-    const wasTailed = originalSizeBytes > MAX_LOG_FILE_BYTES;
-    const path = join(getCommonUserPath("temp"), `${wasTailed ? "tailed" : "copied"}-${name}`);
-    temporaryFiles.push(path);
-    if (wasTailed) await this.tailFile(source, path, originalSizeBytes);
-    else await runInThread("copyLog", { source, destination: path, startByte: 0 });
-    return { name, path, originalSizeBytes, wasTailed };
   }
 
   async #writeArchive(bundle: CollectedBundle, entries: readonly BundleEntry[], signal: AbortSignal) {

@@ -16,6 +16,8 @@ const REPLACEMENTS: readonly (readonly [RegExp, string])[] = [
   [/(\\\\(?:\\\\)?)[^\\/\s"']+(\\\\?)Users\2[^\\/\s"']+/gi, "$1<host>$2Users$2<user>"],
   [/([a-z]:(?:\\\\?|\/)Users(?:\\\\?|\/))[^\\/\s"']+/gi, "$1<user>"],
   [/([a-z]:\\\\?(?:Documents and Settings|home|profiles)\\\\?)[^\\/\s"']+/gi, "$1<user>"],
+  // The platform quotes what it could not parse.
+  [/(?:\.{3})?"[\s\S]{0,80}?"(?:\.{3})? is not valid JSON/g, "[text] is not valid JSON"],
   [/[\w.%+-]{1,64}@(?:[a-z0-9-]{1,63}\.){1,8}[a-z]{2,24}\b/gi, "[address]"],
 ];
 

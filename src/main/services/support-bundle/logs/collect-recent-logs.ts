@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { MissingBundleFile } from "../../../../../shared/support-bundle/support-bundle.ts";
+import { localDate } from "../../../core/logging/local-date.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { runInThread } from "../run-in-thread.ts";
+import { type BundleLogFile, LOG_RETENTION_DAYS, MAX_LOG_FILE_BYTES } from "./bundle-log-file.ts";
+
+export interface LogCollection {
+  /** Whoever collects deletes these afterwards. */
+  readonly temporaryFiles: string[];
+  readonly missing: MissingBundleFile[];
+  readonly logger: NamedLogger;
+}
+
+/** Copies the logs of the last days without what must not leave the computer. One that can't be read is left out. */
+export async function collectRecentLogs(collection: LogCollection): Promise<BundleLogFile[]> {
+  const { missing, logger } = collection;
+  const folder = getCommonUserPath("logs");
+  const names = await findRecentLogs(folder);
+  if (names.length === 0) {
+    logger.warn("No log files found for recent days", { days: LOG_RETENTION_DAYS, folder });
+  }
+  // An earlier run that hung may still delete its own copies.
+  const run = randomUUID();
+  const copies = names.map(async (name) => {
+    try {
+      return [await copyLog(join(folder, name), name, run, collection)];
+    } catch (error) {
+      logger.warn("A log file is left out of the support bundle", { name, error: messageOf(error) });
+      missing.push({ name: `logs/${name}`, reason: messageOf(error) });
+      return [];
+    }
+  });
+  const logFiles = (await Promise.all(copies)).flat();
+  const tailed = logFiles.filter(({ wasTailed }) => wasTailed).length;
+  logger.info("Logs collected", { count: logFiles.length, tailed });
+  return logFiles;
+}
+
+async function findRecentLogs(folder: string): Promise<string[]> {
+  const names = await readdir(folder).catch((error) => {
+    throw new Error(`Logs directory does not exist: ${folder}`, { cause: error });
+  });
+  const dates = getRecentDateStrings(LOG_RETENTION_DAYS);
+  return names.filter((name) => /\.(?:log|ndjson)$/.test(name) && dates.some((date) => name.includes(date)));
+}
+
+/** The days that log files of this many last days are named after, today first. */
+function getRecentDateStrings(days: number): string[] {
+  return Array.from({ length: days }, (_, daysBack) => {
+    const date = new Date();
+    date.setDate(date.getDate() - daysBack);
+    return localDate(date);
+  });
+}
+
+async function copyLog(
+  source: string,
+  name: string,
+  run: string,
+  { temporaryFiles }: LogCollection,
+): Promise<BundleLogFile> {
+  const originalSizeBytes = (await stat(source)).size;
+  const wasTailed = originalSizeBytes > MAX_LOG_FILE_BYTES;
+  const path = join(getCommonUserPath("temp"), `${wasTailed ? "tailed" : "copied"}-${run}-${name}`);
+  temporaryFiles.push(path);
+  const startByte = wasTailed ? originalSizeBytes - MAX_LOG_FILE_BYTES : 0;
+  await runInThread("copyLog", { source, destination: path, startByte });
+  return { name, path, originalSizeBytes, wasTailed };
+}
