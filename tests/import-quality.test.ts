@@ -14,9 +14,9 @@ itForAda("An import tells by itself how much of its source the vault shows", asy
   await ada.find("heading", /^Import from/);
   await ada.drop(folder);
   await ada.click("button", "Import");
-  await ada.click("link", "Diary");
-  await ada.read("Matches its source.");
+  await ada.find("link", "Diary");
   await ada.click("link", "Activity");
   await ada.click("link", /^Diary Imported .* Matches its source\./);
+  await ada.read("All 2 notes arrived.");
   await ada.read("What was counted");
 });

@@ -9,6 +9,8 @@ const SHOWN_AS: Readonly<Record<string, readonly string[]>> = {
   "augmentation-jobs": ["augmentation-jobs", "embedding-coverage"],
   // Lists tell of each bookmark whether its page is still there.
   "link-previews": ["link-previews", "changed"],
+  // The history says of each import how good it was.
+  fidelity: ["fidelity", "history"],
   "eventstore-operations": ["tasks", "imports", "import", "other-imports"],
 };
 
