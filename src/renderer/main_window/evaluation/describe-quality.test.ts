@@ -5,7 +5,14 @@ import { describeQuality } from "./describe-quality.ts";
 const describe = (result: object) => describeQuality(result as FidelityAnalysisResult);
 const measured = (score: number, issues: readonly object[] = []) => ({ score, issues });
 const counted = { label: "Phone Numbers", sourceCount: 4, normalizedCount: 9, status: "passed" };
-const graded = { grade: "A", categoryResults: [counted, { ...counted, label: "Fax", sourceCount: 0 }] };
+const graded = {
+  grade: "A",
+  categoryResults: [counted, { ...counted, label: "Fax", sourceCount: 0 }],
+  caveats: [
+    { code: "SOURCE_WARNINGS", message: "The importer reported warnings." },
+    { code: "DETAILS_NOT_IMPORTED", message: "Photos are not imported." },
+  ],
+};
 
 it("says nothing of what nobody could compare", () => {
   expect(
@@ -18,6 +25,7 @@ it("shows how many of the source's things are in the vault", () => {
     verdict: { text: "Matches its source.", isFlaw: false },
     counts: [{ name: "Phone numbers", inSource: 4, inVault: 4 }],
     losses: [],
+    omissions: ["Photos are not imported."],
   });
 });
 

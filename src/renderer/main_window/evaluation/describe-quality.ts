@@ -16,6 +16,8 @@ interface Quality {
   readonly verdict: Finding;
   readonly counts: readonly Count[];
   readonly losses: readonly string[];
+  /** What no import takes from such a source. */
+  readonly omissions: readonly string[];
 }
 
 /** Evaluators call some things as their formats do. */
@@ -45,6 +47,9 @@ export function describeQuality(result: FidelityAnalysisResult): Quality | undef
     },
     counts: (result.nativeEvaluation?.categoryResults ?? []).flatMap(toCount),
     losses,
+    omissions: (result.nativeEvaluation?.caveats ?? [])
+      .filter(({ code }) => code.endsWith("_NOT_IMPORTED"))
+      .map(({ message }) => message),
   };
 }
 

@@ -18,11 +18,11 @@ export function ImportQuality() {
   const { data: result } = useImportQuality();
   const quality = result && describeQuality(result);
   if (!quality) return null;
-  const { verdict, counts, losses } = quality;
+  const { verdict, counts, losses, omissions } = quality;
   const rest = losses.length - MOST_SHOWN;
   return (
     <Section title="Quality">
-      <Findings findings={[verdict]} />
+      <Findings findings={[verdict]} note={omissions.join(" ")} />
       {losses.length > 0 && (
         <Folded title="What is missing or differs">
           <ul className="flex list-disc flex-col gap-1.5 pl-5">
