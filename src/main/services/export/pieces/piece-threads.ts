@@ -7,7 +7,7 @@ import type { PieceOf, PieceWorkName, ResultOf } from "./piece-work.ts";
 /** With that of the export itself. More would be felt by whoever uses the computer meanwhile. */
 const MOST_THREADS = 4;
 /** Each thread has few rows at a time, and keeps as much room for them as it gets. */
-const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 8 };
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 16 };
 /** Stages that need them follow each other with pauses. */
 const IDLE_TIMEOUT_MS = 30_000;
 

@@ -12,6 +12,21 @@ const PAGE_ROWS = 1000;
 const COPIED_COLUMNS = `_id, source_uid, content, sequence, annotations_text, annotations_blocks, annotations_marks,
   metadata, ctime, mtime`;
 
+// Indexes alone answer this, in half the time. It is right when it finds all blocks of the datastore and no others.
+const FIND_PLACES_IN_WHOLE_TREES = `
+  INSERT INTO places
+  WITH RECURSIVE tree (_id, root_id, depth) AS (
+    SELECT _id, _id, 0 FROM vault.block WHERE datastore = @datastore AND container IS NULL
+    UNION ALL
+    SELECT child._id, tree.root_id, tree.depth + 1
+    FROM tree CROSS JOIN vault.block AS child INDEXED BY idx_block_container ON child.container = tree._id
+  )
+  SELECT * FROM tree`;
+
+const HAS_ALL_PLACES = `
+  SELECT (SELECT COUNT(*) FROM places) = (SELECT COUNT(*) FROM vault.block WHERE datastore = @datastore)
+    AND NOT EXISTS (SELECT 1 FROM vault.block WHERE datastore = @datastore AND _id NOT IN (SELECT _id FROM places))`;
+
 // A block whose container belongs to another datastore is a root here.
 const FIND_PLACES = `
   INSERT INTO places
@@ -61,7 +76,11 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
 
 function copyBlocks(raw: Database.Database, { datastore, onCopied }: CopiedDatastore): void {
   raw.exec("CREATE TEMP TABLE places (_id INTEGER PRIMARY KEY, root_id INTEGER, depth INTEGER)");
-  raw.prepare(FIND_PLACES).run({ datastore });
+  raw.prepare(FIND_PLACES_IN_WHOLE_TREES).run({ datastore });
+  if (raw.prepare(HAS_ALL_PLACES).pluck().get({ datastore }) === 0) {
+    raw.exec("DELETE FROM places");
+    raw.prepare(FIND_PLACES).run({ datastore });
+  }
   const copyPage = raw.prepare(COPY_PAGE);
   const findLast = raw.prepare<[], number>("SELECT MAX(_id) FROM source_blocks").pluck();
   let copied = 0;
