@@ -1,3 +1,5 @@
+import { z } from "zod";
+
 export const FINDING_STATES = ["new", "update", "unchanged", "choose"] as const;
 /** "choose" when its content is in the vault already, imported from another place. */
 export type FindingState = (typeof FINDING_STATES)[number];
@@ -6,62 +8,77 @@ export type FindingState = (typeof FINDING_STATES)[number];
 export const FINDING_GROUPS = [...FINDING_STATES, "ignored"] as const;
 export type FindingGroup = (typeof FINDING_GROUPS)[number];
 
-export type FindingMatch = "path" | "hash" | "none";
-export type DetectionConfidence = "possible" | "likely" | "certain";
-export type FindingApplyStatus = "pending" | "queued" | "importing" | "done" | "failed";
-export type DiscoveryScanStatus = "scanning" | "completed" | "cancelled" | "failed";
+const FINDING_MATCHES = ["path", "hash", "none"] as const;
+export type FindingMatch = (typeof FINDING_MATCHES)[number];
 
+const DETECTION_CONFIDENCES = ["possible", "likely", "certain"] as const;
+export type DetectionConfidence = (typeof DETECTION_CONFIDENCES)[number];
+
+const FINDING_APPLY_STATUSES = ["pending", "queued", "importing", "done", "failed"] as const;
+export type FindingApplyStatus = (typeof FINDING_APPLY_STATUSES)[number];
+
+const DISCOVERY_SCAN_STATUSES = ["scanning", "completed", "cancelled", "failed"] as const;
+export type DiscoveryScanStatus = (typeof DISCOVERY_SCAN_STATUSES)[number];
+
+const COUNT = z.int().min(0);
+
+const DiscoveryFindingSchema = z.object({
+  _id: z.int(),
+  scan_id: z.int(),
+  source_path: z.string(),
+  datasource: z.string(),
+  state: z.enum(FINDING_STATES),
+  content_sha256: z.string().nullable(),
+  size_bytes: COUNT,
+  mtime_ms: z.int(),
+  target_datastore_guid: z.string().nullable(),
+  target_datastore_name: z.string().nullable(),
+  match_method: z.enum(FINDING_MATCHES),
+  confidence: z.enum(DETECTION_CONFIDENCES),
+  selected: z.int(),
+  apply_status: z.enum(FINDING_APPLY_STATUSES),
+  apply_import_id: z.string().nullable(),
+  error: z.string().nullable(),
+});
 /** A file that an importer can read, as one scan found it. */
-export interface DiscoveryFinding {
-  readonly _id: number;
-  readonly scan_id: number;
-  readonly source_path: string;
-  readonly datasource: string;
-  readonly state: FindingState;
-  readonly content_sha256: string | null;
-  readonly size_bytes: number;
-  readonly mtime_ms: number;
-  readonly target_datastore_guid: string | null;
-  readonly target_datastore_name: string | null;
-  readonly match_method: FindingMatch;
-  readonly confidence: DetectionConfidence;
-  readonly selected: number;
-  readonly apply_status: FindingApplyStatus;
-  readonly apply_import_id: string | null;
-  readonly error: string | null;
-}
+export type DiscoveryFinding = Readonly<z.infer<typeof DiscoveryFindingSchema>>;
 
-export interface ReportedFinding extends DiscoveryFinding {
+const ReportedFindingSchema = DiscoveryFindingSchema.extend({
   /** 1 when the user ignores its file. */
-  readonly ignored: number;
-}
+  ignored: z.int(),
+});
+export type ReportedFinding = Readonly<z.infer<typeof ReportedFindingSchema>>;
 
-export interface DiscoveryReport {
-  readonly findings: readonly ReportedFinding[];
+export const DiscoveryReportSchema = z.object({
+  findings: z.array(ReportedFindingSchema).readonly(),
   /** Of the group that was asked for, or of all that aren't ignored. */
-  readonly total: number;
-  readonly counts: Readonly<Record<FindingGroup, number>>;
-}
+  total: COUNT,
+  counts: z.record(z.enum(FINDING_GROUPS), COUNT),
+});
+export type DiscoveryReport = Readonly<z.infer<typeof DiscoveryReportSchema>>;
 
-export interface DiscoveryScanState {
-  readonly status: DiscoveryScanStatus;
-  readonly scannedCount: number;
-  readonly foundCount: number;
-  readonly rootPaths: readonly string[];
-  readonly startedMs: number;
-  readonly endedMs: number | null;
+export const DiscoveryScanStateSchema = z.object({
+  status: z.enum(DISCOVERY_SCAN_STATUSES),
+  scannedCount: COUNT,
+  foundCount: COUNT,
+  rootPaths: z.array(z.string()).readonly(),
+  startedMs: z.int(),
+  endedMs: z.int().nullable(),
   /** How many places could not be entered for lack of permission. */
-  readonly skippedRoots?: number;
-}
+  skippedRoots: COUNT.optional(),
+});
+export type DiscoveryScanState = Readonly<z.infer<typeof DiscoveryScanStateSchema>>;
 
-export interface DatastoreCandidate {
-  readonly guid: string;
-  readonly name: string;
-  readonly suggested: boolean;
-}
+export const DatastoreCandidateSchema = z.object({
+  guid: z.string(),
+  name: z.string(),
+  suggested: z.boolean(),
+});
+export type DatastoreCandidate = Readonly<z.infer<typeof DatastoreCandidateSchema>>;
 
-export interface AppliedSelection {
-  readonly dispatched: number;
-  readonly skipped: number;
-  readonly failed?: number;
-}
+export const AppliedSelectionSchema = z.object({
+  dispatched: COUNT,
+  skipped: COUNT,
+  failed: COUNT.optional(),
+});
+export type AppliedSelection = Readonly<z.infer<typeof AppliedSelectionSchema>>;

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { isAbsolute } from "node:path";
+import type { z } from "zod";
 import {
   SOURCE_DISCOVERY_ENTITY,
   SourceDiscoveryIpcChannel,
@@ -11,8 +11,10 @@ import type { ImportV2Subsystem } from "../../features/import-v2/orchestration/i
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { DatastoreService } from "../datastore/datastore-service.ts";
 import { createDispatchBoundary } from "./apply/dispatch-boundary.ts";
+import { createSourceDiscoveryActions } from "./create-source-discovery-actions.ts";
 import type { ResolveDeps } from "./resolve-finding-target.ts";
 import { sourceDiscoveryChannelConfig } from "./source-discovery-channel-config.ts";
+import type { StartScanSchema } from "./source-discovery-requests.ts";
 import { SourceDiscoveryService } from "./source-discovery-service.ts";
 import { SourceDiscoveryStore, type SourceDiscoveryStoreParts } from "./store/source-discovery-store.ts";
 
@@ -68,10 +70,9 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     await super.initialize();
     const channels = SourceDiscoveryIpcChannel;
     const service = this.#service;
-    this.onIpcEvent(channels.START_SCAN, ({ vaultId, roots = [homedir()] }) => {
-      if (!roots.every((root) => isAbsolute(root))) throw new Error("A folder is named by its whole path");
-      return service.startScan({ vaultId, roots });
-    });
+    const startScan = ({ roots = [homedir()], vaultId }: z.infer<typeof StartScanSchema>) =>
+      service.startScan({ vaultId, roots });
+    this.onIpcEvent(channels.START_SCAN, startScan);
     this.onIpcEvent(channels.CANCEL_SCAN, (request) => service.cancelScan(request));
     this.onIpcEvent(channels.GET_LATEST_SCAN, (request) => service.getLatestScan(request));
     this.onIpcEvent(channels.GET_SCAN_STATUS, (request) => service.getScanStatus(request));
@@ -82,6 +83,7 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     );
     this.onIpcEvent(channels.SET_FINDING_TARGET, (request) => service.setFindingTarget(request));
     this.onIpcEvent(channels.SET_FINDING_IGNORED, (request) => service.setFindingIgnored(request));
+    this.offerActions(createSourceDiscoveryActions(service, startScan));
   }
 
   override async shutdown(): Promise<void> {

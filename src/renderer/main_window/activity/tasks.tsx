@@ -19,6 +19,7 @@ import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
 import { toRun } from "../imports/earlier-imports.ts";
+import { useLatestScan } from "../imports/found-sources/use-scan.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { listActive } from "../imports/list-runs.ts";
 import type { ImportRuns } from "../imports/reduce-runs.ts";
@@ -113,6 +114,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   const { id: vaultId } = useVault();
   const tasks = useTasks(filters);
   const { data: jobs } = useJobs();
+  const { data: latestScan } = useLatestScan();
   const { data: datastores } = useDatastores();
   const { data: vaults } = useVaults(useAccount().user.id);
   const runs = useStore(runStore);
@@ -168,7 +170,8 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   }
   if (!tasks.data) return <TimelineSkeleton />;
   if (happenings.length === 0) {
-    const isBusy = listActive(runs).length > 0 || jobs?.some(isActiveJob);
+    const isBusy =
+      listActive(runs).length > 0 || jobs?.some(isActiveJob) || latestScan?.status === "scanning";
     return isBusy ? null : <NoTasks isFiltered={filters.state !== undefined} />;
   }
   return (

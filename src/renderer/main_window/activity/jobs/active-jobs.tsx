@@ -2,6 +2,8 @@ import { useStore } from "../../bridge/store.ts";
 import { ExportRow } from "../../exports/export-row.tsx";
 import { exportRuns } from "../../exports/export-runs.ts";
 import { ActiveImport } from "../../imports/active-import.tsx";
+import { SearchRow } from "../../imports/found-sources/search-row.tsx";
+import { useLatestScan } from "../../imports/found-sources/use-scan.ts";
 import { runStore } from "../../imports/import-runs.ts";
 import { listActive } from "../../imports/list-runs.ts";
 import { useCoverage } from "../../meaning/use-coverage.ts";
@@ -24,7 +26,9 @@ export function ActiveJobs() {
   const exports = useStore(exportRuns).filter(({ state }) => state === "running");
   const packages = (usePackages().data ?? []).filter(isAtWork);
   const { data: textJobs = [] } = useTextJobs();
-  if ([active, imports, exports, packages, textJobs].every(({ length }) => length === 0)) return null;
+  const { data: scan } = useLatestScan();
+  const scans = scan?.status === "scanning" ? [scan] : [];
+  if ([active, imports, exports, packages, textJobs, scans].every(({ length }) => length === 0)) return null;
   return (
     <section
       aria-label="In progress"
@@ -34,6 +38,9 @@ export function ActiveJobs() {
       <ul className="-mx-2 max-w-4xl">
         {imports.map((run) => (
           <ActiveImport key={run.importId} run={run} className="px-2 py-2" />
+        ))}
+        {scans.map((each) => (
+          <SearchRow key={each.scanId} scan={each} />
         ))}
         {exports.map((run) => (
           <ExportRow key={run.id} run={run} className="px-2 py-2" />

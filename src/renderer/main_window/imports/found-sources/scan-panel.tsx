@@ -1,5 +1,4 @@
 import { FolderSearch, Search } from "lucide-react";
-import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -8,7 +7,7 @@ import { Moment } from "../../primitives/moment.tsx";
 import { Progress } from "../../primitives/progress.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { chooseFolder } from "../../vaults/folders.ts";
-import { type LatestScan, type StartScan, search, useDiscoveryRequest, useStartScan } from "./use-scan.ts";
+import { type LatestScan, type StartScan, search, useStartScan, useStopScan } from "./use-scan.ts";
 
 /** Begins with the question that a new vault raises. */
 export function SearchButton() {
@@ -23,10 +22,7 @@ export function SearchButton() {
 /** How the latest search goes or went, and the way to another one. */
 export function ScanPanel({ scan }: { scan: LatestScan | null }) {
   const start = useStartScan();
-  const stop = useDiscoveryRequest<{ scanId: number }>(
-    SourceDiscoveryIpcChannel.CANCEL_SCAN,
-    "The search could not be stopped.",
-  );
+  const stop = useStopScan();
   if (scan?.status === "scanning") {
     const { scanId, scannedCount, foundCount } = scan;
     return (

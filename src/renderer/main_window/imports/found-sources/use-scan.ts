@@ -82,6 +82,12 @@ export const useStartScan = () =>
     "The search could not begin.",
   );
 
+export const useStopScan = () =>
+  useDiscoveryRequest<{ readonly scanId: number }>(
+    SourceDiscoveryIpcChannel.CANCEL_SCAN,
+    "The search could not be stopped.",
+  );
+
 export type StartScan = ReturnType<typeof useStartScan>;
 
 /** Through the user's own folders when none is named. */
