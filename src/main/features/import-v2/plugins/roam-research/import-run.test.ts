@@ -1,6 +1,6 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
@@ -76,6 +76,23 @@ it.each(Object.entries(BACKUPS))("finds nothing new in a copy elsewhere: %s", as
   expect(second.statistics.activity).toMatchObject({
     ...{ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0, blocksUnchanged: 5 },
   });
+});
+
+it.each([
+  ["large.edn", toEdnBackup],
+  ["large.msgpack", toMsgpackBackup],
+])("stops between blocks when it is cancelled: %s", async (name, toBackup) => {
+  const folder = tempFolder();
+  const children = Array.from({ length: 2500 }, (_, index) => index + 3);
+  const graph = [...page(2, "Home", ...children), ...children.flatMap((id) => block(id, "Text", id, [2]))];
+  writeFileSync(join(folder, name), toBackup(graph));
+  const { context } = await createPluginContext(folder);
+  const write = vi.spyOn(context.tempDb, "insertNewStateBlocksBatch").mockImplementation(async () => {
+    // As a message of the user's arrives.
+    setImmediate(() => context.cancellationToken.cancel());
+  });
+  await expect(runPlugin(new RoamResearchPluginV2(), join(folder, name), context)).rejects.toThrow(/cancel/i);
+  expect(write).toHaveBeenCalledOnce();
 });
 
 it.each([

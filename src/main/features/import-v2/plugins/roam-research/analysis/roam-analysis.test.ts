@@ -18,7 +18,7 @@ const HOME = analyze(
     "edit-time": "2021-01-01T00:00:00.000Z",
   },
   { uid: "q", title: "2021-02-03", "create-time": "2021-02-03T13:00:00.000Z" },
-  { uid: "a", parent: "p", string: "See [[q]] #tag ((b))", order: "0", refs: "q b" },
+  { uid: "a", parent: "p", string: "See [[q]] #tag ((b))", order: "0", refs: "q b", ":block/heading": "3" },
   { uid: "b", parent: "a", string: "{{[[TODO]]}} ![](local-asset://g/a.png)", order: "7" },
   { uid: "c", parent: "a", string: "", order: "1" },
   { uid: "d", parent: "gone", string: "Name:: {{youtube: https://v.example}}", order: "2" },
@@ -39,6 +39,7 @@ it("counts what a graph holds", () => {
     graphTopology: { pageRefCount: 2, blockRefCount: 1, hashtagCount: 1, maxRefsPerBlock: 3 },
     hierarchy: { depthDistribution: { 1: 2, 2: 2 }, maxDepth: 2, avgDepth: 1.5, maxBlockOrder: 7 },
     contentStructure: { emptyContentCount: 1 },
+    blockMetadata: { headingDistribution: { h3: 1 }, totalHeadingBlocks: 1 },
     contentFeatures: { todoCount: 1, localAssetCount: 1, attributeCount: 1, totalEmbedCount: 1 },
     dataQuality: { orphanBlockCount: 1, editBeforeCreateCount: 1, emptyContentCount: 1 },
   });

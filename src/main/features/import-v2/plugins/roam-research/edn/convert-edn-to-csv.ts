@@ -23,7 +23,7 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
 
   const table = await buildRoamCsvFromEdn(readChunks());
   await fsApi.mkdir(tempDir);
-  await pipeline(writeLines(table.rows), fsApi.createWriteStream(csvPath));
+  await pipeline(writeLines(table.rows, cancellationToken), fsApi.createWriteStream(csvPath));
   if (!(await fsApi.exists(csvPath))) throw new Error(`CSV file was not created: ${csvPath}`);
   logger.debug("EDN to CSV conversion complete", { csvPath, ...table.stats });
   return { csvPath, ...table };
@@ -36,7 +36,10 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
   }
 }
 
-function* writeLines(rows: Iterable<RoamTableRow>): Generator<string> {
+function* writeLines(
+  rows: Iterable<RoamTableRow>,
+  cancellationToken: PluginContext["cancellationToken"],
+): Generator<string> {
   let lines = toCsvLine(ROAM_CSV_HEADER);
   let count = 0;
   for (const { row } of rows) {
@@ -45,6 +48,7 @@ function* writeLines(rows: Iterable<RoamTableRow>): Generator<string> {
     if (count % ROWS_AT_ONCE > 0) continue;
     yield lines;
     lines = "";
+    cancellationToken.throwIfCancelled();
   }
   yield lines;
 }
