@@ -72,10 +72,14 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   const { data } = (await ask(ada.page, ObservabilityIpcChannel.DASHBOARD, { threadId })) as {
     data: ThreadDashboard;
   };
-  const database = join(application.userDataFolder, "config", "database", "agent-receipts.db");
-  const receipts = new Database(database, { readonly: true });
-  const paid = receipts.prepare("SELECT sum(cost_usd) FROM agent_run_receipts").pluck().get() as number;
-  receipts.close();
+  const look = (name: string, query: string) => {
+    const path = join(application.userDataFolder, "config", "database", name);
+    const database = new Database(path, { readonly: true });
+    const found = database.prepare(query).pluck().get() as number;
+    database.close();
+    return found;
+  };
+  const paid = look("agent-receipts.db", "SELECT sum(cost_usd) FROM agent_run_receipts");
   expect(data.quickStats.estimatedCostUsd).toBeCloseTo(paid, 4);
   expect(data.quickStats).toMatchObject({ llmCallCount: 5, toolCallCount: 1 });
 
@@ -89,4 +93,15 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.click("button", "Grade it");
   await ada.read("It says what was asked.");
   await ada.read("Grade: A");
+  expect(look("actors.db", "SELECT count(*) FROM usage_tracking WHERE model = 'gpt-5.4'")).toBe(1);
+  await ada.click("button", "Done");
+
+  // The question goes on in a conversation of its own, which begins with no cost.
+  toBasil.push({ text: "Now in the pot.", usage });
+  await ada.click("button", "Ask again");
+  await ada.read("Now in the pot.");
+  await ada.read("10,000 tokens read");
+  await ada.click("button", "More for this answer");
+  await ada.click("menuitem", "Compare with another answer");
+  await ada.read("Beside the tomatoes.");
 });
