@@ -49,9 +49,11 @@ function describeLoss(issue: FidelityIssue): string | undefined {
   if (record) return OF_RECORDS[dimension as DimensionId]?.(issue, `“${record}”`);
   const element = /^Element "(.+)" lost/.exec(description)?.[1];
   if (!element) return undefined;
-  const name = ELEMENTS[element] ?? toWords(element);
-  return `${name}: ${formatCount(Number(actual))} of ${formatCount(Number(expected))} are in the vault.`;
+  return describePart(ELEMENTS[element] ?? toWords(element), Number(actual), Number(expected));
 }
+
+export const describePart = (name: string, inVault: number, inSource: number): string =>
+  `${name}: ${formatCount(inVault)} of ${formatCount(inSource)} are in the vault.`;
 
 const rankOf = ({ severity }: FidelityIssue): number => FIDELITY_ISSUE_SEVERITIES.indexOf(severity);
 

@@ -2,12 +2,16 @@ import { expect, it } from "vitest";
 import type { FidelityAnalysisResult } from "../../../../shared/fidelity/fidelity-analysis-result.ts";
 import { describeQuality } from "./describe-quality.ts";
 
-const describe = (result: object) => describeQuality(result as FidelityAnalysisResult);
+const describe = (result: object) => describeQuality(result as FidelityAnalysisResult, "contacts");
 const measured = (score: number, issues: readonly object[] = []) => ({ score, issues });
 const counted = { label: "Phone Numbers", sourceCount: 4, normalizedCount: 9, status: "passed" };
 const graded = {
   grade: "A",
-  categoryResults: [counted, { ...counted, label: "Fax", sourceCount: 0 }],
+  categoryResults: [
+    counted,
+    { ...counted, label: "Photos", sourceCount: 0 },
+    { ...counted, label: "Contacts" },
+  ],
   caveats: [
     { code: "SOURCE_WARNINGS", message: "The importer reported warnings." },
     { code: "DETAILS_NOT_IMPORTED", message: "Photos are not imported." },
@@ -26,6 +30,14 @@ it("shows how many of the source's things are in the vault", () => {
     counts: [{ name: "Phone numbers", inSource: 4, inVault: 4 }],
     losses: [],
     omissions: ["Photos are not imported."],
+  });
+});
+
+it("names what was counted and is missing, where the source itself was not compared", () => {
+  const categoryResults = [{ ...counted, normalizedCount: 3, status: "degraded" }];
+  expect(describe({ dimensions: null, nativeEvaluation: { grade: "C", categoryResults } })).toMatchObject({
+    verdict: { isFlaw: true },
+    losses: ["Phone numbers: 3 of 4 are in the vault."],
   });
 });
 

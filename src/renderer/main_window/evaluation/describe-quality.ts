@@ -2,7 +2,7 @@ import type { FidelityAnalysisResult } from "../../../../shared/fidelity/fidelit
 import type { NativeCategoryResult } from "../../../../shared/fidelity/native-evaluation.ts";
 import { gradeToTell } from "../../../../shared/fidelity/overall-grade.ts";
 import { describeGrade } from "./describe-grade.ts";
-import { describeLosses } from "./describe-losses.ts";
+import { describeLosses, describePart } from "./describe-losses.ts";
 import type { Finding } from "./finding.ts";
 
 /** What was counted in the source, and how many of these are in the vault. */
@@ -22,30 +22,30 @@ interface Quality {
 
 /** Evaluators call some things as their formats do. */
 const NAMES: Readonly<Record<string, string>> = {
-  ...{ "Header Envelopes": "Senders and subjects", "Date Headers": "Dates", "Date Fields": "Dates" },
-  ...{ "Post Dates": "Dates", "Saved Dates": "Dates", Timestamps: "Times", Images: "Pictures" },
+  ...{ "Header Envelopes": "Senders and subjects", Roles: "Messages with a sender", URLs: "Web addresses" },
+  ...{ "Date Headers": "Dates", "Date Fields": "Dates", "Post Dates": "Dates", "Saved Dates": "Dates" },
   ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
-  ...{
-    Hierarchy: "Parts of others",
-    Blocks: "Texts",
-    Roles: "Messages with a sender",
-    URLs: "Web addresses",
-  },
+  ...{ Timestamps: "Times", Images: "Pictures", Hierarchy: "Parts of others", Blocks: "Texts" },
 };
 
-/** How much of a source the vault shows. Nothing where that could not be found out. */
-export function describeQuality(result: FidelityAnalysisResult): Quality | undefined {
+/** How much of a source the vault shows. Nothing where that could not be found out. Of its entries the importer tells. */
+export function describeQuality(result: FidelityAnalysisResult, entries: string): Quality | undefined {
   const grade = gradeToTell(result);
   const sentence = describeGrade(grade);
   if (!sentence) return undefined;
-  const losses = describeLosses(result.dimensions ?? {});
+  const counts = (result.nativeEvaluation?.categoryResults ?? [])
+    .flatMap(toCount)
+    .filter(({ name }) => name.toLowerCase() !== entries);
+  const losses = [
+    ...new Set([...describeLosses(result.dimensions ?? {}), ...counts.flatMap(describeShortfall)]),
+  ];
   const isNearlyAll = grade === "A" && losses.length > 0;
   return {
     verdict: {
       text: isNearlyAll ? "Matches its source, but for a few things." : sentence,
       isFlaw: grade === "C" || grade === "D",
     },
-    counts: (result.nativeEvaluation?.categoryResults ?? []).flatMap(toCount),
+    counts,
     losses,
     omissions: (result.nativeEvaluation?.caveats ?? [])
       .filter(({ code }) => code.endsWith("_NOT_IMPORTED"))
@@ -59,3 +59,6 @@ function toCount({ label, status, sourceCount, normalizedCount }: NativeCategory
   // The vault may have more: what the source tells once can stand at several places.
   return [{ name, inSource: sourceCount, inVault: Math.min(sourceCount, normalizedCount) }];
 }
+
+const describeShortfall = ({ name, inSource, inVault }: Count): string[] =>
+  inVault < inSource ? [describePart(name, inVault, inSource)] : [];

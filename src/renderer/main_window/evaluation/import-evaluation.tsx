@@ -6,7 +6,6 @@ import { Problem } from "../problems/problem.tsx";
 import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
 import { EvaluationContext } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
-import { ImportQuality } from "./import-quality.tsx";
 import { OtherImports } from "./other-imports.tsx";
 import { TechnicalDetails } from "./technical-details.tsx";
 import { useEvaluationReport } from "./use-evaluation-report.ts";
@@ -55,7 +54,6 @@ export function ImportEvaluation({
               <EvalWidgetLoader />
             </ScreenBoundary>
           )}
-          <ImportQuality />
           <Section title="This import">{children}</Section>
           <OtherImports />
           <TechnicalDetails />

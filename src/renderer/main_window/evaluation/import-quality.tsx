@@ -4,9 +4,9 @@ import { FidelityIpcChannel } from "../../../../shared/channels/fidelity.ts";
 import type { FidelityResultsAnswer } from "../../../../shared/fidelity/fidelity-results-query.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
-import { Section } from "../primitives/section.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeQuality } from "./describe-quality.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
@@ -15,13 +15,14 @@ const MOST_SHOWN = 20;
 
 /** How the vault holds up against the source. That is found out after an import, and appears by itself. */
 export function ImportQuality() {
+  const { datasourceName } = useEvaluation().report;
   const { data: result } = useImportQuality();
-  const quality = result && describeQuality(result);
+  const quality = result && describeQuality(result, kindOf(datasourceName).entry[1]);
   if (!quality) return null;
   const { verdict, counts, losses, omissions } = quality;
   const rest = losses.length - MOST_SHOWN;
   return (
-    <Section title="Quality">
+    <div>
       <Findings findings={[verdict]} note={omissions.join(" ")} />
       {losses.length > 0 && (
         <Folded title="What is missing or differs">
@@ -61,12 +62,12 @@ export function ImportQuality() {
           </table>
         </Folded>
       )}
-    </Section>
+    </div>
   );
 }
 
 const Folded = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
-  <details className="mt-4">
+  <details className="mt-2.5 ml-6.5">
     <summary className="w-fit cursor-pointer rounded text-text-secondary hover:text-text-primary">
       {title}
     </summary>

@@ -9,6 +9,7 @@ import { describeImporterWarnings } from "./describe-importer-warnings.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { describeFlaw } from "./finding.ts";
 import { Findings } from "./findings.tsx";
+import { ImportQuality } from "./import-quality.tsx";
 import { InTheSource, type InTheSourceProps } from "./in-the-source.tsx";
 import { OverTime } from "./over-time.tsx";
 import { countAt } from "./source-analysis.ts";
@@ -57,30 +58,33 @@ export function SourceReport({
   const [from, to] = span.map((path) => found.time(path));
   return (
     <div className="flex flex-col gap-9">
-      <Findings
-        findings={[
-          whetherAllArrived,
-          ...describeChanges(report, entries),
-          ...describeCommonFlaws(report),
-          ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
-          ...describeImporterWarnings(report),
-        ]}
-        note={from !== undefined && to !== undefined && describeSpan(formatDay(from), formatDay(to))}
-      >
-        {children}
-        {(whetherAllArrived.isFlaw || Boolean(fidelity?.errorCount)) && (
-          <p>
-            The logs say what went wrong.{" "}
-            <button
-              type="button"
-              className="rounded text-text-link underline underline-offset-2"
-              onClick={openLogFolder}
-            >
-              Open the log files
-            </button>
-          </p>
-        )}
-      </Findings>
+      <div className="flex flex-col gap-2.5">
+        <Findings
+          findings={[
+            whetherAllArrived,
+            ...describeChanges(report, entries),
+            ...describeCommonFlaws(report),
+            ...flaws.flatMap(([path, ...endings]) => describeFlaw(found.count(path), endings)),
+            ...describeImporterWarnings(report),
+          ]}
+          note={from !== undefined && to !== undefined && describeSpan(formatDay(from), formatDay(to))}
+        >
+          {children}
+          {(whetherAllArrived.isFlaw || Boolean(fidelity?.errorCount)) && (
+            <p>
+              The logs say what went wrong.{" "}
+              <button
+                type="button"
+                className="rounded text-text-link underline underline-offset-2"
+                onClick={openLogFolder}
+              >
+                Open the log files
+              </button>
+            </p>
+          )}
+        </Findings>
+        <ImportQuality />
+      </div>
       {growth && <OverTime label={growth[0]} counts={growth[1]} />}
       <InTheSource {...details} />
     </div>
