@@ -17,7 +17,6 @@ export const ROAM_CSV_HEADER = [
 
 export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];
 
-/** Short rows lack their last cells. */
 export type RoamCsvRow = Readonly<Partial<Record<RoamCsvColumn, string>>>;
 
 /** An ISO text in UTC. An absent or impossible time leaves its cell empty. */
