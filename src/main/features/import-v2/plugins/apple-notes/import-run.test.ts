@@ -131,6 +131,10 @@ const ROWS: readonly MadeRow[] = [
     }),
   },
   { is: "ICAttachment", Z_PK: 31, ZIDENTIFIER: "PHOTO", ZNOTE: 10, ZTYPEUTI: "public.png", ZMEDIA: 40 },
+  {
+    ...{ is: "ICAttachment", Z_PK: 34, ZIDENTIFIER: "REMOVED", ZNOTE: 10, ZTYPEUTI: "public.png" },
+    ZMARKEDFORDELETION: 1,
+  },
   { is: "ICMedia", Z_PK: 40, ZIDENTIFIER: "MEDIA", ZFILENAME: "Sea.PNG" },
   { is: "ICAttachment", Z_PK: 32, ZIDENTIFIER: "DRAWING", ZNOTE: 10, ZTYPEUTI: "com.apple.drawing.2" },
   {
@@ -267,8 +271,9 @@ it("shows the pages of a scanned document in its place", async () => {
     { ...page, Z_PK: 3, ZIDENTIFIER: "ONE", ZNOTE: 1, ZTITLE: "Page 1" },
     { ...page, Z_PK: 4, ZIDENTIFIER: "TWO", ZTITLE: "Page 2" },
   ]).close();
-  const { below } = await importNotes(path);
+  const { below, warnings } = await importNotes(path);
   expect(below("note-1")[0]!.metadata.rawContent).toBe("See Page 1Page 2");
+  expect(warnings).toMatchObject([{ code: "ATTACHMENTS_MISSING", leftOutFiles: 2 }]);
 });
 
 it("finds the database as a schedule names it, and says when it can't", async () => {

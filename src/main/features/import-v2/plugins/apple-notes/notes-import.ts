@@ -127,7 +127,8 @@ export class NotesImport {
     note: NoteRow,
     { decoded, isLocked }: NoteBody,
   ): Promise<PluginBlockOutput[]> {
-    const attachments = this.#config.includeAttachments ? this.#database.listAttachments(note.Z_PK) : [];
+    const { includeAttachments, includeDeleted } = this.#config;
+    const attachments = includeAttachments ? this.#database.listAttachments(note.Z_PK, includeDeleted) : [];
     const written = this.reader.readParagraphs(uid, note, decoded);
     const paragraphs = placeAttachments(written, attachments);
     const hasFormatting = paragraphs.some(
@@ -213,14 +214,7 @@ export class NotesImport {
     });
     const locked = this.#lockedNotes.describe();
     if (locked) pushWarning(locked);
-    const { filesTooLarge } = this.files.counts;
-    if (filesTooLarge > 0) {
-      pushWarning({
-        code: "LARGE_FILES_LEFT_OUT",
-        message: `${filesTooLarge === 1 ? "1 attachment is" : `${filesTooLarge} attachments are`} larger than this import allows`,
-        leftOutFiles: filesTooLarge,
-      });
-    }
+    this.files.report();
   }
 }
 

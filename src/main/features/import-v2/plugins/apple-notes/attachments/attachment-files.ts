@@ -85,6 +85,19 @@ export class AttachmentFiles {
     }
   }
 
+  /** Tells a person how many files the vault lacks, and why. */
+  report(): void {
+    const { filesFailed, filesTooLarge } = this.counts;
+    this.#warnOf(filesTooLarge, "LARGE_FILES_LEFT_OUT", "larger than this import allows");
+    this.#warnOf(filesFailed - filesTooLarge, "ATTACHMENTS_MISSING", "not stored beside the notes");
+  }
+
+  #warnOf(leftOutFiles: number, code: string, reason: string): void {
+    if (leftOutFiles === 0) return;
+    const attachments = leftOutFiles === 1 ? "1 attachment is" : `${leftOutFiles} attachments are`;
+    this.#context.pushWarning({ code, message: `${attachments} ${reason}`, leftOutFiles });
+  }
+
   /** What the vault has of it from an earlier import. */
   recall({ ZIDENTIFIER }: AttachmentRow, noteUid: string): StoredAttachment | undefined {
     const components = this.#context.knownBlocks?.metadataOf(noteUid)?.component_entities ?? [];

@@ -82,11 +82,10 @@ export class NotesDatabase {
     return this.#all<NoteDataRow>("noteData", SQL_QUERIES.noteData(), { note })[0];
   }
 
-  listAttachments(note: number): AttachmentRow[] {
-    return this.#all("attachments", SQL_QUERIES.attachments(this.#columns), {
-      entity: this.#entities.ATTACHMENT,
-      note,
-    });
+  /** What was taken out of a note stays in the database for a while. */
+  listAttachments(note: number, includeDeleted: boolean): AttachmentRow[] {
+    const parameters = { entity: this.#entities.ATTACHMENT, note };
+    return this.#all("attachments", SQL_QUERIES.attachments(this.#columns, includeDeleted), parameters);
   }
 
   findMedia(media: number): MediaRow | undefined {

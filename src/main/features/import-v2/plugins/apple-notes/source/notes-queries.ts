@@ -67,11 +67,11 @@ export const SQL_QUERIES = {
     WHERE ZNOTE = @note ORDER BY Z_PK DESC LIMIT 1`,
 
   /** The pictures of a scanned document may know only the document. */
-  attachments: (columns: NoteStoreColumns) => `
+  attachments: (columns: NoteStoreColumns, includeDeleted: boolean) => `
     ${select(ATTACHMENT_COLUMNS, columns)}
     WHERE ${IS_ENTITY} AND (ZNOTE = @note OR ${nameOf("ZPARENTATTACHMENT", columns)} IN (
       SELECT Z_PK FROM ZICCLOUDSYNCINGOBJECT WHERE ZNOTE = @note
-    ))
+    )) ${isKept(columns, includeDeleted)}
     ORDER BY Z_PK`,
 
   media: (columns: NoteStoreColumns) =>
