@@ -191,6 +191,19 @@ it("tells why an inbox can't be followed", async () => {
   });
 });
 
+it("says when its folder is gone", async () => {
+  const { inbox, start } = startInbox();
+  const manager = start();
+  await until(async () => (await manager.getStatus(VAULT)).isWatching);
+  renameSync(inbox, `${inbox}, unplugged`);
+  expect(await manager.getStatus(VAULT)).toMatchObject({
+    isWatching: false,
+    problem: expect.stringContaining("ENOENT"),
+  });
+  renameSync(`${inbox}, unplugged`, inbox);
+  expect(await manager.getStatus(VAULT)).toMatchObject({ isWatching: true, problem: null });
+});
+
 it("leaves alone what is still being written", async () => {
   const { deps, imports, put, start, tell } = startInbox();
   deps.stabilityMs = 200;

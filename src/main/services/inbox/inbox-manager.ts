@@ -1,4 +1,4 @@
-import { lstat } from "node:fs/promises";
+import { access, lstat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
@@ -142,13 +142,14 @@ export class InboxManager {
     const vault = await this.#deps.openVault(vaultId);
     const config = this.#deps.configStorage.get(vaultId);
     const ledger = new CandidateLedger(vault);
-    const isCurrent = vaultId === this.#currentVaultId;
+    const folderPath = locateInbox(vault, config);
+    const problem = vaultId === this.#currentVaultId ? await this.#findProblem(folderPath) : null;
     return {
       enabled: config?.enabled ?? false,
-      isWatching: this.#active?.vaultId === vaultId && this.#problem === null,
-      folderPath: locateInbox(vault, config),
+      isWatching: this.#active?.vaultId === vaultId && problem === null,
+      folderPath,
       hasOwnFolder: !config?.folderPath,
-      problem: isCurrent ? this.#problem : null,
+      problem,
       counts: ledger.statusCounts(),
       entries: [
         ...ledger.list("pending"),
@@ -183,6 +184,12 @@ export class InboxManager {
   async dismiss(vaultId: string, rowId: number): Promise<{ readonly dismissed: boolean }> {
     const ledger = new CandidateLedger(await this.#deps.openVault(toVaultId(vaultId)));
     return { dismissed: await ledger.dismiss(rowId) };
+  }
+
+  /** A folder on a drive that was unplugged is followed again once it is back. */
+  async #findProblem(folderPath: string): Promise<string | null> {
+    if (this.#problem !== null || !this.#active) return this.#problem;
+    return access(folderPath).then(() => null, messageOf);
   }
 
   #handleSelection(data: unknown): void {

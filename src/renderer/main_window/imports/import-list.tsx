@@ -43,8 +43,8 @@ export function ImportList() {
             )}
           </section>
         )}
-        <FoundSources />
         <Inbox />
+        <FoundSources />
         {ended.length > 0 && (
           <section aria-labelledby="ended-imports">
             <h2 id="ended-imports" className="mb-1 font-semibold">

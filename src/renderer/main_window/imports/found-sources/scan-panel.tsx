@@ -45,7 +45,8 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
       <p className={cx("text-text-secondary", scan ? "min-w-60 flex-1" : "w-full")}>
         {scan ? (
           <>
-            {describeEnd(scan)} <Moment at={scan.endedMs ?? scan.startedMs} />.{describeSkipped(scan)}
+            {describeEnd(scan)} <Moment at={scan.endedMs ?? scan.startedMs} />.{describeSkipped(scan)} Packed
+            exports are not looked into; the inbox takes them.
           </>
         ) : (
           "Kestrune can look through your folders for mail, calendars, contacts and notes. Nothing leaves this computer."
