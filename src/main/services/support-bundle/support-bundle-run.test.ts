@@ -93,7 +93,10 @@ it("shows what it has packed, and leaves out what the person keeps", async () =>
   const { stage, contents } = (await ask(GET_PROGRESS)) as unknown as BundleProgress;
   expect(stage).toBe("save-dialog");
   expect(contents?.files).toContainEqual({ name: log, sizeBytes: 9 });
-  expect(contents?.missing).toContainEqual({ name: "vault-metadata.json", reason: "No vault is open" });
+  expect(contents?.missing).toContainEqual({
+    name: "vault-metadata.json",
+    reason: "There is no open vault that can be read",
+  });
   const read = (name: string) => ask(READ_FILE, { ...REQUEST, name });
   expect(await read(log)).toEqual({ kind: "text", content: "a failure", isCut: false });
   const picture = `data:image/png;base64,${PICTURE.toString("base64")}`;
@@ -108,6 +111,16 @@ it("shows what it has packed, and leaves out what the person keeps", async () =>
   expect(JSON.parse(files.get("manifest.json")!).filesIncluded).not.toContain(log);
   expect(files.has("error-summary.json")).toBe(true);
   expect(focused).toHaveBeenCalledOnce();
+});
+
+it("throws a packed bundle away when the person doesn't like it", async () => {
+  const { ask, create, events, listTemporaryFiles, save } = await startBundles();
+  const run = create({ ...REQUEST, review: true });
+  await vi.waitFor(() => expect(events).toContain("stage-changed save-dialog"), PATIENCE);
+  expect(await ask(CANCEL_BUNDLE, REQUEST)).toMatchObject({ status: "cancelRequested" });
+  expect(await run).toMatchObject({ outcome: "cancelled" });
+  expect(listTemporaryFiles()).toEqual([]);
+  expect(save).not.toHaveBeenCalled();
 });
 
 it("fails without the folder of the logs, unless it can be made anew", async () => {

@@ -32,7 +32,7 @@ interface Collector {
 
 /** Whatever hangs is left out, so that the bundle still comes about. */
 const TIMEOUT_MS = 20_000;
-const NO_VAULT = "No vault is open";
+const NO_VAULT = "There is no open vault that can be read";
 
 const COLLECTORS: readonly Collector[] = [
   {

@@ -22,6 +22,11 @@ export interface ErrorSummary {
 }
 
 const MAX_ENTRIES = 200;
+const COUNTED_LEVELS: ReadonlyMap<string, "error" | "warn"> = new Map([
+  ["error", "error"],
+  ["warn", "warn"],
+  ["warning", "warn"],
+]);
 
 /** What went wrong according to these logs. */
 export function summarizeLogs(logFiles: readonly BundleLogFile[]): {
@@ -39,10 +44,9 @@ export function summarizeLogs(logFiles: readonly BundleLogFile[]): {
     for (const line of log.split("\n")) {
       if (line.trim() === "") continue;
       const entry = parseEntry(line, name);
-      if (!entry) counts.skipped += 1;
-      else if (entry.level === "error") counts.error += 1;
-      else if (entry.level === "warn" || entry.level === "warning") counts.warn += 1;
-      else continue;
+      const kind = entry ? COUNTED_LEVELS.get(entry.level) : "skipped";
+      if (!kind) continue;
+      counts[kind] += 1;
       if (entry && kept.length < MAX_ENTRIES) kept.push(entry);
     }
   }
