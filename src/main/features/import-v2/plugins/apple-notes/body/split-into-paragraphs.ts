@@ -47,11 +47,14 @@ export function splitIntoParagraphs(
   return mergeConsecutiveCodeBlocks(paragraphs);
 }
 
+/** In the order in which the fields are stored. */
 export const emptyAccumulator = (): Accumulator => ({
   text: "",
   paragraphStyle: UNKNOWN_STYLE,
+  ...{ alignment: undefined, indent: undefined },
   isChecklistItem: false,
   checklistDone: false,
+  todoUUID: undefined,
   characterRuns: [],
 });
 
