@@ -1,0 +1,73 @@
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+
+export interface AgentChatOptions {
+  readonly source: "kestrune-terminal";
+  readonly chatId: string;
+  readonly sessionKey: string;
+  /** Called when the run waits long for its turn. */
+  readonly onQueueWait?: (run: { readonly executionId: string; readonly threadId: string }) => Promise<void>;
+}
+
+/** Puts a prompt to the agent and waits for its answer. */
+export interface TerminalEngine {
+  /** Whether `chat` gives up by itself, with an `AgentTimeoutError`. */
+  readonly handlesTimeouts: boolean;
+  chat(
+    threadId: string,
+    prompt: string,
+    modelId: string | undefined,
+    options: AgentChatOptions,
+  ): Promise<{ readonly text: string }>;
+  getOrCreateThread(sessionKey: string): Promise<string>;
+}
+
+export interface TerminalThreads {
+  /** The next message of the session starts a new thread. */
+  clearThread(sessionKey: string): Promise<void>;
+}
+
+export interface TerminalModelOption {
+  readonly id: string;
+  readonly displayName: string;
+  readonly provider: string;
+}
+
+export interface TerminalModels {
+  getAvailableModels(): Promise<readonly TerminalModelOption[]>;
+  getConnectionDefaultModel?(): Promise<string | null | undefined>;
+  setConnectionDefaultModel?(modelId: string): Promise<void>;
+}
+
+export interface TerminalSearch {
+  /** Rejects when the search failed. */
+  search(
+    query: string,
+    limit: number,
+  ): Promise<readonly { readonly title: string; readonly snippet: string; readonly blockId: string }[]>;
+  getBlock(blockId: string): Promise<{ readonly title: string; readonly content: string } | null>;
+}
+
+export interface ApprovalAnswers {
+  /** Whether the answer counted: false when the request is no longer open. */
+  handleConfirm(requestId: string, accepted: boolean): Promise<boolean>;
+}
+
+/** What the commands work with. */
+export interface CommandServices {
+  readonly search: TerminalSearch;
+  readonly models: TerminalModels;
+  readonly threads: TerminalThreads;
+  readonly hitlBridge?: ApprovalAnswers;
+}
+
+export interface TerminalDeps {
+  readonly agentEngine: TerminalEngine;
+  readonly models: TerminalModels;
+  readonly threads: TerminalThreads;
+  /** Read at each use. */
+  readonly search: TerminalSearch;
+  readonly logger: NamedLogger;
+  readonly onMessage?: (chatId: string, kind: string) => void;
+  /** Telegram refuses the bot for good: its token was revoked, or another program polls with it. */
+  readonly onFailure?: (error: Error) => void;
+}
