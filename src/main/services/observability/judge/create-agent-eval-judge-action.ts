@@ -39,10 +39,14 @@ export interface JudgeCall {
   readonly abortSignal?: AbortSignal | undefined;
 }
 
+export interface Judge {
+  /** Gives what the model replies. */
+  call(call: JudgeCall): Promise<string>;
+}
+
 export interface JudgeParts {
   readonly store: { getEventsByCorrelationDto(runId: string): readonly QueryEventDto[] };
-  /** Gives what the model replies. */
-  readonly caller: { call(call: JudgeCall): Promise<string> };
+  readonly caller: Judge;
 }
 
 export function createAgentEvalJudgeAction({ store, caller }: JudgeParts): ActionDefinition {

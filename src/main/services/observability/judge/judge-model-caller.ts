@@ -5,7 +5,7 @@ import type { ProviderManager } from "../../agent/providers/provider-manager.ts"
 import { admitNamedModel } from "../../agent/runs/admit-named-model.ts";
 import { resolveModelContextInfo, splitQualifiedModelId } from "../../agent/runs/resolve-run-model.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../agent/usage/model-expenses.ts";
-import type { JudgeCall, JudgeParts } from "./create-agent-eval-judge-action.ts";
+import type { Judge, JudgeCall } from "./create-agent-eval-judge-action.ts";
 
 export interface JudgeModelParts {
   readonly getProviderManager: () => Promise<ProviderManager | undefined>;
@@ -18,7 +18,7 @@ export interface JudgeModelParts {
 const EXPECTED_VERDICT_TOKENS = 2000;
 
 /** Has one of the user's models grade a run. What that costs counts like everything that agents do. */
-export class JudgeModelCaller implements NonNullable<JudgeParts["caller"]> {
+export class JudgeModelCaller implements Judge {
   readonly #parts: JudgeModelParts;
 
   constructor(parts: JudgeModelParts) {
