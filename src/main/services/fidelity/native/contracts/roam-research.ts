@@ -11,6 +11,11 @@ const BLOCKS: CountRule = {
   sourceCount: (analysis) =>
     countSound(ALL_BLOCKS.sourceCount(analysis), countsOf(analysis)("dataQuality.orphanBlockCount")),
 };
+/** Each of them lies below a page or another block. */
+const NESTED_BLOCKS: CountRule = {
+  ...BLOCKS,
+  sourcePaths: [...BLOCKS.sourcePaths, "hierarchy.depthDistribution"],
+};
 const REFERENCES = sumOf("graphTopology.pageRefCount", "graphTopology.blockRefCount");
 const EMBEDS = largestOf("contentFeatures.totalEmbedCount", "contentFeatures.localAssetCount");
 
@@ -32,6 +37,6 @@ export const ROAM_RESEARCH_EVALUATOR = defineNativeEvaluator({
     category("references", "References", "references", REFERENCES, "links", "unsupported"),
     category("tags", "Tags", "hashtags", firstOf("graphTopology.hashtagCount"), "tags", "unsupported"),
     category("embeds", "Embeds", "embeds and local files", EMBEDS, "resourceLike", "unsupported"),
-    category("hierarchy", "Hierarchy", "blocks below others", BLOCKS, "hierarchyEdges"),
+    category("hierarchy", "Hierarchy", "blocks below others", NESTED_BLOCKS, "hierarchyEdges"),
   ],
 });

@@ -5,7 +5,7 @@ import { takeAnalysisWith } from "./find-source.ts";
 import { warnOf } from "./warn-of.ts";
 
 const DOCUMENTS = firstOf("totalDocuments", "export.fileCount");
-const PARAGRAPHS = firstOf("totalParagraphs");
+const PARAGRAPHS = firstOf("totalParagraphs", "documentStructure.perDocumentParagraphCounts");
 const TABLES = firstOf("totalTables", "tables.totalTables");
 
 export const WORD_EVALUATOR = defineNativeEvaluator({
@@ -42,7 +42,7 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
       "Images",
       "pictures of the text",
       // The files also hold those of headers and footers, and icons of embedded objects.
-      firstOf("media.shownPictureCount", "media.imageRelationshipCount", "media.totalMediaFiles"),
+      firstOf("media.pictureCount", "media.imageRelationshipCount", "media.totalMediaFiles"),
       "resourceLike",
     ),
     category("links", "Links", "hyperlinks", firstOf("hyperlinks.totalHyperlinks"), "links"),
@@ -54,10 +54,14 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
         parseErrors: count("dataQuality.parseErrorCount"),
       }),
       ...warnOf(
+        "WORD_OLDER_PICTURES_NOT_IMPORTED",
+        "Pictures in the form of old versions of Word are not imported.",
+        { olderPictures: count("media.olderPictureCount") },
+      ),
+      ...warnOf(
         "WORD_OBJECTS_NOT_IMPORTED",
         "Objects in Word documents, such as spreadsheets, charts and diagrams, are not imported.",
         { embeddedObjects: count("media.embeddedObjectCount") },
-        "informational",
       ),
     ];
   },

@@ -4,9 +4,9 @@ import { isFormatted, wordCount } from "../blocks/word-entities.ts";
 import type { ParsedDocx, ParsedParagraph, ParsedTable } from "../model/parsed-docx.ts";
 import { headingLevelForStyle } from "../model/styles.ts";
 import { readXmlElements } from "../xml/read-xml-elements.ts";
-import { contentOfWrapper } from "../xml/unwrap.ts";
-import { elementsOf, textOf, type XmlElement } from "../xml/xml-element.ts";
+import { textOf } from "../xml/xml-element.ts";
 import type { AnalyzerParts } from "./analyzer-parts.ts";
+import { countPictures } from "./count-pictures.ts";
 import type { WordSourceAnalysis } from "./word-source-analysis.ts";
 
 type Section<Name extends keyof WordSourceAnalysis> = WordSourceAnalysis[Name];
@@ -16,7 +16,6 @@ export interface AnalyzedFile {
 }
 
 const DRAWINGS = /<(?:\w+:)?drawing[\s/>]/g;
-const PLACES_OF_PICTURES = ["AlternateContent", "drawing", "object", "pict"];
 const EMBEDDED_OBJECTS = ["/oleObject", "/package", "/chart", "/diagramData"];
 const MAX_APPLICATION_CHARS = 100;
 const BUILT_IN_STYLES =
@@ -147,33 +146,10 @@ function collectMedia(parts: AnalyzerParts): Section<"media"> {
     mediaByContentType: countBy(media.map(({ mimeType }) => mimeType)),
     mediaByExtension: countBy(media.map(({ extension }) => extension && `.${extension}`)),
     imageRelationshipCount: countRelationships(parts, "/image"),
-    shownPictureCount: countShownPictures(parts),
+    ...countPictures(parts),
     embeddedObjectCount: sum(EMBEDDED_OBJECTS.map((type) => countRelationships(parts, type))),
     documentsWithDrawings: flag(totalDrawings > 0),
   };
-}
-
-/** Without pictures that lie elsewhere, and without second forms of one, such as for older programs. */
-function countShownPictures({
-  "document.xml": xml,
-  package: { media, relationships },
-}: AnalyzerParts): number {
-  if (media.length === 0) return 0;
-  const paths = new Set(media.map(({ path }) => path));
-  const places = readXmlElements(xml, PLACES_OF_PICTURES);
-  const shown = new Set(places.flatMap((place) => [...findPictureIds(place)]));
-  const targets = relationships.document.filter(({ id }) => shown.has(id));
-  return new Set(targets.map(({ normalizedTarget }) => normalizedTarget).filter((path) => paths.has(path)))
-    .size;
-}
-
-function* findPictureIds(element: XmlElement): Generator<string> {
-  const { name, attributes } = element;
-  // It only shows an icon.
-  if (name === "object") return;
-  if (name === "blip" && attributes.embed) yield attributes.embed;
-  if (name === "imagedata" && attributes.id) yield attributes.id;
-  for (const child of elementsOf(contentOfWrapper(element) ?? element)) yield* findPictureIds(child);
 }
 
 function collectHyperlinks(

@@ -65,5 +65,10 @@ it("tells the pictures of a text from other files", async () => {
   const old = '<w:r><w:pict><v:imagedata r:id="r3"/></w:pict></w:r>';
   const object = '<w:r><w:object><v:imagedata r:id="r4"/></w:object></w:r>';
   const { media } = await analyze(paragraph(`${picture("r2")}${picture("r2")}${old}${object}`));
-  expect(media).toMatchObject({ totalMediaFiles: 4, shownPictureCount: 2, embeddedObjectCount: 1 });
+  expect(media).toMatchObject({
+    totalMediaFiles: 4,
+    pictureCount: 1,
+    olderPictureCount: 1,
+    embeddedObjectCount: 1,
+  });
 });

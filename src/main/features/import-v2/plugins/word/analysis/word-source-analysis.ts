@@ -84,7 +84,9 @@ export interface WordSourceAnalysis {
     readonly mediaByExtension: Counts;
     readonly imageRelationshipCount: number;
     /** The files that the text shows as pictures, each once. */
-    readonly shownPictureCount: number;
+    readonly pictureCount: number;
+    /** The same for those in the form of old versions of Word, which are not imported. */
+    readonly olderPictureCount: number;
     /** Spreadsheets, charts and the like. */
     readonly embeddedObjectCount: number;
     readonly documentsWithDrawings: number;
