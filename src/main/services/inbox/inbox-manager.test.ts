@@ -101,6 +101,7 @@ it("says what it refuses and why, until that is put aside", async () => {
   put("Letter.md", "Dear Ada");
   put("conversations.json", "[]");
   put("Song.MP3", "la");
+  put(".DS_Store", "icons");
   put("Broken.zip", "PK");
   put("Program.zip", pack({ name: "README.md", content: "Install it" }));
   symlinkSync("/etc/passwd", join(inbox, "link.md"));
@@ -113,7 +114,7 @@ it("says what it refuses and why, until that is put aside", async () => {
   };
   await settled(manager, { ...refused, "Song.MP3": "unsupported", "Letter.md": "failed" });
   const { counts, entries } = await manager.getStatus(VAULT);
-  expect(counts).toEqual({ pending: 0, imported: 0, duplicate: 0, unsupported: 4, failed: 1 });
+  expect(counts).toEqual({ pending: 0, imported: 0, duplicate: 0, unsupported: 5, failed: 1 });
   const find = (name: string) => entries.find(({ path }) => path === join(inbox, name))!;
   expect(find("Letter.md").reason).toBe("Import launch failed: Import queue full");
   expect(find("Song.MP3").reason).toBe('unsupported extension ".mp3"');

@@ -1,5 +1,5 @@
 import { access, lstat } from "node:fs/promises";
-import { isAbsolute } from "node:path";
+import { basename, isAbsolute } from "node:path";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
 import type { InboxEntry, InboxStatus } from "../../../../shared/inbox/inbox-status.ts";
@@ -154,7 +154,8 @@ export class InboxManager {
       entries: [
         ...ledger.list("pending"),
         // Of what a person has removed or renamed, there is nothing more to decide.
-        ...(await leaveOutGone([...ledger.list("failed"), ...ledger.list("unsupported")])),
+        ...(await leaveOutGone(ledger.list("failed"))),
+        ...(await leaveOutGone(ledger.list("unsupported").filter(isPutThere))),
         ...ledger.list("imported"),
       ].map(toEntry),
     };
@@ -228,6 +229,10 @@ export class InboxManager {
     if (vaultId) await this.activateVault(toVaultId(vaultId));
   }
 }
+
+/** Programs leave files of their own in every folder. */
+const isPutThere = ({ artifact_path: path }: CandidateRow): boolean =>
+  !/^(?:\.|desktop\.ini$|thumbs\.db$)/i.test(basename(path));
 
 async function leaveOutGone(rows: readonly CandidateRow[]): Promise<CandidateRow[]> {
   const files = await Promise.all(rows.map((row) => lstat(row.artifact_path).catch(() => null)));

@@ -121,8 +121,10 @@ function explainBookmarks(message: string): string | undefined {
 }
 
 /** For documents of which none could be imported. The message names the first. */
-function explainDocument(message: string): string | undefined {
-  const [told, name] = /^(?:PDF import failed|No selected PDFs)[^.]*\. (.+?\.pdf)\b/s.exec(message) ?? [];
+export function explainDocument(message: string): string | undefined {
+  const [told, name] =
+    /^(?:PDF import failed|No selected PDFs|No Word documents)[^.]*\. (.+?\.(?:pdf|docx))\b/s.exec(message) ??
+    [];
   const trouble = told && recogniseDocumentTrouble(message.slice(told.length));
   return trouble ? `“${name}” ${trouble.one}. ${trouble.remedy}` : undefined;
 }

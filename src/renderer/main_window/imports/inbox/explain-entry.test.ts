@@ -8,6 +8,10 @@ it.each([
     'archive extraction failed: Failed to decode entry "a" in "/inbox/a.zip" (archive may be encrypted or corrupt): ?',
     "It is damaged, or protected by a password.",
   ],
+  [
+    "No Word documents could be imported. letter.docx: Failed to read DOCX archive: End of central directory not found.",
+    "“letter.docx” is damaged, or not what its name says. What another program still opens can be saved there anew, and then imported.",
+  ],
   ["Import launch failed: Import queue full (100 queued).", "Too many others were waiting already."],
 ])("explains %s", (reason, explanation) => {
   expect(explainEntry({ reason })).toBe(explanation);

@@ -1,5 +1,6 @@
 import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { explainDocument } from "../describe-end.ts";
 
 const HARMFUL = "as archives do that mean harm.";
 
@@ -27,5 +28,6 @@ export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
   const explanation = REASONS.find(([pattern]) => pattern.test(text))?.[1];
   if (explanation) return explanation;
   const [, ending] = /^unsupported extension "(.+)"/.exec(text) ?? [];
-  return ending ? `Kestrune can’t import ${ending} files.` : explainBriefly(new Error(text));
+  if (ending) return `Kestrune can’t import ${ending} files.`;
+  return explainDocument(text) ?? explainBriefly(new Error(text));
 }
