@@ -25,17 +25,20 @@ const NAMES: Readonly<Record<string, string>> = {
   ...{ "Header Envelopes": "Senders and subjects", Roles: "Messages with a sender", URLs: "Web addresses" },
   ...{ "Date Headers": "Dates", "Date Fields": "Dates", "Post Dates": "Dates", "Saved Dates": "Dates" },
   ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
-  ...{ Timestamps: "Times", Images: "Pictures", Hierarchy: "Parts of others", Blocks: "Texts" },
+  ...{ Timestamps: "Times", Images: "Pictures", Blocks: "Texts" },
 };
 
-/** How much of a source the vault shows. Nothing where that could not be found out. Of its entries the importer tells. */
-export function describeQuality(result: FidelityAnalysisResult, entries: string): Quality | undefined {
+/** How many texts lie below others tells nobody anything. */
+const HIERARCHY = "Hierarchy";
+
+/** How much of a source the vault shows. Nothing where that could not be found out. */
+export function describeQuality(result: FidelityAnalysisResult, alreadyTold?: string): Quality | undefined {
   const grade = gradeToTell(result);
   const sentence = describeGrade(grade);
   if (!sentence) return undefined;
   const counts = (result.nativeEvaluation?.categoryResults ?? [])
     .flatMap(toCount)
-    .filter(({ name }) => name.toLowerCase() !== entries);
+    .filter(({ name }) => name.toLowerCase() !== alreadyTold);
   const losses = [
     ...new Set([...describeLosses(result.dimensions ?? {}), ...counts.flatMap(describeShortfall)]),
   ];
@@ -54,7 +57,7 @@ export function describeQuality(result: FidelityAnalysisResult, entries: string)
 }
 
 function toCount({ label, status, sourceCount, normalizedCount }: NativeCategoryResult): Count[] {
-  if (status === "unsupported" || !sourceCount || normalizedCount === null) return [];
+  if (status === "unsupported" || label === HIERARCHY || !sourceCount || normalizedCount === null) return [];
   const name = NAMES[label] ?? label.charAt(0) + label.slice(1).toLowerCase();
   // The vault may have more: what the source tells once can stand at several places.
   return [{ name, inSource: sourceCount, inVault: Math.min(sourceCount, normalizedCount) }];

@@ -6,18 +6,21 @@ import { ask } from "../bridge/ask.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { kindOf } from "../sources/datasource-kinds.ts";
 import { describeQuality } from "./describe-quality.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
 
 const MOST_SHOWN = 20;
 
+interface ImportQualityProps {
+  /** What the importer has counted itself, such as "notes". */
+  readonly alreadyTold: string | undefined;
+}
+
 /** How the vault holds up against the source. That is found out after an import, and appears by itself. */
-export function ImportQuality() {
-  const { datasourceName } = useEvaluation().report;
+export function ImportQuality({ alreadyTold }: ImportQualityProps) {
   const { data: result } = useImportQuality();
-  const quality = result && describeQuality(result, kindOf(datasourceName).entry[1]);
+  const quality = result && describeQuality(result, alreadyTold);
   if (!quality) return null;
   const { verdict, counts, losses, omissions } = quality;
   const rest = losses.length - MOST_SHOWN;

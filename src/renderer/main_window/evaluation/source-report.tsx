@@ -53,7 +53,7 @@ export function SourceReport({
   };
   const isUncounted = arrival.found === undefined && !arrival.arrived;
   const whetherAllArrived = isUncounted
-    ? describeArrival({ arrived: content?.totalBlocks }, ["block", "blocks"])
+    ? describeArrival({ arrived: content?.totalBlocks }, ["text", "texts"])
     : describeArrival(arrival, entries);
   const [from, to] = span.map((path) => found.time(path));
   return (
@@ -83,7 +83,7 @@ export function SourceReport({
             </p>
           )}
         </Findings>
-        <ImportQuality />
+        <ImportQuality alreadyTold={isUncounted ? undefined : entries[1]} />
       </div>
       {growth && <OverTime label={growth[0]} counts={growth[1]} />}
       <InTheSource {...details} />

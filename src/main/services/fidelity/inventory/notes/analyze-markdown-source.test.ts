@@ -11,8 +11,9 @@ it("reads the notes of a folder that an import takes, in its order", async () =>
   expect(empty.fileHash).toMatch(/^e3b0c44298fc1c14/);
   expect(empty).not.toHaveProperty("componentInventory");
 
-  const embeds = "![[sea.PNG|300]] ![[note]] ![[sea.PNG]] ![x](a.png)\n```\n![x](b.png)\n```\n";
-  writeFiles(folder, { "10.md": "", "2.md": embeds, "b/c.markdown": "" });
+  const embeds =
+    "![[sea.PNG|300]] ![[note]] ![[sea.PNG]] ![x](in/a%20b.png) ![x](gone.png)\n```\n![x](b.png)\n```\n";
+  writeFiles(folder, { "10.md": "", "2.md": embeds, "b/c.markdown": "", "sea.PNG": "", "a b.png": "" });
   const { records, resources } = await analyzeMarkdownSource(folder, "");
   expect(records.map(({ title, resourceCount }) => [title, resourceCount])).toEqual([
     ["2.md", 2],

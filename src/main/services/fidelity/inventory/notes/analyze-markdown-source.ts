@@ -33,10 +33,11 @@ export async function analyzeMarkdownSource(
   const fileSize = sumFileSizes(paths);
   refuseAboveLimit("markdown source", fileSize);
   const digest = new FramedDigest();
+  const fileNames = new Set(listSourceFiles(sourcePath, () => true).map(nameOfFile));
   const notes = paths.map((path) => {
     const text = readSourceText(path);
     digest.add(basename(path), text);
-    return readNote(path, text);
+    return readNote(path, text, fileNames);
   });
   const records = notes.map(({ record }) => record);
   const imageCount = records.reduce((sum, { resourceCount }) => sum + resourceCount, 0);
@@ -56,22 +57,36 @@ export async function analyzeMarkdownSource(
   });
 }
 
-function readNote(path: string, text: string) {
+function readNote(path: string, text: string, fileNames: ReadonlySet<string>) {
   const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
   const record = {
     ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
-    resourceCount: countPictures(withoutCodeBlocks(body)),
+    resourceCount: countPictures(withoutCodeBlocks(body), fileNames),
     elements: countElements(body, NOTE_PATTERNS),
     attributes: { _rawContent: body },
   };
   return { record, hasFrontmatter };
 }
 
-/** One that is shown twice is stored once. */
-function countPictures(text: string): number {
-  const images = Array.from(text.matchAll(EMBEDDED_IMAGE), ([, target]) => target);
-  const embeds = Array.from(text.matchAll(WIKILINK_EMBED), ([embed]) => embed.split(/[#|\]]/, 1)[0]);
-  return new Set([...images, ...embeds]).size;
+/** One that is shown twice is stored once. No import can bring those whose files the source lacks. */
+function countPictures(text: string, fileNames: ReadonlySet<string>): number {
+  const images = Array.from(text.matchAll(EMBEDDED_IMAGE), ([, target = ""]) => target);
+  const embeds = Array.from(
+    text.matchAll(WIKILINK_EMBED),
+    ([embed]) => embed.slice(3).split(/[#|\]]/, 1)[0]!,
+  );
+  const isThere = (target: string) => /^https?:/i.test(target) || fileNames.has(nameOfFile(target));
+  return new Set([...images, ...embeds].filter(isThere)).size;
+}
+
+/** Wherever it lies: notes find their pictures in many ways. */
+function nameOfFile(path: string): string {
+  const name = basename(path.replaceAll("\\", "/"));
+  try {
+    return decodeURIComponent(name).normalize().toLowerCase();
+  } catch {
+    return name.normalize().toLowerCase();
+  }
 }
 
 function countComponents(records: readonly SourceRecord[], images: number): ComponentInventory {
