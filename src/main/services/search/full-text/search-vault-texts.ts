@@ -23,6 +23,8 @@ export interface VaultTextRequest {
   readonly after?: number | undefined;
   readonly before?: number | undefined;
   readonly reader: ReadingScope;
+  /** About how many words to show of each. */
+  readonly snippetTokens?: number | undefined;
 }
 
 /** What is told of a found block. Its texts stay in the vault's thread: each can have many megabytes. */
@@ -53,7 +55,7 @@ export interface VaultTextAnswer {
   readonly normalizations: readonly string[];
 }
 
-const SNIPPET = { snippetTokens: 64, highlightStart: "", highlightEnd: "" };
+const SNIPPET_TOKENS = 64;
 
 /** The texts of a vault that its reader may see and that match, the best first. */
 export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest): VaultTextAnswer {
@@ -83,7 +85,7 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   );
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   return {
-    found: blocks.map((found) => describe(found, ranks.get(found.block._id)!, terms)),
+    found: blocks.map((found) => describe(found, ranks.get(found.block._id)!, terms, request.snippetTokens)),
     hasMore: offset + ranked.length < totalCount && ranked.length > 0,
     scannedDatastoreIds,
     normalizations,
@@ -94,6 +96,7 @@ function describe(
   { block, datastore, datasource }: BlockWithDatastore,
   rank: number,
   terms: readonly string[],
+  snippetTokens = SNIPPET_TOKENS,
 ): FoundVaultText {
   const places = findMatchedPlaces(block, terms);
   const snippetColumn = places.matchedColumns.includes("property_text") ? 1 : 0;
@@ -103,7 +106,7 @@ function describe(
     blockId: block._id,
     sourceUid: block.source_uid,
     title: titleOf(block.content),
-    snippet: takeSnippet(text, terms, SNIPPET),
+    snippet: takeSnippet(text, terms, { snippetTokens, highlightStart: "", highlightEnd: "" }),
     score: Math.abs(rank),
     datastoreId: datastore._id,
     datastoreName: datastore.name,

@@ -1,0 +1,78 @@
+import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { userContext } from "../../../database/testing/test-contexts.ts";
+import { ApprovalDesk } from "../../agent/approvals/approval-desk.ts";
+import { openApprovals } from "../../agent/approvals/testing/open-approvals.ts";
+import { getFlagCache } from "../../settings/flag-cache.ts";
+import { TerminalHITLBridge } from "./terminal-hitl-bridge.ts";
+
+afterEach(() => DIContainer.getInstance().reset());
+
+/** A bridge to the questions that agents really ask. */
+async function start() {
+  const { manager, eventBus, contextService } = await openApprovals();
+  const desk = new ApprovalDesk({ manager, contextService, getSecretStore: () => ({ storeSecret() {} }) });
+  const send = vi.fn(async (_message: { chatId: string; text: string }) => {});
+  const bridge = new TerminalHITLBridge({
+    ...{ eventBus, send, logger: OTelLoggerFactory.getLogger("test") },
+    respondToConnectionHITL: (requestId, accepted) => desk.respondToConnectionHITL(requestId, accepted),
+  });
+  bridge.start();
+  onTestFinished(() => bridge.stop());
+  const { actorId } = userContext();
+  const ask = (agentId = "connection:vault-1", runExecutionId = "run-1") =>
+    manager.createRequest({
+      ...{ executionId: "action-1", type: "approval", title: "Delete a note", metadata: { runExecutionId } },
+      requestedBy: { actorId: agentId, actorType: "agent" },
+      respondTo: { actorId, actorType: "user" },
+    } as never);
+  return { ask, bridge, manager, send };
+}
+
+it("asks in the chat that began the run, and passes on the answer", async () => {
+  const { ask, bridge, manager, send } = await start();
+  bridge.trackTurn("run-1", "7", "telegram:7");
+  const { id } = await ask();
+  expect(send).toHaveBeenCalledExactlyOnceWith({
+    ...{ chatId: "7", text: "Approval required: Delete a note" },
+    keyboard: {
+      inline_keyboard: [
+        [
+          { text: "Approve", callback_data: `c:${id}:a` },
+          { text: "Deny", callback_data: `c:${id}:d` },
+        ],
+      ],
+    },
+  });
+  expect(await bridge.handleConfirm(id, false)).toBe(true);
+  expect(await manager.getResponse(id)).toMatchObject({ accepted: false });
+});
+
+it("says so when an answer comes too late to count", async () => {
+  const { ask, bridge, manager } = await start();
+  bridge.trackTurn("run-1", "7", "telegram:7");
+  const { id: answered } = await ask();
+  expect(await bridge.handleConfirm(answered, false)).toBe(true);
+  const { id: withdrawn } = await ask();
+  await manager.cancelRequest(withdrawn);
+  expect([
+    await bridge.handleConfirm(answered, true),
+    await bridge.handleConfirm(withdrawn, true),
+    await bridge.handleConfirm("unknown", true),
+  ]).toEqual([false, false, false]);
+  expect(await manager.getResponse(answered)).toMatchObject({ accepted: false });
+});
+
+it("leaves to the window what no chat has begun, what other agents ask, and all once it is switched off", async () => {
+  const { ask, bridge, send } = await start();
+  bridge.trackTurn("run-1", "7", "telegram:7");
+  await ask("connection:vault-1", "run-of-the-window");
+  await ask("project:vault-1:7");
+  getFlagCache().update("user-1", { "terminal-connection-policy-enabled": false });
+  await ask();
+  getFlagCache().update("user-1", { "terminal-connection-policy-enabled": true });
+  bridge.clearTurn("run-1");
+  await ask();
+  expect(send).not.toHaveBeenCalled();
+});

@@ -1,0 +1,16 @@
+import type { AgentService } from "../../agent/agent-service.ts";
+
+/** What the chat bot asks of the assistant. */
+export type TerminalAgents = Required<
+  Pick<
+    AgentService,
+    | "isDegraded"
+    | "getOrCreateConnectionAgent"
+    | "streamChat"
+    | "cancelExecution"
+    | "findThreadBySessionKey"
+    | "createThread"
+    | "archiveThread"
+    | "respondToConnectionHITL"
+  >
+>;

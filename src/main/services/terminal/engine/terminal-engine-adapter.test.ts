@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { AgentTimeoutError } from "../bot/agent-timeout-error.ts";
+import type { TerminalAgents } from "./terminal-agents.ts";
+import { TerminalEngineAdapter } from "./terminal-engine-adapter.ts";
+
+const OPTIONS = { source: "kestrune-terminal", chatId: "7", sessionKey: "telegram:7" } as const;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Conversations as the assistant keeps them, with runs that go as the test says. */
+function start() {
+  const eventBus = new CentralEventBus();
+  const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
+    [];
+  const state = { vaultId: "vault-1", isDegraded: false };
+  const agents = {
+    isDegraded: async () => state.isDegraded,
+    getOrCreateConnectionAgent: async () => ({
+      agentId: `connection:${state.vaultId}`,
+      vaultId: state.vaultId,
+    }),
+    streamChat: vi.fn(async ({ threadId = "" }) => ({ executionId: "run-1", threadId })),
+    cancelExecution: vi.fn(async () => true),
+    findThreadBySessionKey: async (_vaultId, agentId, sessionKey) =>
+      threads.find((one) => one.agentId === agentId && one.sessionKey === sessionKey && !one.isArchived)?.id,
+    createThread: async ({ agentId, metadata }) => {
+      const id = `thread-${threads.length + 1}`;
+      threads.push({ id, agentId, sessionKey: metadata?.sessionKey });
+      return { id } as never;
+    },
+    archiveThread: async (threadId) => {
+      for (const one of threads) if (one.id === threadId) one.isArchived = true;
+    },
+    respondToConnectionHITL: async () => {},
+  } satisfies TerminalAgents;
+  const createAdapter = () =>
+    new TerminalEngineAdapter({
+      ...{ eventBus, getAgentSubSystem: () => agents, logger: OTelLoggerFactory.getLogger("test") },
+      ...{ streamSafetyTimeoutMs: 1_000, queueNoticeDelayMs: 100 },
+    });
+  const tell = (type: string, data: object = {}, executionId = "run-1") =>
+    eventBus.publish(
+      createBusEvent({ ...{ type, category: "SYSTEM", severity: "info" }, data: { executionId, ...data } }),
+    );
+  return { adapter: createAdapter(), agents, createAdapter, state, tell, threads };
+}
+
+it("answers with what the run writes, in the order in which it comes", async () => {
+  const { adapter, agents, tell } = start();
+  const bridge = { trackTurn: vi.fn(), clearTurn: vi.fn() };
+  adapter.setHitlBridge(bridge);
+  const answer = adapter.chat("thread-1", "Hello", "openai/gpt-5.5", OPTIONS);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(agents.streamChat).toHaveBeenCalledExactlyOnceWith({
+    ...{ threadId: "thread-1", prompt: "Hello", modelId: "openai/gpt-5.5" },
+    ...{ agentId: "connection:vault-1", vaultId: "vault-1" },
+    context: {
+      ...{ threadId: "thread-1", resourceId: "kestrune-terminal" },
+      metadata: { chatId: "7", sessionKey: "telegram:7", source: "kestrune-terminal" },
+    },
+  });
+  expect(bridge.trackTurn).toHaveBeenCalledExactlyOnceWith("run-1", "7", "telegram:7");
+  tell(AgentEventType.STREAM_CHUNK, { delta: "Good " });
+  tell(AgentEventType.STREAM_CHUNK, { delta: "elsewhere" }, "run-2");
+  tell(AgentEventType.STREAM_CHUNK, { delta: "day" });
+  tell(AgentEventType.STREAM_COMPLETE);
+  expect(await answer).toEqual({ text: "Good day" });
+  expect(bridge.clearTurn).toHaveBeenCalledExactlyOnceWith("run-1");
+});
+
+it("tells once that a run waits long, and stops waiting for one that is cancelled in the queue", async () => {
+  const { adapter, tell } = start();
+  const onQueueWait = vi.fn(async () => {});
+  const answer = adapter.collectStream("run-1", "thread-1", { onQueueWait });
+  const failure = expect(answer).rejects.toThrow("Stream aborted");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(onQueueWait).toHaveBeenCalledExactlyOnceWith({ executionId: "run-1", threadId: "thread-1" });
+  tell(AgentEventType.EXECUTION_CANCELLED, { executionId: undefined, job: { id: "run-1" } });
+  await failure;
+
+  const prompt = adapter.collectStream("run-1", "thread-1", { onQueueWait });
+  tell(AgentRunEventType.EXECUTION_STARTED);
+  await vi.advanceTimersByTimeAsync(500);
+  tell(AgentEventType.STREAM_COMPLETE, { finalText: "Done" });
+  expect(await prompt).toEqual({ text: "Done" });
+  expect(onQueueWait).toHaveBeenCalledOnce();
+});
+
+it("gives a run its full time anew once the user has decided about everything", async () => {
+  const { adapter, agents, tell } = start();
+  const answer = adapter.collectStream("run-1", "thread-1");
+  const failure = expect(answer).rejects.toThrow(AgentTimeoutError);
+  tell(AgentRunEventType.EXECUTION_STARTED);
+  await vi.advanceTimersByTimeAsync(900);
+  tell(AgentRunEventType.HITL_REQUESTED);
+  tell(AgentRunEventType.HITL_REQUESTED);
+  await vi.advanceTimersByTimeAsync(60_000);
+  tell(AgentRunEventType.HITL_RESOLVED);
+  await vi.advanceTimersByTimeAsync(60_000);
+  tell(AgentRunEventType.HITL_RESOLVED);
+  await vi.advanceTimersByTimeAsync(999);
+  expect(agents.cancelExecution).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(agents.cancelExecution).toHaveBeenCalledExactlyOnceWith("run-1");
+  await failure;
+});
+
+it("says what is missing where no model is set up", async () => {
+  const { adapter, agents, state } = start();
+  state.isDegraded = true;
+  await expect(adapter.chat("thread-1", "Hello", undefined, OPTIONS)).rejects.toThrow(
+    "AI assistant is not configured. Please add API credentials in Settings.",
+  );
+  expect(agents.streamChat).not.toHaveBeenCalled();
+});
+
+it("keeps one conversation for each chat and vault, also after a restart, until it is cleared", async () => {
+  const { adapter, createAdapter, state, threads } = start();
+  const find = (one = adapter) => one.getOrCreateThread("telegram:7");
+  expect(await Promise.all([find(), find()])).toEqual(["thread-1", "thread-1"]);
+  state.vaultId = "vault-2";
+  expect(await find()).toBe("thread-2");
+  state.vaultId = "vault-1";
+  expect([await find(), await find(createAdapter())]).toEqual(["thread-1", "thread-1"]);
+
+  await createAdapter().clearThread("telegram:7");
+  expect(threads.filter(({ isArchived }) => isArchived).map(({ id }) => id)).toEqual(["thread-1"]);
+  expect(await find(createAdapter())).toBe("thread-3");
+});

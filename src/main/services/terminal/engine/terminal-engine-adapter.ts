@@ -1,0 +1,150 @@
+import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { ConnectionAgent } from "../../agent/agent-service.ts";
+import type { AgentChatOptions, TerminalEngine, TerminalThreads } from "../bot/terminal-services.ts";
+import { AnswerWait } from "./answer-wait.ts";
+import type { TerminalAgents } from "./terminal-agents.ts";
+
+/** Learns which chat a run belongs to. */
+export interface TurnTracker {
+  trackTurn(runExecutionId: string, chatId: string, sessionKey: string): void;
+  clearTurn(runExecutionId: string): void;
+}
+
+export interface TerminalEngineParts {
+  /** Asked at each use: the assistant can be replaced while the bot runs. */
+  readonly getAgentSubSystem: () => TerminalAgents;
+  readonly eventBus: Pick<CentralEventBus, "subscribe">;
+  readonly logger: NamedLogger;
+  readonly streamSafetyTimeoutMs?: number;
+  readonly queueNoticeDelayMs?: number;
+}
+
+const SOURCE = "kestrune-terminal";
+const STREAM_SAFETY_TIMEOUT_MS = 10 * 60_000;
+const QUEUE_NOTICE_DELAY_MS = 5_000;
+
+/** Has the assistant answer chats: each goes on in one conversation, which is found again after a restart. */
+export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
+  readonly handlesTimeouts = true;
+  readonly #parts: TerminalEngineParts;
+  /** By vault and session: each vault's agent has a conversation of its own with the chat. */
+  readonly #threadCache = new Map<string, string>();
+  readonly #pendingThreads = new Map<string, Promise<string>>();
+  #hitlBridge: TurnTracker | null = null;
+
+  constructor(parts: TerminalEngineParts) {
+    this.#parts = parts;
+  }
+
+  /** Null detaches it. */
+  setHitlBridge(bridge: TurnTracker | null): void {
+    this.#hitlBridge = bridge;
+  }
+
+  async chat(
+    threadId: string,
+    prompt: string,
+    modelId: string | undefined,
+    options: AgentChatOptions,
+  ): Promise<{ readonly text: string }> {
+    const agents = this.#parts.getAgentSubSystem();
+    if (await agents.isDegraded()) {
+      throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
+    }
+    const agent = await agents.getOrCreateConnectionAgent();
+    const { chatId, sessionKey } = options;
+    const { executionId } = await agents.streamChat({
+      ...{ threadId, prompt, ...agent },
+      ...(modelId && { modelId }),
+      context: { threadId, resourceId: SOURCE, metadata: { chatId, sessionKey, source: SOURCE } },
+    });
+    if (agent) this.#hitlBridge?.trackTurn(executionId, chatId, sessionKey);
+    const { logger } = this.#parts;
+    logger.info("Chat submitted to agent queue", { executionId, threadId, agentId: agent?.agentId });
+    return this.collectStream(executionId, threadId, options);
+  }
+
+  async collectStream(
+    executionId: string,
+    threadId: string,
+    { onQueueWait }: Pick<AgentChatOptions, "onQueueWait"> = {},
+  ): Promise<{ readonly text: string }> {
+    const { eventBus, logger, streamSafetyTimeoutMs, queueNoticeDelayMs } = this.#parts;
+    const wait = new AnswerWait({
+      ...{ eventBus, logger, executionId },
+      streamSafetyTimeoutMs: streamSafetyTimeoutMs ?? STREAM_SAFETY_TIMEOUT_MS,
+      queueNoticeDelayMs: queueNoticeDelayMs ?? QUEUE_NOTICE_DELAY_MS,
+      sendQueueNotice: onQueueWait && (() => onQueueWait({ executionId, threadId })),
+      cancelRun: () => this.#parts.getAgentSubSystem().cancelExecution(executionId),
+    });
+    try {
+      return await wait.answer;
+    } finally {
+      this.#hitlBridge?.clearTurn(executionId);
+    }
+  }
+
+  async getOrCreateThread(sessionKey: string): Promise<string> {
+    const agent = await this.#findAgent();
+    const key = cacheKey(agent, sessionKey);
+    const known = this.#threadCache.get(key) ?? this.#pendingThreads.get(key);
+    if (known) return known;
+    const pending = this.rehydrateOrCreateThread(sessionKey, agent);
+    this.#pendingThreads.set(key, pending);
+    const isWanted = () => this.#pendingThreads.get(key) === pending;
+    try {
+      const threadId = await pending;
+      if (isWanted()) this.#threadCache.set(key, threadId);
+      return threadId;
+    } finally {
+      if (isWanted()) this.#pendingThreads.delete(key);
+    }
+  }
+
+  async rehydrateOrCreateThread(sessionKey: string, agent?: ConnectionAgent): Promise<string> {
+    const { getAgentSubSystem, logger } = this.#parts;
+    const agents = getAgentSubSystem();
+    const { agentId, vaultId } = agent ?? (await this.#findAgent()) ?? {};
+    if (agentId !== undefined && vaultId !== undefined) {
+      const threadId = await agents.findThreadBySessionKey(vaultId, agentId, sessionKey);
+      if (threadId) {
+        logger.info("Rehydrated terminal thread from persistent store", { sessionKey, threadId });
+        return threadId;
+      }
+    }
+    const { id: threadId } = await agents.createThread({
+      ...{ title: `Terminal: ${sessionKey}`, metadata: { source: SOURCE, sessionKey } },
+      ...{ agentId, vaultId },
+    });
+    logger.info("Thread created for terminal session", { sessionKey, threadId });
+    return threadId;
+  }
+
+  /** Never fails because of the former conversation. */
+  async clearThread(sessionKey: string): Promise<void> {
+    const { getAgentSubSystem, logger } = this.#parts;
+    const agent = await this.#findAgent();
+    const key = cacheKey(agent, sessionKey);
+    const known = this.#threadCache.get(key);
+    this.#threadCache.delete(key);
+    this.#pendingThreads.delete(key);
+    const agents = getAgentSubSystem();
+    const threadId =
+      known ?? (agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey)));
+    if (!threadId) return;
+    try {
+      await agents.archiveThread(threadId);
+    } catch (error) {
+      logger.warn("Failed to archive cleared terminal thread", { threadId, error: messageOf(error) });
+    }
+  }
+
+  #findAgent(): Promise<ConnectionAgent | undefined> {
+    return this.#parts.getAgentSubSystem().getOrCreateConnectionAgent();
+  }
+}
+
+const cacheKey = (agent: ConnectionAgent | undefined, sessionKey: string): string =>
+  JSON.stringify([agent?.vaultId, sessionKey]);
