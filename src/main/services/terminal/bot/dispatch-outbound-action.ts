@@ -1,0 +1,98 @@
+import { type Api, GrammyError } from "grammy";
+import type { InlineKeyboardMarkup } from "grammy/types";
+import { type AnswerPiece, formatAnswer } from "../format/format-answer.ts";
+import { splitMessage } from "../format/split-message.ts";
+import type { OutboundAction, OutboundMedia } from "./outbound-action.ts";
+
+/** The most that Telegram takes in one message. */
+export const MAX_MESSAGE_LENGTH = 4_096;
+
+interface MessageExtras {
+  readonly reply_parameters?: { readonly message_id: number };
+  readonly reply_markup?: InlineKeyboardMarkup;
+}
+
+type Send = (text: string, parseMode?: "MarkdownV2") => Promise<unknown>;
+
+/** Performs one action through the Bot API, and rejects with the client's error. */
+export async function dispatchOutboundAction(action: OutboundAction, api: Api): Promise<void> {
+  switch (action.kind) {
+    case "sendText": {
+      const { replyToMessageId: target } = action;
+      const extras = target === undefined ? {} : { reply_parameters: { message_id: target } };
+      return sendPieces(api, action.chatId, toPieces(action), () => extras);
+    }
+    case "sendKeyboard": {
+      const pieces = toPieces(action);
+      const extras = { reply_markup: action.keyboard };
+      return sendPieces(api, action.chatId, pieces, (piece) => (piece === pieces.at(-1) ? extras : {}));
+    }
+    case "editText": {
+      const { chatId, messageId } = action;
+      // A message that exists can't become two.
+      const [piece] = toPieces(action);
+      return sendPiece(piece as AnswerPiece, (text, parseMode) =>
+        api.editMessageText(chatId, messageId, text, parseMode && { parse_mode: parseMode }),
+      );
+    }
+    case "typing":
+      await api.sendChatAction(action.chatId, "typing");
+      return;
+    case "answerCallback":
+      await api.answerCallbackQuery(
+        action.callbackId,
+        action.text === undefined ? {} : { text: action.text },
+      );
+      return;
+    case "sendMedia":
+      for (const item of action.media) await sendMedia(api, action.chatId, item);
+  }
+}
+
+function toPieces({ text, format }: { readonly text: string; readonly format?: "markdown" }): AnswerPiece[] {
+  return format === "markdown"
+    ? formatAnswer(text, MAX_MESSAGE_LENGTH)
+    : splitMessage(text, MAX_MESSAGE_LENGTH).map((plain) => ({ plain }));
+}
+
+async function sendPieces(
+  api: Api,
+  chatId: string,
+  pieces: readonly AnswerPiece[],
+  extrasOf: (piece: AnswerPiece) => MessageExtras,
+): Promise<void> {
+  for (const piece of pieces) {
+    const extras = extrasOf(piece);
+    await sendPiece(piece, (text, parseMode) =>
+      api.sendMessage(chatId, text, { ...extras, ...(parseMode && { parse_mode: parseMode }) }),
+    );
+  }
+}
+
+async function sendPiece({ formatted, plain }: AnswerPiece, send: Send): Promise<void> {
+  if (formatted === undefined) return void (await send(plain));
+  try {
+    await send(formatted, "MarkdownV2");
+  } catch (error) {
+    // Better without its formatting than not at all.
+    if (!(error instanceof GrammyError) || error.error_code !== 400) throw error;
+    await send(plain);
+  }
+}
+
+async function sendMedia(api: Api, chatId: string, { type, source, caption }: OutboundMedia): Promise<void> {
+  const options = { caption };
+  switch (type) {
+    case "photo":
+      await api.sendPhoto(chatId, source, options);
+      return;
+    case "document":
+      await api.sendDocument(chatId, source, options);
+      return;
+    case "audio":
+      await api.sendAudio(chatId, source, options);
+      return;
+    case "voice":
+      await api.sendVoice(chatId, source, options);
+  }
+}
