@@ -203,7 +203,7 @@ describe("requests of the window", () => {
   });
 
   it("move a vault to a folder and note what lies there", async () => {
-    const { api, ask, create } = await startVaults();
+    const { api, ask, create, events } = await startVaults();
     const { id: vaultId } = await create("One");
     const newPath = tempFolder();
     mkdirSync(join(newPath, "datastores", "older"), { recursive: true });
@@ -220,6 +220,7 @@ describe("requests of the window", () => {
       success: false,
       error: `Not a folder: ${file}`,
     });
+    expect(events).toEqual([[VaultEventType.VAULT_MOVED, expect.objectContaining({ vaultId })]]);
   });
 
   it("leave a vault where it is while something is imported into it", async () => {
