@@ -9,6 +9,7 @@ import { mapConcurrently } from "../../libs/map-concurrently.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { type Result, tryCatchResult } from "../../libs/result.ts";
 import { LinkPreviewFetcher } from "./fetching/link-preview-fetcher.ts";
+import { requirePicture } from "./fetching/require-picture.ts";
 import { linkPreviewId } from "./link-preview-id.ts";
 import { LinkPreviewParser, PARSER_VERSION } from "./parsing/link-preview-parser.ts";
 import { LinkPreviewError } from "./policy/link-preview-error.ts";
@@ -192,6 +193,7 @@ export class LinkPreviewService {
     if (!this.#resourceStore) return undefined;
     try {
       const { bytes, contentType } = await this.#fetcher.fetchImage(sourceUrl, policy);
+      await requirePicture(bytes, sourceUrl);
       return await this.#resourceStore.putImage({ sourceUrl, bytes, mimeType: contentType });
     } catch (error) {
       this.#logger.warn(`Failed to store link preview ${kind}`, { sourceUrl, error: messageOf(error) });

@@ -1,4 +1,6 @@
+import { readFileSync } from "node:fs";
 import type { RequestListener } from "node:http";
+import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { LinkPreviewEvent, LinkPreviewIpcChannel } from "../../../../shared/channels/link-previews.ts";
 import type { LinkPreview } from "../../../../shared/link-previews/link-preview.ts";
@@ -14,11 +16,16 @@ import { LinkPreviewSubsystem } from "./link-preview-subsystem.ts";
 import { startWebSite } from "./testing/web-site.ts";
 
 const VAULT = "vault-1a";
-const PAGE = `<title>Rye bread</title><meta property="og:image" content="/loaf.png"><link rel="icon" href="/gone.ico">`;
+const PICTURE = readFileSync(
+  join(import.meta.dirname, "../../../renderer/main_window/assets/apple-touch-icon.png"),
+);
+const PAGE = `<title>Rye bread</title><meta property="og:image" content="/loaf.png"><link rel="icon" href="/login.ico">`;
 
 const site: RequestListener = ({ url }, response) => {
   if (url === "/") response.writeHead(200, { "content-type": "text/html" }).end(PAGE);
-  else if (url === "/loaf.png") response.writeHead(200, { "content-type": "image/png" }).end("a picture");
+  else if (url === "/loaf.png") response.writeHead(200, { "content-type": "image/png" }).end(PICTURE);
+  else if (url === "/login.ico")
+    response.writeHead(200, { "content-type": "image/x-icon" }).end("<p>Who are you?");
   else response.writeHead(404).end();
 };
 
@@ -70,12 +77,12 @@ it("fetches a page once, and keeps what it is about with its picture", async () 
       status: "ready",
       title: "Rye bread",
       finalUrl: `${url}/`,
-      favicon: { sourceUrl: `${url}/gone.ico` },
+      favicon: { sourceUrl: `${url}/login.ico` },
     },
     image: { sourceUrl: `${url}/loaf.png`, localUri: expect.stringMatching(/^kestrune:\/\/local\/.+\.png$/) },
   });
   expect(other).toBe(preview);
-  expect(requests.sort()).toEqual(["/", "/gone.ico", "/loaf.png"]);
+  expect(requests.sort()).toEqual(["/", "/login.ico", "/loaf.png"]);
 
   expect(await ask(LinkPreviewIpcChannel.GET, { sourceUrl: `${url}/#part` })).toEqual(preview);
   expect(vault.get("SELECT source_url, status FROM link_preview")).toEqual({

@@ -1,4 +1,5 @@
 import type { ServerResponse } from "node:http";
+import { brotliCompressSync, gzipSync } from "node:zlib";
 import { expect, it } from "vitest";
 import { DEFAULT_LINK_PREVIEW_POLICY, mergePolicies } from "../policy/link-preview-fetch-policy.ts";
 import { startWebSite } from "../testing/web-site.ts";
@@ -22,6 +23,12 @@ const PAGES: Readonly<Record<string, (response: ServerResponse) => unknown>> = {
   "/moved": (response) => redirect(response, "further/page?a=1#b"),
   "/further/page?a=1": (response) => redirect(response, "/page"),
   "/page": (response) => response.writeHead(200, HTML).end("Grüße"),
+  "/stra%C3%9Fe": (response) => response.end("a street"),
+  "/to-street": (response) => redirect(response, Buffer.from("/straße").toString("latin1")),
+  "/packed": (response) =>
+    response.writeHead(200, { ...HTML, "content-encoding": "br" }).end(brotliCompressSync("Grüße")),
+  "/bomb": (response) =>
+    response.writeHead(200, { ...HTML, "content-encoding": "gzip" }).end(gzipSync("x".repeat(100_000))),
   "/latin": (response) => response.end(Buffer.from("<p>Gr\u00fc\u00dfe", "latin1")),
   "/circle": (response) => redirect(response, "/circle"),
   "/nowhere": (response) => redirect(response),
@@ -54,6 +61,8 @@ it("follows redirects and reads what is there", async () => {
     html: "Grüße",
   });
   expect(lookups).toHaveLength(3);
+  expect((await fetcher.fetchHtml(`${url}/to-street`, POLICY)).html).toBe("a street");
+  expect((await fetcher.fetchHtml(`${url}/packed`, POLICY)).html).toBe("Grüße");
   expect((await fetcher.fetchHtml(`${url}/latin`, POLICY)).html).toBe("<p>Grüße");
   expect((await fetcher.fetchHtml(`${url}/full`, POLICY)).contentLength).toBe(1000);
   const picture = await fetcher.fetchImage(`${url}/picture`, POLICY);
@@ -71,6 +80,7 @@ it.each([
   ["/broken", "HTTP_ERROR", "URL returned HTTP 500"],
   ["/picture", "UNSUPPORTED_CONTENT_TYPE", "Unsupported content type: image/png"],
   ["/declared", "CONTENT_TOO_LARGE", "Content exceeds 1000 bytes"],
+  ["/bomb", "CONTENT_TOO_LARGE", "Content exceeds 1000 bytes"],
   ["/endless", "CONTENT_TOO_LARGE", "Content exceeds 1000 bytes"],
   ["/slow", "TIMEOUT", "Request timed out after 1000ms"],
   ["/silent", "TIMEOUT", "Request timed out after 1000ms"],

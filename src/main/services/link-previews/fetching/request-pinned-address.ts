@@ -5,6 +5,13 @@ import { Readable } from "node:stream";
 import { arrayBuffer } from "node:stream/consumers";
 import type { PreviewRequest, PreviewResponse } from "./preview-request.ts";
 
+const FORMATS: ReadonlyMap<string, CompressionFormat> = new Map([
+  ["gzip", "gzip"],
+  ["x-gzip", "gzip"],
+  ["deflate", "deflate"],
+  ["br", "brotli"],
+]);
+
 /** Asks the computer at this address for the page, whatever the name of its host leads to by now. */
 export async function requestPinnedAddress(
   { url, headers, signal }: PreviewRequest,
@@ -18,7 +25,6 @@ export async function requestPinnedAddress(
     host: address,
     port: url.port || (isSecure ? 443 : 80),
     path: `${url.pathname}${url.search}`,
-    // Nobody unpacks what comes, so that a small answer can't become a huge one.
     headers: { ...headers, Host: url.host, "Accept-Encoding": "identity" },
     // The certificate has to be that of the host, not of the address.
     ...(isSecure && isNamed && { servername: url.hostname }),
@@ -34,10 +40,20 @@ export async function requestPinnedAddress(
 
 function toResponse(reply: IncomingMessage): PreviewResponse {
   const status = reply.statusCode ?? 502;
-  const body = Readable.toWeb(reply) as ReadableStream<Uint8Array>;
-  return {
-    ...{ status, ok: status >= 200 && status < 300, body },
-    headers: { get: (name) => [reply.headers[name.toLowerCase()] ?? null].flat().join(", ") || null },
-    arrayBuffer: () => arrayBuffer(body),
-  };
+  const headers = { get: (name: string) => readHeader(reply, name) };
+  const body = unpack(Readable.toWeb(reply) as ReadableStream<Uint8Array>, headers.get("content-encoding"));
+  return { status, ok: status >= 200 && status < 300, body, headers, arrayBuffer: () => arrayBuffer(body) };
+}
+
+/** Addresses in them can hold any script, which the platform takes for single bytes. */
+function readHeader({ headers }: IncomingMessage, name: string): string | null {
+  const value = [headers[name.toLowerCase()] ?? []].flat().join(", ");
+  return value ? Buffer.from(value, "latin1").toString() : null;
+}
+
+/** Some servers pack what they send although they were asked not to. */
+function unpack(body: ReadableStream<Uint8Array>, encoding: string | null): ReadableStream<Uint8Array> {
+  const format = FORMATS.get(encoding?.trim().toLowerCase() ?? "");
+  if (!format) return body;
+  return body.pipeThrough(new DecompressionStream(format) as ReadableWritablePair<Uint8Array, Uint8Array>);
 }

@@ -45,7 +45,7 @@ export async function readPage({ html, url, includeRawMetadata }: PageToRead): P
     title: metaText("og:title", "twitter:title") ?? data.find("headline", "name"),
     description: metaText("og:description", "twitter:description", "description") ?? data.find("description"),
     author: metaText("author", "article:author"),
-    image: findDeclaredImage(entries, metaText("twitter:image"), data, url),
+    image: findDeclaredImage(entries, meta.get("twitter:image")?.[0]?.[1], data, url),
     logo: findIcon(links, url),
   };
   const lacking = ALL_NAMES.filter((name) => !(name in declared) || !declared[name as keyof typeof declared]);
