@@ -29,6 +29,8 @@ const KEPT_BACK = {
   person: "wilhelmina",
   address: "wilma@letters.example",
   fileName: "divorce.pdf",
+  subject: "Us two",
+  picture: "him asleep.jpg",
   diary: "Dear diary",
 };
 
@@ -93,7 +95,12 @@ it("tells all about an installation but secrets, private texts and the names of 
   const records = [
     { level: "error", timestamp: "1", message: `Sync with ${token} and ${olderToken} failed` },
     { severityText: "WARN", timestamp: "2", body: `authorization: bearer ${bearer}` },
-    { level: "info", message: `Read C:\\Users\\${person}\\a.txt and \\\\nas\\users\\${person}\\b.txt` },
+    { level: "info", message: `Read C:\\Users\\${person}\\a.db and \\\\nas\\users\\${person}\\b.db` },
+    {
+      level: "info",
+      message: `The message “${KEPT_BACK.subject}” lacks its pictures: a.png, ${KEPT_BACK.picture}`,
+    },
+    { level: "info", message: "Left out", details: { links: [fileName], step: "read" } },
     { level: "info", message: "Unreadable", error: failureToParse(diary) },
     {
       level: "info",
@@ -129,7 +136,7 @@ it("tells all about an installation but secrets, private texts and the names of 
     ...ALWAYS_THERE,
   ]);
   expect(files.get(`logs/${log}`)).toContain(
-    "C:\\\\Users\\\\<user>\\\\a.txt and \\\\\\\\<host>\\\\Users\\\\<user>\\\\b.txt",
+    "C:\\\\Users\\\\<user>\\\\a.db and \\\\\\\\<host>\\\\Users\\\\<user>\\\\b.db",
   );
   expect(files.get(`logs/${log}`)).toContain('{"count":2,"stage":"parsing","fileName":"[REDACTED]"}');
   expect(parse("vault-metadata.json")).toMatchObject({ name: "Life", dataPath: "/Users/<user>/Life" });

@@ -3,6 +3,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { hideQuotedNames } from "../redaction/hide-quoted-names.ts";
 import { redactDiagnosticString } from "../redaction/redact-diagnostics.ts";
 
 interface OperationRow {
@@ -50,7 +51,7 @@ function describeOperation({ correlation, type, status, summary, ...row }: Opera
   const datastore = isRecord(data.datastore) ? data.datastore : {};
   return {
     ...{ correlation, type, status },
-    summary: summary && redactDiagnosticString(summary),
+    summary: summary && hideQuotedNames(redactDiagnosticString(summary)),
     startedAt: row.started_at,
     completedAt: row.completed_at,
     durationMs: row.duration_ms,

@@ -1,0 +1,17 @@
+const EXTENSION =
+  /\.(?:pdf|md|markdown|txt|rtf|docx?|odt|xlsx?|csv|pptx?|eml|emlx|mbox|pst|vcf|ics|enex|zip|png|jpe?g|gif|webp|heic|tiff?|svg|mp3|m4a|wav|ogg|opus|mp4|mov)\b/
+    .source;
+const DOCUMENT = new RegExp(`${EXTENSION}$`, "i");
+/** From where a sentence can begin to name it, since names hold blanks. */
+const NAMED_DOCUMENT = new RegExp(String.raw`(^|[:,;([{"'“\n]\s?)[^:,;([{"'“”\n]{1,200}(${EXTENSION})`, "gi");
+const IDENTIFIER = /^[\w:.@*+/-]*$/;
+
+export const isDocumentName = (text: string): boolean => DOCUMENT.test(text);
+
+/** What the application says of the user's things, without what they are called: their names are quoted or files. */
+export function hideQuotedNames(text: string): string {
+  return text
+    .replace(/“[^”]*”/g, "“[name]”")
+    .replace(/"([^"]*)"/g, (quoted, name) => (IDENTIFIER.test(name) ? quoted : '"[name]"'))
+    .replace(NAMED_DOCUMENT, "$1[name]$2");
+}
