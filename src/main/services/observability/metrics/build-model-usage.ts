@@ -6,6 +6,7 @@ import { sumOf } from "./build-quick-stats.ts";
 import { computeModelCost } from "./compute-model-cost.ts";
 import { toCostPrecision } from "./rounding.ts";
 import type { StepFigures } from "./step-figures.ts";
+import type { ModelTokens } from "./token-counts.ts";
 
 const UNKNOWN = "unknown";
 
@@ -13,11 +14,15 @@ export function emptyModelUsage(threadId: string): ThreadModelUsage {
   return { threadId, modelBreakdown: [], currentModel: "", primaryProvider: "", modelSwitchCount: 0 };
 }
 
-/** Takes all calls of a conversation, in their order. */
-export function buildModelUsage(threadId: string, steps: readonly StepFigures[]): ThreadModelUsage {
+/** Takes all calls of a conversation, in their order, and what was taken besides. */
+export function buildModelUsage(
+  threadId: string,
+  steps: readonly StepFigures[],
+  earlierAttempts: readonly ModelTokens[],
+): ThreadModelUsage {
   const last = steps.at(-1);
   if (!last) return emptyModelUsage(threadId);
-  const modelBreakdown = queryModelBreakdown(steps);
+  const modelBreakdown = queryModelBreakdown(steps, earlierAttempts);
   const switches = steps.filter(({ model }, index) => index > 0 && model !== steps[index - 1]!.model);
   return {
     ...{ threadId, modelBreakdown },
@@ -28,26 +33,31 @@ export function buildModelUsage(threadId: string, steps: readonly StepFigures[])
 }
 
 /** The most used first. */
-export function queryModelBreakdown(steps: readonly StepFigures[]): ModelUsageEntry[] {
-  const groups = Map.groupBy(steps, ({ model, provider }) => JSON.stringify([model, provider]));
+export function queryModelBreakdown(
+  steps: readonly StepFigures[],
+  earlierAttempts: readonly ModelTokens[],
+): ModelUsageEntry[] {
+  const groups = Map.groupBy([...steps, ...earlierAttempts], ({ model, provider }) =>
+    JSON.stringify([model, provider]),
+  );
   return [...groups.values()].map(describeUse).sort((one, other) => other.callCount - one.callCount);
 }
 
-function describeUse(steps: readonly StepFigures[]): ModelUsageEntry {
-  const { model, provider } = steps[0]!;
-  const latencies = steps.flatMap(({ latencyMs }) => latencyMs ?? []);
+function describeUse(takings: readonly (ModelTokens | StepFigures)[]): ModelUsageEntry {
+  const { model, provider } = takings[0]!;
+  const calls = takings.filter((taking) => "latencyMs" in taking);
+  const latencies = calls.flatMap(({ latencyMs }) => latencyMs ?? []);
   // Call by call, since long prompts have prices of their own.
-  const costs = steps.map(
-    (step) =>
-      computeModelCost(model ?? UNKNOWN, step.promptTokens, step.completionTokens, step.cachedTokens)
-        .totalCost,
+  const costs = takings.map(
+    ({ promptTokens, completionTokens, cachedTokens }) =>
+      computeModelCost(model ?? UNKNOWN, promptTokens, completionTokens, cachedTokens).totalCost,
   );
   return {
     ...{ model: model ?? UNKNOWN, provider: provider ?? UNKNOWN, displayName: model ?? UNKNOWN },
-    callCount: steps.length,
-    totalTokens: sumOf(steps.map(({ totalTokens }) => totalTokens)),
+    callCount: calls.length,
+    totalTokens: sumOf(takings.map(({ totalTokens }) => totalTokens)),
     avgLatencyMs: Math.round(sumOf(latencies) / Math.max(1, latencies.length)),
-    reasoningTokens: sumOf(steps.map(({ reasoningTokens }) => reasoningTokens)),
+    reasoningTokens: sumOf(takings.map(({ reasoningTokens }) => reasoningTokens)),
     estimatedCostUsd: toCostPrecision(sumOf(costs)),
   };
 }

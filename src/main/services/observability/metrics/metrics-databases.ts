@@ -86,6 +86,10 @@ export class MetricsDatabases {
     this.#logQueryFailure("events", message, fields);
   }
 
+  logJobsQueryFailure(message: string, fields: Fields): void {
+    this.#logQueryFailure("jobs", message, fields);
+  }
+
   /** Lets go of the files. The next request opens them afresh. */
   close(): void {
     try {

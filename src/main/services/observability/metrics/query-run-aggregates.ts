@@ -20,12 +20,14 @@ const FAILED_RUN_OUTCOMES: readonly RunOutcome[] = [
   "budget_exhausted",
 ];
 
+// The clock may have been set back during a run.
 const RUNS = `
   SELECT total(total_cost) AS totalCost, count(*) AS totalRuns,
     total(outcome IN (SELECT value FROM json_each(@failed))) AS failedRuns,
     total(duration) AS totalDurationMs, coalesce(avg(duration), 0) AS avgDurationMs
   FROM (
-    SELECT total_cost, outcome, (julianday(completed_at) - julianday(started_at)) * 86400000 AS duration
+    SELECT total_cost, outcome,
+      max(0, (julianday(completed_at) - julianday(started_at)) * 86400000) AS duration
     FROM agent_runs WHERE thread_id = @threadId
   )`;
 

@@ -1,28 +1,23 @@
 import type Database from "better-sqlite3";
 import { STEP_FIGURES } from "../../../database/schemas/memory/step-figures.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import type { ModelTokens } from "./token-counts.ts";
 
 /** What one call of a model took. */
-export interface StepFigures {
-  readonly model: string | null;
-  readonly provider: string | null;
-  readonly totalTokens: number;
-  readonly promptTokens: number;
-  readonly completionTokens: number;
-  readonly reasoningTokens: number;
-  readonly cachedTokens: number;
+export interface StepFigures extends ModelTokens {
+  readonly runId: string;
   readonly latencyMs: number | null;
   readonly isRolledBack: boolean;
 }
 
-interface StepFiguresRow extends Pick<StepFigures, "model" | "provider" | "latencyMs"> {
+interface StepFiguresRow extends Pick<StepFigures, "runId" | "model" | "provider" | "latencyMs"> {
   readonly usage: string | null;
   readonly isRolledBack: number;
 }
 
 const STEPS = `
-  SELECT ${STEP_FIGURES.model} AS model, ${STEP_FIGURES.provider} AS provider, ${STEP_FIGURES.usage} AS usage,
-    ${STEP_FIGURES.latencyMs} AS latencyMs, commit_status = 'rolled_back' AS isRolledBack
+  SELECT run_id AS runId, ${STEP_FIGURES.model} AS model, ${STEP_FIGURES.provider} AS provider,
+    ${STEP_FIGURES.usage} AS usage, ${STEP_FIGURES.latencyMs} AS latencyMs, commit_status = 'rolled_back' AS isRolledBack
   FROM agent_runs JOIN agent_steps USING (run_id) WHERE thread_id = ? ORDER BY timestamp`;
 
 /** Of a whole conversation, in the order of its calls. All other figures of models come from these. */

@@ -68,8 +68,9 @@ it("counts what every attempt has cost, and the journal's figures for runs witho
   const attempt = [{ cost: 0.5, tokens: [100, 10], tools: { search: null } }] as const;
   await addRun("retried", { calls: [{ cost: 0.25, tokens: [50, 5] }], earlierAttempts: [attempt, attempt] });
   await addRun("unknown to receipts", { calls: attempt, leavesReceipt: false });
-  expect(openMetrics(paths).getQuickStats("t")).toMatchObject({
-    ...{ estimatedCostUsd: 1.75, toolCallCount: 3, totalTokens: 275 },
+  expect(openMetrics(paths).getDashboard("t")).toMatchObject({
+    quickStats: { estimatedCostUsd: 1.75, toolCallCount: 3, totalTokens: 385 },
+    models: { modelBreakdown: [{ callCount: 2, totalTokens: 385 }] },
   });
 });
 

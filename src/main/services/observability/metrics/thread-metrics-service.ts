@@ -14,8 +14,9 @@ import { buildQuickStats, EMPTY_QUICK_STATS } from "./build-quick-stats.ts";
 import { buildTokenMetrics } from "./build-token-metrics.ts";
 import { buildToolMetricsFromRows } from "./build-tool-metrics.ts";
 import { type MetricsDatabasePaths, MetricsDatabases } from "./metrics-databases.ts";
+import { queryEarlierAttempts } from "./query-earlier-attempts.ts";
 import { queryRunAggregates } from "./query-run-aggregates.ts";
-import { addEarlierAttempts, queryModelLatencies, queryStepAggregates } from "./query-step-aggregates.ts";
+import { queryModelLatencies, queryStepAggregates } from "./query-step-aggregates.ts";
 import { queryMessageCount, queryThreadTitle } from "./query-thread.ts";
 import { queryToolBreakdown, queryToolCallCount } from "./query-tool-breakdown.ts";
 import { querySteps } from "./step-figures.ts";
@@ -65,7 +66,8 @@ export class ThreadMetricsService {
   #buildDashboard(db: Database.Database, threadId: string): ThreadDashboard {
     const databases = this.#databases;
     const steps = querySteps(db, threadId);
-    const aggregates = addEarlierAttempts(databases, db, threadId, queryStepAggregates(steps));
+    const earlierAttempts = queryEarlierAttempts(databases, db, threadId, steps);
+    const aggregates = queryStepAggregates(steps, earlierAttempts);
     const latencies = queryModelLatencies(steps);
     const runs = queryRunAggregates(databases, db, threadId);
     const tools = queryToolBreakdown(databases, db, threadId);
@@ -82,7 +84,7 @@ export class ThreadMetricsService {
       }),
       tokens: buildTokenMetrics(threadId, aggregates, runs.totalCost),
       latency: buildLatencyMetrics(threadId, latencies, runs, tools),
-      models: buildModelUsage(threadId, steps),
+      models: buildModelUsage(threadId, steps, earlierAttempts),
       tools: buildToolMetricsFromRows(threadId, tools),
       ...(contextBudget && { contextBudget }),
       ...(citationMap && { citationMap }),
