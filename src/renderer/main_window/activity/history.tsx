@@ -88,15 +88,16 @@ export function History({ filters }: { filters: ActivityFilters }) {
 function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Happening {
   const { id, guid, type, ctime, datastoreId, datastoreName } = event;
   const { icon, describe } = activityKindOf(type);
-  const grade = describeGrade(event.grade);
+  const quality = describeGrade(event.grade);
   return {
     key: String(id),
     time: ctime,
     icon,
     subject: datastoreName ? nameSource(datastoreName) : "This vault",
-    text: grade ? `${describe(event)}. ${grade}` : describe(event),
+    text: quality && !quality.isFlaw ? `${describe(event)}. ${quality.text}` : describe(event),
+    ...(quality?.isFlaw && { note: quality.text }),
     ...(datastoreId !== null &&
-      sources.has(datastoreId) && { href: hrefTo(grade ? `/imports/${guid}` : `/sources/${datastoreId}`) }),
+      sources.has(datastoreId) && { href: hrefTo(quality ? `/imports/${guid}` : `/sources/${datastoreId}`) }),
   };
 }
 

@@ -41,7 +41,7 @@ export function describeLosses(dimensions: DimensionMap): readonly string[] {
   const issues = Object.values(dimensions)
     .flatMap((dimension) => dimension.issues)
     .toSorted((one, other) => rankOf(one) - rankOf(other));
-  return [...new Set(issues.flatMap((issue) => describeLoss(issue) ?? []))];
+  return issues.flatMap((issue) => describeLoss(issue) ?? []);
 }
 
 function describeLoss(issue: FidelityIssue): string | undefined {

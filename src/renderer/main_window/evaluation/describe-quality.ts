@@ -1,6 +1,7 @@
 import type { FidelityAnalysisResult } from "../../../../shared/fidelity/fidelity-analysis-result.ts";
 import type { NativeCategoryResult } from "../../../../shared/fidelity/native-evaluation.ts";
 import { gradeToTell } from "../../../../shared/fidelity/overall-grade.ts";
+import { describeCaveats } from "./describe-caveats.ts";
 import { describeGrade } from "./describe-grade.ts";
 import { describeLosses, describePart } from "./describe-losses.ts";
 import type { Finding } from "./finding.ts";
@@ -25,7 +26,8 @@ const NAMES: Readonly<Record<string, string>> = {
   ...{ "Header Envelopes": "Senders and subjects", Roles: "Messages with a sender", URLs: "Web addresses" },
   ...{ "Date Headers": "Dates", "Date Fields": "Dates", "Post Dates": "Dates", "Saved Dates": "Dates" },
   ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
-  ...{ Timestamps: "Times", Images: "Pictures", Blocks: "Texts" },
+  ...{ Timestamps: "Times", Images: "Pictures in texts", Blocks: "Texts", Alarms: "Reminders" },
+  ...{ "Engagement Metadata": "Posts with likes", Recurrence: "Repeated events", Retweets: "Reposts" },
 };
 
 /** How many texts lie below others tells nobody anything. */
@@ -34,25 +36,23 @@ const HIERARCHY = "Hierarchy";
 /** How much of a source the vault shows. Nothing where that could not be found out. */
 export function describeQuality(result: FidelityAnalysisResult, alreadyTold?: string): Quality | undefined {
   const grade = gradeToTell(result);
-  const sentence = describeGrade(grade);
-  if (!sentence) return undefined;
+  const verdict = describeGrade(grade);
+  if (!verdict) return undefined;
   const counts = (result.nativeEvaluation?.categoryResults ?? [])
     .flatMap(toCount)
     .filter(({ name }) => name.toLowerCase() !== alreadyTold);
+  const caveats = result.nativeEvaluation?.caveats ?? [];
   const losses = [
-    ...new Set([...describeLosses(result.dimensions ?? {}), ...counts.flatMap(describeShortfall)]),
+    ...describeLosses(result.dimensions ?? {}),
+    ...counts.flatMap(describeShortfall),
+    ...describeCaveats(caveats),
   ];
   const isNearlyAll = grade === "A" && losses.length > 0;
   return {
-    verdict: {
-      text: isNearlyAll ? "Matches its source, but for a few things." : sentence,
-      isFlaw: grade === "C" || grade === "D",
-    },
+    verdict: isNearlyAll ? { ...verdict, text: "Matches its source, but for a few things." } : verdict,
     counts,
-    losses,
-    omissions: (result.nativeEvaluation?.caveats ?? [])
-      .filter(({ code }) => code.endsWith("_NOT_IMPORTED"))
-      .map(({ message }) => message),
+    losses: [...new Set(losses)],
+    omissions: caveats.filter(({ code }) => code.endsWith("_NOT_IMPORTED")).map(({ message }) => message),
   };
 }
 
