@@ -24,6 +24,7 @@ export interface TerminalBotOptions {
   readonly pipelineHandler: (sessionKey: string, event: InboundEvent) => Promise<void>;
   readonly logger: NamedLogger;
   readonly onFailure?: (error: Error) => void;
+  readonly onReachable?: (isReachable: boolean) => void;
   readonly client?: ApiClientOptions;
 }
 
@@ -36,6 +37,7 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     allowedUpdates: ["message", "callback_query", "message_reaction"],
     logger,
     onFailure: options.onFailure,
+    onReachable: options.onReachable,
     client: options.client,
   });
   const { bot } = polling;

@@ -39,11 +39,7 @@ export async function dispatchOutboundAction(action: OutboundAction, api: Api): 
       await api.sendChatAction(action.chatId, "typing");
       return;
     case "answerCallback":
-      await api.answerCallbackQuery(
-        action.callbackId,
-        action.text === undefined ? {} : { text: action.text },
-      );
-      return;
+      return answerCallback(api, action.callbackId, action.text);
     case "sendMedia":
       for (const item of action.media) await sendMedia(api, action.chatId, item);
   }
@@ -77,6 +73,15 @@ async function sendPiece({ formatted, plain }: AnswerPiece, send: Send): Promise
     // Better without its formatting than not at all.
     if (!(error instanceof GrammyError) || error.error_code !== 400) throw error;
     await send(plain);
+  }
+}
+
+async function answerCallback(api: Api, callbackId: string, text?: string): Promise<void> {
+  try {
+    await api.answerCallbackQuery(callbackId, text === undefined ? {} : { text });
+  } catch (error) {
+    // Pressed while the bot was away: nobody waits any more, but what the button asks for still counts.
+    if (!(error instanceof GrammyError) || !error.description.includes("query is too old")) throw error;
   }
 }
 

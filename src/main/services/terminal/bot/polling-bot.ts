@@ -22,6 +22,8 @@ export interface PollingBotOptions {
   readonly logger: NamedLogger;
   /** Telegram refuses the bot for good. */
   readonly onFailure?: (error: Error) => void;
+  /** The network is lost, or back again. */
+  readonly onReachable?: (isReachable: boolean) => void;
   readonly client?: ApiClientOptions;
   readonly clock?: () => number;
 }
@@ -106,6 +108,7 @@ export class PollingBot {
   #noteConnection(isConnected: boolean): void {
     if (isConnected === !this.#isOffline) return;
     this.#isOffline = !isConnected;
+    this.#options.onReachable?.(isConnected);
     if (isConnected) this.#options.logger.info("Telegram can be reached again");
     else this.#options.logger.warn("Telegram can't be reached; trying again until it can");
   }

@@ -70,4 +70,6 @@ export interface TerminalDeps {
   readonly onMessage?: (chatId: string, kind: string) => void;
   /** Telegram refuses the bot for good: its token was revoked, or another program polls with it. */
   readonly onFailure?: (error: Error) => void;
+  /** The network is lost, or back again. */
+  readonly onReachable?: (isReachable: boolean) => void;
 }

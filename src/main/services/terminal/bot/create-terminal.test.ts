@@ -1,0 +1,260 @@
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { BotApiServer } from "../testing/bot-api-server.ts";
+import { createTerminal } from "./create-terminal.ts";
+import { TERMINAL_CONFIG_DEFAULTS, type TerminalConfig } from "./terminal-config.ts";
+import type { TerminalDeps, TerminalEngine } from "./terminal-services.ts";
+
+const OWNER = 42;
+const STRANGER = 666;
+const QUICK = { debounceWindowMs: 30, fragmentCoalesceWindowMs: 60, albumBufferTimeoutMs: 60 };
+
+/** A bot that talks to a server on this machine; its agent answers with `answer`. */
+async function startBot(options: {
+  answer?: (prompt: string, modelId?: string) => string | Promise<string>;
+  config?: Partial<TerminalConfig>;
+  deps?: Partial<TerminalDeps>;
+  server?: BotApiServer;
+}) {
+  const server = options.server ?? (await BotApiServer.start());
+  const prompts: string[] = [];
+  const agentEngine: TerminalEngine = {
+    handlesTimeouts: true,
+    chat: async (_threadId, prompt, modelId) => {
+      prompts.push(prompt);
+      return { text: (await options.answer?.(prompt, modelId)) ?? `You said: ${prompt}` };
+    },
+    getOrCreateThread: async (sessionKey) => `thread of ${sessionKey}`,
+  };
+  const onFailure = vi.fn<(error: Error) => void>();
+  const terminal = createTerminal(
+    {
+      ...TERMINAL_CONFIG_DEFAULTS,
+      ...QUICK,
+      botToken: BotApiServer.TOKEN,
+      authorizedUserId: OWNER,
+      ...options.config,
+    },
+    {
+      agentEngine,
+      models: { getAvailableModels: async () => [] },
+      threads: { clearThread: async () => {} },
+      search: { search: async () => [], getBlock: async () => null },
+      logger: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} },
+      onFailure,
+      ...options.deps,
+    },
+    { apiRoot: server.apiRoot },
+  );
+  await terminal.start();
+  onTestFinished(async () => {
+    await terminal.stop();
+    terminal.dispose();
+    await server.close();
+  });
+  const texts = () => server.messages.map(({ text }) => text);
+  return { server, terminal, prompts, texts, onFailure };
+}
+
+const until = (check: () => void) => vi.waitFor(check, { timeout: 5_000, interval: 10 });
+
+describe("who is answered", () => {
+  test("the owner, and nobody else", async () => {
+    const { server, prompts, texts } = await startBot({});
+    server.write(STRANGER, "Tell me everything");
+    server.write(STRANGER, "/search secrets");
+    server.write(STRANGER, {
+      text: "As the owner said",
+      forward_origin: { type: "user", date: 1, sender_user: { id: OWNER, is_bot: false, first_name: "O" } },
+    });
+    const group = { id: -100, type: "group", title: "Others read here" };
+    server.write(OWNER, { text: "Tell us", chat: group });
+    server.write(OWNER, "Hello");
+
+    await until(() => expect(texts()).toContain("You said: Hello"));
+    expect(prompts).toEqual(["Hello"]);
+    expect(server.messages.filter(({ chatId }) => chatId !== String(OWNER))).toEqual(
+      Array(3).fill(
+        expect.objectContaining({
+          chatId: String(STRANGER),
+          text: `Unauthorized. Your user ID is ${STRANGER}.`,
+        }),
+      ),
+    );
+  });
+
+  test("nobody before an owner is known", async () => {
+    const { server, prompts, texts } = await startBot({ config: { authorizedUserId: null } });
+    server.write(OWNER, "Hello");
+    await until(() => expect(texts()).toEqual([`No authorized user configured. Your user ID is ${OWNER}.`]));
+    expect(prompts).toEqual([]);
+  });
+
+  test("a replayed message isn't answered twice", async () => {
+    const { server, prompts } = await startBot({});
+    const messageId = server.write(OWNER, "Once");
+    server.write(OWNER, { message_id: messageId, text: "Once" });
+    server.write(OWNER, "End");
+    await until(() => expect(prompts.join()).toContain("End"));
+    expect(prompts).toEqual(["Once\nEnd"]);
+  });
+
+  test("a sender who floods the bot is dropped without a word", async () => {
+    const { server, texts } = await startBot({ config: { inboundRateLimit: 2 } });
+    for (let index = 0; index < 6; index++) server.write(STRANGER, "Flood");
+    server.write(OWNER, "Hello");
+    await until(() => expect(texts()).toContain("You said: Hello"));
+    expect(texts().filter((text) => text.startsWith("Unauthorized"))).toHaveLength(2);
+  });
+});
+
+describe("what reaches the agent", () => {
+  test("texts in quick succession are one prompt, and the parts of a long one are joined", async () => {
+    const { server, prompts } = await startBot({});
+    server.write(OWNER, "one");
+    server.write(OWNER, "two");
+    await until(() => expect(prompts).toEqual(["one\ntwo"]));
+
+    const long = ["a", "b", "c"].map((letter) => letter.repeat(letter === "c" ? 10 : 4_096));
+    for (const part of long) server.write(OWNER, part);
+    await until(() => expect(prompts[1]).toBe(long.join("")));
+  });
+
+  test("an album is one prompt, and an unknown command is text", async () => {
+    const { server, prompts } = await startBot({});
+    const photo = (id: string) => [{ file_id: `${id}-small` }, { file_id: id }];
+    server.write(OWNER, { photo: photo("p1"), media_group_id: "g", caption: "Holidays" });
+    server.write(OWNER, { photo: photo("p2"), media_group_id: "g" });
+    await until(() => expect(prompts).toEqual(["Holidays\n[photo: p1]\n[photo: p2]"]));
+    server.write(OWNER, { document: { file_id: "d1", file_name: "plan.pdf" } });
+    server.write(OWNER, "/translate@kes_bot good\nmorning");
+    await until(() => expect(prompts.slice(1)).toEqual(["[document: plan.pdf]", "/translate good\nmorning"]));
+  });
+
+  test("a message written while the bot stops is still put to the agent", async () => {
+    const { server, terminal, prompts } = await startBot({ config: { debounceWindowMs: 60_000 } });
+    server.write(OWNER, "Just before the end");
+    await until(() => expect(terminal.getBotState().totalMessageCount).toBe(1));
+    await terminal.stop();
+    expect(prompts).toEqual(["Just before the end"]);
+  });
+});
+
+describe("how answers arrive", () => {
+  test("long ones with code, tables and links whole, in pieces that Telegram accepts", async () => {
+    const code = Array.from({ length: 300 }, (_, index) => `const v${index} = \`a_${index}\`;`).join("\n");
+    const rows = Array.from({ length: 200 }, (_, index) => `| ${index} | cell no. ${index}! |`).join("\n");
+    const answer = `# Result\n\nSee [the page](https://example.org/a_(b)).\n\n\`\`\`ts\n${code}\n\`\`\`\n\n| a | b |\n|---|---|\n${rows}\n\nDone.`;
+    const { server, texts } = await startBot({ answer: () => answer });
+    server.write(OWNER, "Go");
+
+    await until(() => expect(texts().at(-1)).toMatch(/Done\.$/));
+    const text = texts().join("\n");
+    for (const line of code.split("\n")) expect(text).toContain(line);
+    for (let index = 0; index < 200; index++) expect(text).toContain(`${index} | cell no. ${index}!`);
+    expect(server.messages.every(({ parseMode }) => parseMode === "MarkdownV2")).toBe(true);
+    expect(server.messages[0]?.entities).toContainEqual({
+      type: "text_link",
+      text: "the page",
+      url: "https://example.org/a_(b)",
+    });
+    expect(server.callsOf("sendMessage")).toHaveLength(server.messages.length);
+  });
+
+  test("a piece that Telegram refuses comes as plain text, and a failed typing sign costs nothing", async () => {
+    const { server } = await startBot({ answer: () => "**Bold**." });
+    server.refuseNext("sendChatAction", { error_code: 400, description: "Bad Request" });
+    server.refuseNext("sendMessage", {
+      error_code: 400,
+      description: "Bad Request: can't parse entities: something new",
+    });
+    server.write(OWNER, "Go");
+    await until(() => expect(server.messages).toMatchObject([{ text: "Bold.", parseMode: undefined }]));
+  });
+
+  test("Telegram's wish to wait is respected", async () => {
+    const { server, texts } = await startBot({ answer: () => "Late" });
+    server.refuseNext("sendMessage", {
+      error_code: 429,
+      description: "Too Many Requests: retry after 1",
+      parameters: { retry_after: 1 },
+    });
+    server.write(OWNER, "Go");
+    await until(() => expect(texts()).toEqual(["Late"]));
+  });
+
+  test("a failure of the agent is told, without its reason", async () => {
+    const { server, texts } = await startBot({
+      answer: () => Promise.reject(new Error("secret detail")),
+    });
+    server.write(OWNER, "Go");
+    await until(() =>
+      expect(texts()).toEqual([
+        "Sorry, something went wrong while processing your message. Please try again.",
+      ]),
+    );
+  });
+
+  test("an agent that doesn't time itself is given up", async () => {
+    const { server, texts } = await startBot({
+      deps: {
+        agentEngine: {
+          handlesTimeouts: false,
+          chat: () => new Promise(() => {}),
+          getOrCreateThread: async () => "thread",
+        },
+      },
+      config: { agentTimeoutMs: 600 },
+    });
+    server.write(OWNER, "Go");
+    await until(() =>
+      expect(texts()).toEqual(["Sorry, the AI took too long to respond (>1s). Please try again."]),
+    );
+  });
+});
+
+describe("a bot without its connection", () => {
+  test("notices a revoked token", async () => {
+    const { server, onFailure } = await startBot({});
+    await until(() => expect(server.callsOf("getUpdates")).toHaveLength(1));
+    server.isTokenRevoked = true;
+    server.write(OWNER, "Anything that ends the poll");
+    await until(() => expect(onFailure).toHaveBeenCalledOnce());
+    expect(onFailure.mock.calls[0]?.[0].message).toBe("Telegram no longer accepts the bot's token.");
+  });
+
+  test("notices another program that polls with it", async () => {
+    const { server, onFailure } = await startBot({});
+    await until(() => expect(server.callsOf("getUpdates")).toHaveLength(1));
+    const second = await fetch(`${server.apiRoot}/bot${BotApiServer.TOKEN}/getUpdates`, { method: "POST" });
+    expect(second.ok).toBe(true);
+    await until(() => expect(onFailure).toHaveBeenCalledOnce());
+    expect(onFailure.mock.calls[0]?.[0].message).toBe("Another program is using the same Telegram bot.");
+  });
+
+  test("goes on when the network is back", async () => {
+    const { server, texts, onFailure } = await startBot({});
+    await until(() => expect(server.callsOf("getUpdates")).toHaveLength(1));
+    server.setOffline(true);
+    server.write(OWNER, "Written meanwhile");
+    setTimeout(() => server.setOffline(false), 100);
+    await until(() => expect(texts()).toEqual(["You said: Written meanwhile"]));
+    expect(onFailure).not.toHaveBeenCalled();
+  });
+
+  test.each(["at its start", "while it polls"])(
+    "stops %s, even without a network",
+    async (moment) => {
+      const server = await BotApiServer.start();
+      if (moment === "at its start") server.setOffline(true);
+      const { terminal, onFailure } = await startBot({ server });
+      if (moment === "while it polls") {
+        await until(() => expect(server.callsOf("getUpdates")).toHaveLength(1));
+        server.setOffline(true);
+      }
+      await terminal.stop();
+      expect(terminal.getBotState().startedAt).toBeNull();
+      expect(onFailure).not.toHaveBeenCalled();
+    },
+    10_000,
+  );
+});
