@@ -56,6 +56,8 @@ it("unpacks an export for its import only, and again when that is tried again", 
   await until(() => imports.length === 1);
   const { path } = imports[0]!.source as { path: string };
   expect(readdirSync(path)).toEqual(["conversations.json"]);
+  // Nothing is to look there later on.
+  expect(imports[0]!.metadata).toEqual({ inboxDispatched: true, originalSourceUri: "" });
   end("import-1", "The disk is full");
   await settled(manager, { "ChatGPT.zip": "failed" });
   const [entry] = (await manager.getStatus(VAULT)).entries;

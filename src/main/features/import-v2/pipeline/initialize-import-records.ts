@@ -77,7 +77,7 @@ function createDatastore(
   input: ImportInput,
 ): TargetDatastore {
   const { datastoreName: name, datastoreDescription } = input;
-  const sourceUri = deriveDatastoreSourceUri(input.source);
+  const sourceUri = input.metadata?.originalSourceUri ?? deriveDatastoreSourceUri(input.source);
   const status = "pending";
   const now = Date.now();
   return vault.transactionSync((transaction) => {

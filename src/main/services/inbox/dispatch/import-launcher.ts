@@ -22,9 +22,13 @@ export class ImportLauncher {
   }
 }
 
-export function buildInboxImportInput({ source, ...job }: InboxImportJob, vaultId: string): ImportInput {
+export function buildInboxImportInput(
+  { source, isUnpacked, ...job }: InboxImportJob,
+  vaultId: string,
+): ImportInput {
   // By the mark, others tell these imports from those that a person or a schedule has started.
-  return { vaultId, ...job, source: toImportSource(source), metadata: { inboxDispatched: true } };
+  const metadata = { inboxDispatched: true, ...(isUnpacked && { originalSourceUri: "" }) };
+  return { vaultId, ...job, source: toImportSource(source), metadata };
 }
 
 function toImportSource(source: InboxSource): ImportSource {

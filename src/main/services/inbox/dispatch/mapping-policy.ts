@@ -1,10 +1,9 @@
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import type { InboxArtifact, InboxSource } from "../pipeline/inbox-artifact.ts";
+import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
 
 /** The plan of one import. */
-export interface InboxImportJob {
+export interface InboxImportJob extends Pick<InboxArtifact, "source" | "isUnpacked"> {
   readonly datasourceName: string;
-  readonly source: InboxSource;
   readonly datastoreName: string;
   readonly datastoreDescription: string;
   readonly importType: "auto";
@@ -18,11 +17,11 @@ export class MappingPolicy {
     this.#clock = clock;
   }
 
-  plan({ plugin, source, artifactName }: InboxArtifact): InboxImportJob[] {
+  plan({ plugin, source, isUnpacked, artifactName }: InboxArtifact): InboxImportJob[] {
     return [
       {
         datasourceName: plugin,
-        source,
+        ...{ source, isUnpacked },
         datastoreName: withoutExtension(artifactName) || this.#nameByDate(plugin),
         datastoreDescription: `Imported from inbox: ${artifactName}`,
         importType: "auto",

@@ -3,7 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import type { Unpacked, UnpackTask } from "../archives/unpack-export.ts";
 import type { FileContent } from "../ledger/candidate-ledger.ts";
-import type { InboxArtifact, InboxDetection, InboxSource } from "./inbox-artifact.ts";
+import type { InboxArtifact, InboxDetection } from "./inbox-artifact.ts";
 
 export interface ArtifactResolverParts {
   readonly stagingRoot: string;
@@ -36,7 +36,16 @@ export class ArtifactResolver {
       case "unsupported":
         return { unsupported: detection.reason };
       case "file":
-        return describe(detection.plugin, { type: "file", path: detection.path }, detection.path);
+        return {
+          artifact: {
+            ...{
+              plugin: detection.plugin,
+              source: { type: "file", path: detection.path },
+              isUnpacked: false,
+            },
+            artifactName: basename(detection.path),
+          },
+        };
       case "archive":
         return this.#unpack(content, detection);
     }
@@ -61,7 +70,10 @@ export class ArtifactResolver {
     const { signal, stagingRoot, unpack } = this.#parts;
     try {
       const unpacked = await unpack({ zipPath, contentSha256, stagingRoot, plugin });
-      if ("source" in unpacked) return describe(plugin, unpacked.source, zipPath);
+      if ("source" in unpacked) {
+        const { source } = unpacked;
+        return { artifact: { plugin, source, isUnpacked: true, artifactName: basename(zipPath) } };
+      }
       if ("obstacle" in unpacked) return unpacked;
       return { unsupported: `archive extraction failed: ${unpacked.refusal}` };
     } catch (error) {
@@ -72,8 +84,4 @@ export class ArtifactResolver {
       return { unsupported: reason };
     }
   }
-}
-
-function describe(plugin: string, source: InboxSource, droppedPath: string): Resolution {
-  return { artifact: { plugin, source, artifactName: basename(droppedPath) } };
 }

@@ -8,6 +8,8 @@ export interface InboxArtifact {
   /** The importer's id. */
   readonly plugin: string;
   readonly source: InboxSource;
+  /** Whether the source is gone after its import. */
+  readonly isUnpacked: boolean;
   /** The name of the file that was put into the inbox. */
   readonly artifactName: string;
 }
