@@ -6,6 +6,7 @@ import type {
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
+import { maskSecrets } from "../../libs/mask-secrets.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { type Result, tryCatchResult } from "../../libs/result.ts";
 import { LinkPreviewFetcher } from "./fetching/link-preview-fetcher.ts";
@@ -160,7 +161,8 @@ export class LinkPreviewService {
     } catch (error) {
       const failure = this.failurePreview(error, { sourceUrl, fallbackUrl: url, id, now, policy });
       const { errorCode, status } = failure;
-      this.#logger.debug("Link preview generation failed", { sourceUrl, errorCode, status });
+      const address = maskSecrets(sourceUrl);
+      this.#logger.debug("Link preview generation failed", { sourceUrl: address, errorCode, status });
       return failure;
     }
   }
@@ -196,7 +198,11 @@ export class LinkPreviewService {
       await requirePicture(bytes, sourceUrl);
       return await this.#resourceStore.putImage({ sourceUrl, bytes, mimeType: contentType });
     } catch (error) {
-      this.#logger.warn(`Failed to store link preview ${kind}`, { sourceUrl, error: messageOf(error) });
+      // The messages of refusals name hosts, which a log that is handed on must not tell.
+      const reason = error instanceof LinkPreviewError ? error.code : messageOf(error);
+      this.#logger.warn(`Failed to store link preview ${kind}`, {
+        ...{ sourceUrl: maskSecrets(sourceUrl), error: reason },
+      });
       return undefined;
     }
   }

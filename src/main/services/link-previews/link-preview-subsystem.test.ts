@@ -82,7 +82,7 @@ it("fetches a page once, and keeps what it is about with its picture", async () 
     image: { sourceUrl: `${url}/loaf.png`, localUri: expect.stringMatching(/^kestrune:\/\/local\/.+\.png$/) },
   });
   expect(other).toBe(preview);
-  expect(requests.sort()).toEqual(["/", "/login.ico", "/loaf.png"]);
+  expect(requests.sort()).toEqual(["/", "/loaf.png", "/login.ico"]);
 
   expect(await ask(LinkPreviewIpcChannel.GET, { sourceUrl: `${url}/#part` })).toEqual(preview);
   expect(vault.get("SELECT source_url, status FROM link_preview")).toEqual({

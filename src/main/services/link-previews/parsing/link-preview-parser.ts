@@ -59,6 +59,7 @@ async function findAllowedUrl(
 ): Promise<string | undefined> {
   const signal = AbortSignal.timeout(LONGEST_LOOKUPS_MS);
   for (const candidate of new Set(candidates)) {
+    if (signal.aborted) break;
     try {
       const url = normalizePreviewUrl(candidate, policy);
       await rejectOnAbort(signal, () => resolveAllowedAddresses(url, policy, resolveAddresses));

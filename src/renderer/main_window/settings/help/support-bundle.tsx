@@ -46,7 +46,7 @@ export function SupportBundle() {
   return (
     <SettingGroup
       title="Support bundle"
-      description="A file with what others need to find out what is wrong. It holds no keys, no passwords and nothing that you wrote, only what your vault and sources are called. You look through it first, and nothing is sent: you hand it on yourself."
+      description="A file with what others need to find out what is wrong. It holds no keys, no passwords and nothing that you wrote, only what your vault and sources are called and where they came from. You look through it first, and nothing is sent: you hand it on yourself."
     >
       {error && <Problem what="Support bundles are not available." error={error} />}
       {!progress && !error && (
