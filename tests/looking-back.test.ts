@@ -85,7 +85,7 @@ it("A conversation tells what it took, its answers can be compared, and one can 
 
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Compare with another answer");
-  await ada.read("They went different ways from the 1st tool on.");
+  await ada.read("Only this one used tools.");
   await ada.press("Escape");
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Have it graded");

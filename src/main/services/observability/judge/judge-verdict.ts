@@ -28,12 +28,18 @@ export function parseJudgeResponse(text: string): z.infer<typeof JudgeResponseSc
   const fenced = FENCED.exec(reply)?.[1]?.trim();
   const [start, end] = [reply.indexOf("{"), reply.lastIndexOf("}")];
   const json = fenced ?? (start >= 0 && end > start ? reply.slice(start, end + 1) : reply);
-  return JudgeResponseSchema.parse(JSON.parse(json));
+  try {
+    return JudgeResponseSchema.parse(JSON.parse(json));
+  } catch (cause) {
+    throw new Error("What the model replied is no grade. Another model may give one.", { cause });
+  }
 }
 
 export function aggregateDimensions(dimensions: DimensionScores): number {
   const scores = Object.values(dimensions).map(({ score }) => score);
-  return scores.reduce((sum, score) => sum + score, 0) / Math.max(1, scores.length);
+  const mean = scores.reduce((sum, score) => sum + score, 0) / Math.max(1, scores.length);
+  // Sums of decimals can miss the next grade by a hair.
+  return Number(mean.toFixed(9));
 }
 
 export function scoreToGrade(score: number): JudgeVerdict["grade"] {

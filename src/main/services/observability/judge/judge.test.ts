@@ -74,6 +74,10 @@ it.each(["```json\n%s\n```", "Here it is: %s That is all."])("reads a reply like
   expect(parseJudgeResponse(reply.replace("%s", verdict(1)))).toMatchObject({ overall_rationale: "Fair." });
 });
 
+it("gives the grade of the exact mean", async () => {
+  expect(await judge([verdict(0.4, 1, 0.7, 0.3)]).grade()).toMatchObject({ score: 0.6, grade: "D" });
+});
+
 it.each([
   [0.9, "A"],
   [0.8, "B"],

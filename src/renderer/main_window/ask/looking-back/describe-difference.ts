@@ -2,7 +2,7 @@ import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-t
 import type { RunDiffResult } from "../../../../main/services/observability/comparison/diff-runs.ts";
 import { formatDuration } from "../../formats/times.ts";
 
-type RunDifference = Pick<RunDiffResult, "durationDeltaMs" | "trajectoryDivergenceStep" | "commonByType">;
+type RunDifference = Omit<RunDiffResult, "costDelta">;
 
 const SECOND_MS = 1000;
 const ordinals = new Intl.PluralRules("en", { type: "ordinal" });
@@ -18,14 +18,19 @@ export function describeDifference(difference: RunDifference): string {
   return `This one took ${formatDuration(longerMs)} ${durationDeltaMs > 0 ? "longer" : "less"}. ${way}`;
 }
 
-function describeWay({ trajectoryDivergenceStep: step, commonByType }: RunDifference): string {
+function describeWay(difference: RunDifference): string {
+  const { trajectoryDivergenceStep: step, commonByType, onlyInA, onlyInB } = difference;
+  // After some months, nothing is known any more of what happened.
+  const areRemembered = Object.keys(commonByType).length > 0;
+  if (areRemembered && !(AgentRunEventType.TOOL_RESULT in commonByType)) {
+    if (onlyInA.some(isToolResult)) return "Only this one used tools.";
+    return onlyInB.some(isToolResult) ? "Only the other one used tools." : "Neither used a tool.";
+  }
   if (step !== null) {
     const ending = ENDINGS[ordinals.select(step + 1)] ?? "th";
     return `They went different ways from the ${step + 1}${ending} tool on.`;
   }
-  // After some months, nothing is known any more of what happened.
-  if (Object.keys(commonByType).length === 0) return "";
-  return AgentRunEventType.TOOL_RESULT in commonByType
-    ? "Both used the same tools, in the same order."
-    : "Neither used a tool.";
+  return areRemembered ? "Both used the same tools, in the same order." : "";
 }
+
+const isToolResult = ({ type }: { readonly type: string }): boolean => type === AgentRunEventType.TOOL_RESULT;

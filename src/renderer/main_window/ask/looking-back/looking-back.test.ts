@@ -9,10 +9,18 @@ it.each([
   [null, null, "Both used the same tools, in the same order."],
   [null, null, "", {}],
   [null, 2, "They went different ways from the 3rd tool on."],
+  [null, 0, "Only this one used tools.", { "agent.execution.started": 1 }],
 ])(
   "tells how two answers differ by %j ms, from tool %j on",
   (durationDeltaMs, step, text, commonByType = { "agent.tool.result": 1 }) => {
-    const difference = { durationDeltaMs, trajectoryDivergenceStep: step, commonByType };
+    const onlyInA = step === null ? [] : [{ type: "agent.tool.result" }];
+    const difference = {
+      onlyInA,
+      onlyInB: [],
+      durationDeltaMs,
+      trajectoryDivergenceStep: step,
+      commonByType,
+    };
     expect(describeDifference(difference as never)).toBe(text);
   },
 );

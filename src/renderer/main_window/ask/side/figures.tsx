@@ -59,12 +59,14 @@ function Cost({ figures: { tokens, models } }: { readonly figures: ThreadDashboa
 
 function Speed({ latency }: { readonly latency: ThreadLatencyMetrics }) {
   const { avgTraceDurationMs, timeInModelGeneration, timeInToolExecution } = latency;
+  // Tools that work side by side take more time together than has passed.
+  const passedInTools = Math.min(timeInToolExecution, 100 - timeInModelGeneration);
   return (
     <SideSection title="Time for an answer">
       <p className="tabular-nums first-letter:uppercase">{formatDuration(avgTraceDurationMs)} on average</p>
       <p className="text-text-tertiary tabular-nums">
-        {formatShare(timeInModelGeneration / 100)} for the model, {formatShare(timeInToolExecution / 100)} for
-        its tools
+        {formatShare(timeInModelGeneration / 100)} for the model
+        {passedInTools > 0 && `, ${formatShare(passedInTools / 100)} for its tools`}
       </p>
     </SideSection>
   );
