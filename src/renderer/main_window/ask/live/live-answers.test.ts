@@ -49,3 +49,16 @@ it("says that an answer has failed, also right after its last words", () => {
   draw();
   expect(answers.store.value.get("run-1")).toMatchObject({ state: "failed", error: { message: "Lost" } });
 });
+
+it("knows that an answer is done whose second attempt ended before it was drawn", () => {
+  let draw = () => {};
+  const answers = new LiveAnswers((show) => {
+    draw = show;
+  });
+  answers.begin({ ...EXECUTION, threadId: "thread-1" });
+  answers.hear(StreamRendererChannel.AGENT_ERROR, { ...EXECUTION, error: { message: "Lost" } });
+  answers.hear(StreamRendererChannel.AGENT_CHUNK, { ...EXECUTION, partId: "text-0", seq: 0, token: "The" });
+  answers.hear(StreamRendererChannel.AGENT_COMPLETE, EXECUTION);
+  draw();
+  expect(answers.store.value.get("run-1")).toMatchObject({ state: "done", parts: [{ text: "The" }] });
+});

@@ -125,8 +125,10 @@ export class LiveAnswers {
 
   end(executionId: string, state: "done" | "stopped"): void {
     const answer = this.#find(executionId);
-    if (!answer || !isOpen(answer)) return;
-    const { waitsFor: _waitsFor, ...rest } = answer;
+    // Another attempt can be done before any of its words were drawn.
+    const isDoneAfterAll = answer?.state === "failed" && state === "done";
+    if (!answer || !(isOpen(answer) || isDoneAfterAll)) return;
+    const { waitsFor: _waitsFor, error: _error, ...rest } = answer;
     this.#put({ ...rest, state, parts: this.#listParts(executionId) });
     this.#forgetOldest();
   }
