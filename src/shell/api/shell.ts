@@ -3,6 +3,7 @@ import type { ShellDialogs } from "./dialogs.ts";
 import type { Subscribe } from "./notice.ts";
 import type { RequestHub } from "./request-hub.ts";
 import type { ShellSchemes } from "./scheme.ts";
+import type { ShellUpdater } from "./updater.ts";
 import type { Bounds, ShellWindows } from "./window.ts";
 
 export interface ShellImage {
@@ -110,4 +111,6 @@ export interface Shell {
   readonly power: ShellPower;
   readonly system: ShellSystem;
   readonly secureStorage: ShellSecureStorage;
+  /** Only where an installed application can be replaced. */
+  readonly updater?: ShellUpdater;
 }

@@ -10,7 +10,7 @@ import type { AgentService } from "../../services/agent/agent-service.ts";
 import type { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import type { AugmentationSubsystem } from "../../services/augmentation/augmentation-subsystem.ts";
 import type { TempDbConsumerRegistry } from "../../services/augmentation/jobs/temp-db-consumer-registry.ts";
-import type { AutoUpdateSubsystem } from "../../services/auto-update/auto-update-subsystem.ts";
+import type { ApplicationUpdates } from "../../services/auto-update/application-updates.ts";
 import type { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import type { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import type { DataGridQuerySubsystem } from "../../services/data-grid/data-grid-query-subsystem.ts";
@@ -113,7 +113,9 @@ export const ServiceTokens = {
   UserService: new ServiceToken<UserService>("user-service"),
   TagSubsystem: new ServiceToken("tag-subsystem"),
   SchedulerSubsystem: new ServiceToken<SchedulerSubsystem>("scheduler-subsystem"),
-  AutoUpdateSubsystem: new ServiceToken<AutoUpdateSubsystem>("auto-update-subsystem"),
+  AutoUpdateSubsystem: new ServiceToken<{ readonly updateCheckService: ApplicationUpdates }>(
+    "auto-update-subsystem",
+  ),
   WorkerPoolSubsystem: new ServiceToken<WorkerPoolSubsystem>("worker-pool-subsystem"),
   ImportV2Subsystem: new ServiceToken<ImportV2Subsystem>("import-v2-subsystem"),
   ExportV2Subsystem: new ServiceToken<ExportV2Subsystem>("export-v2-subsystem"),

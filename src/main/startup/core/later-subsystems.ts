@@ -19,6 +19,7 @@ import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
 import { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
+import { createAutoUpdateSubsystem } from "./create-auto-update-subsystem.ts";
 import type { SubsystemLine } from "./subsystem-line.ts";
 
 const container = DIContainer.getInstance();
@@ -135,6 +136,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
         imports: resolve(ServiceTokens.ImportV2Subsystem),
       }),
+  },
+  {
+    name: "AutoUpdateSubsystem",
+    token: ServiceTokens.AutoUpdateSubsystem,
+    create: () => createAutoUpdateSubsystem(container),
   },
   {
     name: "SupportBundleSubsystem",

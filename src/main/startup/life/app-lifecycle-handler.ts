@@ -11,6 +11,7 @@ import { PRODUCT_SCHEME } from "../../window/links/product-scheme.ts";
 import { MAIN_WINDOW_NAME } from "../../window/window-create-options.ts";
 import type { WindowManager } from "../../window/window-manager.ts";
 import { closeLogs } from "./close-logs.ts";
+import { closeWindowsAndQuit } from "./close-windows-and-quit.ts";
 import { getQuitIntent } from "./quit-intent.ts";
 import { getRuntimeShutdownBarrier } from "./runtime-shutdown-barrier.ts";
 
@@ -180,11 +181,7 @@ export class AppLifecycleHandler {
       intent.resume();
       return;
     }
-    for (const window of [...this.#windowManager.getAllWindows().values()]) {
-      window.dropCloseHandlers();
-      window.close();
-    }
-    this.#application.quit();
+    closeWindowsAndQuit(this.#windowManager);
   }
 
   #handleSecondInstance(argv: readonly string[]): void {

@@ -20,7 +20,7 @@ import {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { UpdateCheckService } from "../../../services/auto-update/auto-update-subsystem.ts";
+import type { ApplicationUpdates } from "../../../services/auto-update/application-updates.ts";
 import { readRequest } from "../read-request.ts";
 import { type DeletionType, deleteData } from "./delete-data.ts";
 
@@ -189,7 +189,7 @@ export class SystemHandlers extends BaseIpcHandler {
   }
 }
 
-function findUpdateService(): UpdateCheckService | undefined {
+function findUpdateService(): ApplicationUpdates | undefined {
   const container = DIContainer.getInstance();
   return container.hasBinding(ServiceTokens.AutoUpdateSubsystem)
     ? container.resolve(ServiceTokens.AutoUpdateSubsystem).updateCheckService
