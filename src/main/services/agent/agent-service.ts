@@ -4,6 +4,10 @@ import type { StreamChatRequest, StreamChatResult } from "../../../../shared/age
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
+import type {
+  ConnectionAgentConfig,
+  ConnectionAgentConfigPatch,
+} from "./engine/threads/connection-agent-settings.ts";
 import type { ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
 
@@ -41,6 +45,8 @@ export interface AgentService extends ProviderManagerOwner {
   findThreadBySessionKey?(vaultId: string, agentId: string, sessionKey: string): Promise<string | undefined>;
   /** Who answers what comes from outside into the user's vault. */
   getOrCreateConnectionAgent?(): Promise<ConnectionAgent | undefined>;
+  getConnectionAgentConfig?(vaultId: string): Promise<ConnectionAgentConfig>;
+  setConnectionAgentConfig?(agentId: string, patch: ConnectionAgentConfigPatch): Promise<void>;
   /** Whether the assistant has no model to work with. */
   isDegraded?(): Promise<boolean>;
   /** The agents that can run. They are read when somebody first asks. */

@@ -29,6 +29,10 @@ import { forgetDeletedVault } from "./assistant/forget-deleted-vault.ts";
 import { RunScopes } from "./attachments/actions/run-scopes.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
 import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
+import type {
+  ConnectionAgentConfig,
+  ConnectionAgentConfigPatch,
+} from "./engine/threads/connection-agent-settings.ts";
 import { registerAgentEvents } from "./events/register-agent-events.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -182,6 +186,14 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     const registry = await this.getAgentRegistry();
     const { config } = await registry.getOrCreateConnectionAgent({ vaultId });
     return { agentId: config.id, vaultId };
+  }
+
+  async getConnectionAgentConfig(vaultId: string): Promise<ConnectionAgentConfig> {
+    return (await this.engine.open()).engine.getConnectionAgentConfig(vaultId);
+  }
+
+  async setConnectionAgentConfig(agentId: string, patch: ConnectionAgentConfigPatch): Promise<void> {
+    await (await this.engine.open()).engine.setConnectionAgentConfig(agentId, patch);
   }
 
   removeProjectAgentById(agentId: string): Promise<void> {

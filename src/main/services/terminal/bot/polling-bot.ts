@@ -81,11 +81,10 @@ export class PollingBot {
       if (stopping.aborted) return confirmUpdates(previous, method, this.#withKnownOffset(payload));
       for (;;) {
         try {
-          const answer = await previous(
-            method,
-            this.#withKnownOffset(payload),
-            signal ?? asForeign(stopping),
-          );
+          const request = this.#withKnownOffset(payload);
+          // An open poll would leave it unknown for long that the network is back.
+          const asked = this.#isOffline && "timeout" in request ? { ...request, timeout: 0 } : request;
+          const answer = await previous(method, asked, signal ?? asForeign(stopping));
           this.#noteConnection(true);
           if (method === "getUpdates" && answer.ok && (answer.result as Update[]).length > 0) {
             this.#lastUpdateAt = this.#clock();

@@ -12,7 +12,7 @@ import type { TerminalSearch } from "../bot/terminal-services.ts";
 export interface TerminalSearchParts {
   readonly contextService: Pick<ExecutionContextService, "getActiveUserContext">;
   readonly dbInfra: DatabaseInfrastructure;
-  readonly readers: VaultReaders;
+  readonly readers: Pick<VaultReaders, "read">;
   readonly logger: NamedLogger;
 }
 

@@ -89,13 +89,16 @@ export class BotApiServer {
   /** Somebody writes to the bot, in a private chat unless `message` says otherwise. Answers the message's id. */
   write(userId: number, message: string | Record<string, unknown>): number {
     const messageId = this.#nextMessageId++;
+    const content = typeof message === "string" ? { text: message } : message;
+    const [command] = /^\/\w+/.exec(String(content.text ?? "")) ?? [];
     this.deliver({
       message: {
         message_id: messageId,
         date: Math.floor(Date.now() / 1_000),
         chat: { id: userId, type: "private", first_name: "Someone" },
         from: { id: userId, is_bot: false, first_name: "Someone" },
-        ...(typeof message === "string" ? { text: message } : message),
+        ...(command && { entities: [{ type: "bot_command", offset: 0, length: command.length }] }),
+        ...content,
       },
     });
     return messageId;
