@@ -18,6 +18,7 @@ import { ThreadObservabilitySubsystem } from "../../services/observability/threa
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
 import { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
+import { createTerminalSubsystem } from "../../services/terminal/create-terminal-subsystem.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 import { createAutoUpdateSubsystem } from "./create-auto-update-subsystem.ts";
 import type { SubsystemLine } from "./subsystem-line.ts";
@@ -141,6 +142,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "AutoUpdateSubsystem",
     token: ServiceTokens.AutoUpdateSubsystem,
     create: () => createAutoUpdateSubsystem(container),
+  },
+  {
+    name: "KestruneTerminalSubsystem",
+    token: ServiceTokens.KestruneTerminalSubsystem,
+    create: () => createTerminalSubsystem(container),
   },
   {
     name: "SupportBundleSubsystem",
