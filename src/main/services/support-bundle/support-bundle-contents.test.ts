@@ -32,6 +32,7 @@ const KEPT_BACK = {
   subject: "Us two",
   picture: "him asleep.jpg",
   diary: "Dear diary",
+  note: "Wedding.base",
 };
 
 /** A vault of somebody who has used the application for a while. */
@@ -100,7 +101,8 @@ it("tells all about an installation but secrets, private texts and the names of 
       level: "info",
       message: `The message “${KEPT_BACK.subject}” lacks its pictures: a.png, ${KEPT_BACK.picture}`,
     },
-    { level: "info", message: "Left out", details: { links: [fileName], step: "read" } },
+    { level: "info", message: "Left out", details: { links: [KEPT_BACK.note], first: fileName } },
+    { level: "info", message: `Stage warning: 2 files were not found: Plans, ${KEPT_BACK.note}` },
     { level: "info", message: "Unreadable", error: failureToParse(diary) },
     {
       level: "info",

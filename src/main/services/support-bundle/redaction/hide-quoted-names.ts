@@ -4,13 +4,16 @@ const EXTENSION =
 const DOCUMENT = new RegExp(`${EXTENSION}$`, "i");
 /** From where a sentence can begin to name it, since names hold blanks. */
 const NAMED_DOCUMENT = new RegExp(String.raw`(^|[:,;([{"'“\n]\s?)[^:,;([{"'“”\n]{1,200}(${EXTENSION})`, "gi");
+/** What an import had to do without stands at the end of its warnings. */
+const NAMES_AT_END = /^(Stage warning: [^:]*: ).+/s;
 const IDENTIFIER = /^[\w:.@*+/-]*$/;
 
 export const isDocumentName = (text: string): boolean => DOCUMENT.test(text);
 
-/** What the application says of the user's things, without what they are called: their names are quoted or files. */
+/** What the application says of the user's things, without what they are called. */
 export function hideQuotedNames(text: string): string {
   return text
+    .replace(NAMES_AT_END, "$1[names]")
     .replace(/“[^”]*”/g, "“[name]”")
     .replace(/"([^"]*)"/g, (quoted, name) => (IDENTIFIER.test(name) ? quoted : '"[name]"'))
     .replace(NAMED_DOCUMENT, "$1[name]$2");

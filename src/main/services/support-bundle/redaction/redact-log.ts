@@ -8,7 +8,7 @@ const CODE_WORD = /^[\w:.@*+-]{0,100}$/;
 const OWN_PATH = /[\\/]config[\\/](?:database|vaults|logs|temp|help|merge|sourceData)\b/;
 /** What the user's files and conversations are called. */
 const GIVEN_NAME =
-  /(?:file|dir|folder|original|attachment|sheet|chat|contact|thread|project|collection)[-_]?name$/i;
+  /(?:file|dir|folder|original|attachment|sheet|chat|contact|thread|project|collection)[-_]?name$|^links$/i;
 
 /** The lines of a log file as they may leave the computer. */
 export function redactLog(log: string): string {
