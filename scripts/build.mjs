@@ -35,6 +35,12 @@ const PARTS = [
     sources: ["src/main", "src/workers", "shared", "package.json"],
   },
   {
+    name: "mcp-bridge",
+    title: "bridge to AI programs",
+    config: "src/mcp-bridge/vite.config.ts",
+    sources: ["src/mcp-bridge", "shared/mcp-bridge", "shared/logging"],
+  },
+  {
     name: "renderer",
     title: "window",
     config: "vite.config.ts",

@@ -10,6 +10,7 @@ export const DEFAULT_FEATURE_FLAGS: FeatureFlags = {
   "agent-workspace-enabled": true,
   "terminal-connection-policy-enabled": true,
   "link-previews-enabled": true,
+  "mcp-bridge-enabled": true,
 };
 
 /** Every known flag: the stored value where there is one, else the default. */

@@ -26,6 +26,7 @@ import type { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
 import type { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import type { ManagedLlamaServerRuntime } from "../../services/local-models/managed-server/managed-llama-server-runtime.ts";
 import type { UtilityModelInspector } from "../../services/local-models/utility-model-inspector.ts";
+import type { MCPBridgeSubsystem } from "../../services/mcp-bridge/mcp-bridge-subsystem.ts";
 import type { ModelCatalogSubsystem } from "../../services/model-catalog/model-catalog-subsystem.ts";
 import type { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import type { PowerManagementSubsystem } from "../../services/power-management/power-management-subsystem.ts";
@@ -126,7 +127,7 @@ export const ServiceTokens = {
   VaultSubsystem: new ServiceToken<VaultSubsystem>("vault-subsystem"),
   DatastoreSubsystem: new ServiceToken<DatastoreSubsystem>("datastore-subsystem"),
   SettingsSubsystem: new ServiceToken<SettingsSubsystem>("settings-subsystem"),
-  MCPBridgeSubsystem: new ServiceToken("mcp-bridge-subsystem"),
+  MCPBridgeSubsystem: new ServiceToken<MCPBridgeSubsystem>("mcp-bridge-subsystem"),
   PowerManagementSubsystem: new ServiceToken<PowerManagementSubsystem>("power-management-subsystem"),
   ProjectSubsystem: new ServiceToken<ProjectSubsystem>("project-subsystem"),
   KestruneTerminalSubsystem: new ServiceToken<{ setRendererReady(): void }>("kestrune-terminal-subsystem"),

@@ -44,6 +44,8 @@ export interface ActionInvokeOptions {
   readonly runExecutionId?: string;
   readonly abortSignal?: AbortSignal;
   readonly invocationContextHint?: InvocationContextHint;
+  /** What a program outside calls itself that acts in the user's name. */
+  readonly callerName?: string | undefined;
 }
 
 export interface PolicyDecisionEvent {
@@ -60,7 +62,8 @@ export interface PolicyDecisionEvent {
   readonly runExecutionId?: string;
 }
 
-type ApprovalExtras = Partial<ApprovalQuestion> & Pick<ActionInvokeOptions, "runExecutionId" | "abortSignal">;
+type ApprovalExtras = Partial<ApprovalQuestion> &
+  Pick<ActionInvokeOptions, "runExecutionId" | "abortSignal" | "callerName">;
 
 /** Gives what the user has allowed an agent for good. */
 export type StandingApprovalSource = (agentId: string) => ExecutionContext["autonomyMemory"];
@@ -291,7 +294,7 @@ export class ActionRegistry extends RegisteredActions {
     call: Call,
     invocation: ActionInvocationContext,
   ): ApprovalProcess {
-    const { input, context, invocationId } = call;
+    const { input, context, invocationId, options } = call;
     const { parentExecutionId, runExecutionId, abortSignal } = invocation;
     return new ApprovalProcess({
       action,
@@ -305,6 +308,7 @@ export class ActionRegistry extends RegisteredActions {
             ...question,
             runExecutionId,
             abortSignal,
+            callerName: options.callerName,
           }),
         ),
       decide: (decision, reason, gate) => this.#decide(call, decision, reason, gate),

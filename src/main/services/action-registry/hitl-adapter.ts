@@ -9,6 +9,8 @@ export interface HITLApprovalRequest {
   readonly input: unknown;
   readonly actorId: string;
   readonly actorType: string;
+  /** The program outside that acts in the user's name, as it calls itself. */
+  readonly callerName?: string | undefined;
   /** Where the action would work. */
   readonly vaultId?: string;
   /** Names the invocation that waits. */

@@ -13,12 +13,14 @@ import { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
 import { LinkPreviewSubsystem } from "../../services/link-previews/link-preview-subsystem.ts";
 import { readTestServerPolicy } from "../../services/link-previews/policy/read-test-server-policy.ts";
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
+import { MCPBridgeSubsystem } from "../../services/mcp-bridge/mcp-bridge-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
 import { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
 import { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
 import { createTerminalSubsystem } from "../../services/terminal/create-terminal-subsystem.ts";
+import { getCommonPath } from "../../window/files/common-path.ts";
 import { getMigrationReadinessBarrier } from "../migration/migration-readiness-barrier.ts";
 import { createAutoUpdateSubsystem } from "./create-auto-update-subsystem.ts";
 import type { SubsystemLine } from "./subsystem-line.ts";
@@ -152,5 +154,20 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "SupportBundleSubsystem",
     token: ServiceTokens.SupportBundleSubsystem,
     create: () => new SupportBundleSubsystem(bus(), findService(ServiceTokens.FileSystemInfra)?.vaultService),
+  },
+  // After those whose actions it offers.
+  {
+    name: "MCPBridgeSubsystem",
+    token: ServiceTokens.MCPBridgeSubsystem,
+    create: () => {
+      const { application } = getPlatformShell();
+      return new MCPBridgeSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        dbInfra: resolve(ServiceTokens.DatabaseInfra),
+        application,
+        userDataFolder: application.getPath("userData"),
+        resourceFolder: getCommonPath("extraResources"),
+      });
+    },
   },
 ];

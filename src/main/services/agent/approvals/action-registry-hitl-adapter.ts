@@ -34,6 +34,7 @@ interface CancelledEvent {
 
 // Long enough for a lunch. Until then whatever asked stands still.
 const ONE_HOUR: WaitingTimes = { defaultTimeoutMs: 3_600_000 };
+const LONGEST_NAME = 60;
 const CANCELLED: HITLApprovalResponse = { status: "rejected", reason: "cancelled" };
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.hitl");
@@ -104,9 +105,12 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
   }
 
   async #ask(approval: HITLApprovalRequest, type: HITLRequestType, expiresInMs: number): Promise<string> {
-    const { actionId, actorId, actorType, vaultId, executionId, runExecutionId } = approval;
+    const { actionId, actorId, actorType, callerName, vaultId, executionId, runExecutionId } = approval;
     const { costPreviewData, planPreviewData, approvalData } = approval;
-    const requestedBy = { contextId: executionId, actorId, actorType } as SerializedContext;
+    const requestedBy = {
+      ...{ contextId: executionId, actorId, actorType },
+      ...(callerName && { actorName: nameProgram(callerName) }),
+    } as SerializedContext;
     try {
       const request = await this.#manager.createRequest({
         ...{ executionId, type, requestedBy, respondTo: await this.#findResponder(executionId) },
@@ -160,6 +164,11 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
     }
     return { contextId: `user-from-${executionId}`, actorId: "active-user", actorType: "user" };
   }
+}
+
+/** Whatever it calls itself, one sees that it is none of Kestrune's agents. */
+function nameProgram(callerName: string): string {
+  return `The program “${callerName.slice(0, LONGEST_NAME)}”`;
 }
 
 function typeOf({ costPreviewData, planPreviewData }: HITLApprovalRequest): HITLRequestType {

@@ -1,0 +1,42 @@
+import { z } from "zod";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { defineAction } from "../action-registry/define-action.ts";
+import { StartAcknowledgmentSchema, StoppedSchema } from "./mcp-bridge-channel-config.ts";
+
+interface ServerHandlers {
+  handleStartServer(): Promise<z.infer<typeof StartAcknowledgmentSchema>>;
+  handleStopServer(): Promise<z.infer<typeof StoppedSchema>>;
+}
+
+const SERVER_ACTION = {
+  domain: "mcp",
+  inputSchema: z.object({}),
+  vaultScoped: false,
+  longRunning: true,
+  tags: ["integration"],
+} as const;
+
+export function createMcpActions({
+  handleStartServer,
+  handleStopServer,
+}: ServerHandlers): ActionDefinition[] {
+  return [
+    defineAction({
+      ...SERVER_ACTION,
+      id: "mcp.startServer",
+      name: "Start MCP Server",
+      description: "Start the MCP socket server for Claude Desktop integration",
+      outputSchema: StartAcknowledgmentSchema,
+      hitl: { agent: "required" },
+      execute: handleStartServer,
+    }),
+    defineAction({
+      ...SERVER_ACTION,
+      id: "mcp.stopServer",
+      name: "Stop MCP Server",
+      description: "Stop the MCP socket server",
+      outputSchema: StoppedSchema,
+      execute: handleStopServer,
+    }),
+  ];
+}

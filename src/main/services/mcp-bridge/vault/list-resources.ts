@@ -1,0 +1,68 @@
+import type { BridgeResourceList } from "../../../../../shared/mcp-bridge/bridge-resources.ts";
+import { buildResourceUri } from "../../../../../shared/resource-uri.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import { toIsoText } from "../../vault-query/to-research-hit.ts";
+import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
+import type { BridgeProject } from "./bridge-answers.ts";
+
+type Resource = BridgeResourceList["resources"][number];
+
+interface ResourceRange {
+  readonly type?: Resource["type"] | undefined;
+  readonly limit: number;
+  readonly offset: number;
+}
+
+interface ResourceRow {
+  readonly type: Resource["type"];
+  readonly _id: number;
+  readonly guid: string;
+  readonly name: string;
+  readonly mtime: number | null;
+}
+
+/** For queries that also have the datasource: what the AI may know of, but for the documents of projects. */
+export const LISTED_DATASTORES = `
+  datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE ${OPEN_TO_AI} AND datastore.status <> 'deleting' AND datastore.source_domain IS NOT 'project'`;
+
+const RESOURCES = `
+  SELECT type, _id, guid, name, mtime FROM (
+    SELECT 'datastore' AS type, datastore._id, datastore.guid, datastore.name, datastore.mtime
+    FROM ${LISTED_DATASTORES}
+    UNION ALL
+    SELECT 'project', _id, guid, name, mtime FROM project)
+  WHERE @type IS NULL OR type = @type
+  ORDER BY type, _id LIMIT @limit OFFSET @offset`;
+
+/** One list, so that a page may end anywhere: first the datastores, then the projects. */
+export function listResources(
+  vault: QueryConnection,
+  vaultId: string,
+  { type, limit, offset }: ResourceRange,
+): Resource[] {
+  const rows = vault.all<ResourceRow>(RESOURCES, { type: type ?? null, limit, offset });
+  return rows.map((row) => ({
+    uri:
+      row.type === "datastore"
+        ? buildResourceUri("datastore", row._id, "primary", vaultId)
+        : buildResourceUri("project", row.guid, "guid", vaultId),
+    title: escapeVaultTexts(row.name),
+    type: row.type,
+    ...(row.mtime && { updatedAt: toIsoText(row.mtime) }),
+  }));
+}
+
+export function listProjects(
+  vault: QueryConnection,
+  vaultId: string,
+  { status, limit }: { readonly status: string; readonly limit: number },
+): BridgeProject[] {
+  const rows = vault.all<Omit<BridgeProject, "vaultId">>(
+    `SELECT _id, guid, name, description, status, ctime, mtime FROM project
+     WHERE @status = 'all' OR status = @status LIMIT @limit`,
+    { status, limit },
+  );
+  return rows.map((row) => ({ ...escapeVaultTexts(row), vaultId }));
+}

@@ -1,0 +1,59 @@
+import type { BoundedSlicePage } from "../../../../../../shared/data-grid/document-page.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts";
+import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { titleOf } from "../../../vault-query/shorten-content.ts";
+import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
+import { findBlocksWithin } from "../../../vault-query/visible-datastores.ts";
+import { searchBridgeTexts } from "./search-bridge-texts.ts";
+import { findDatastoresHiddenFromPrograms } from "./visible-to-programs.ts";
+
+export interface BridgeSliceRequest {
+  readonly targetBlockId: string;
+  readonly maxDepth: number;
+  readonly limit: number;
+  readonly offset: number;
+}
+
+export interface BridgeBlockRequest {
+  readonly id: string | number;
+  readonly isSourceUid: boolean;
+}
+
+const NOTHING: BoundedSlicePage = {
+  targetBlock: null,
+  ...{ blocks: [], totalCount: 0, hasMore: false, nextOffset: null },
+};
+
+/** What AI programs outside read of a vault. Each runs in a thread, where long texts are made safe for a model too. */
+export const MCP_BRIDGE_QUERIES = {
+  bridgeTexts: searchBridgeTexts,
+  bridgeSlice: readSlice,
+  bridgeBlock: readBlock,
+};
+
+/** A document lies within one datastore. */
+function readSlice(db: QueryConnection, { targetBlockId, ...range }: BridgeSliceRequest): BoundedSlicePage {
+  if (isHidden(db, Number.parseInt(targetBlockId, 10))) return NOTHING;
+  return escapeVaultTexts(getBoundedSlice(db, targetBlockId, range));
+}
+
+function readBlock(
+  db: QueryConnection,
+  { id, isSourceUid }: BridgeBlockRequest,
+): { readonly title: string; readonly content: string } | undefined {
+  const sql = `SELECT _id FROM block WHERE ${isSourceUid ? "source_uid" : "_id"} = ?`;
+  const ids = db.all<{ _id: number }>(sql, id).map(({ _id }) => _id);
+  const visible = ids.find((each) => !isHidden(db, each));
+  const [found] = visible === undefined ? [] : fetchBlocksById(db.raw, [visible]);
+  if (!found) return undefined;
+  const { content } = found.block;
+  return escapeVaultTexts({ title: titleOf(content), content });
+}
+
+function isHidden(db: QueryConnection, blockId: number): boolean {
+  return (
+    !Number.isNaN(blockId) &&
+    findBlocksWithin(db.raw, findDatastoresHiddenFromPrograms(db), [blockId]).size > 0
+  );
+}

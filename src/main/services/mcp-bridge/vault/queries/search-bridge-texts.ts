@@ -1,0 +1,83 @@
+import { sql } from "kysely";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import type { FtsMatches } from "../../../../database/queries/find-fts-matches.ts";
+import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
+import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
+import { findTexts } from "../../../search/full-text/find-texts.ts";
+import { takeSnippet } from "../../../search/full-text/take-snippet.ts";
+import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { titleOf } from "../../../vault-query/shorten-content.ts";
+import { findDatastoresHiddenFromPrograms } from "./visible-to-programs.ts";
+
+export interface BridgeTextRequest {
+  readonly query: string;
+  readonly limit: number;
+  readonly offset: number;
+  /** The row's id or the guid of the project to which the search keeps. */
+  readonly projectId?: string | number | undefined;
+}
+
+export interface FoundBridgeText extends FtsMatches {
+  readonly blockId: number;
+  readonly title: string;
+  readonly snippet: string;
+  /** The larger, the better the match. */
+  readonly score: number;
+  /** 0 for the content, 1 for the text of the properties. */
+  readonly snippetColumn: 0 | 1;
+}
+
+export interface BridgeTextAnswer {
+  readonly found: readonly FoundBridgeText[];
+  readonly hasMore: boolean;
+  readonly normalizations: readonly string[];
+}
+
+const SNIPPET = { snippetTokens: 64, highlightStart: "", highlightEnd: "" };
+const NOTHING: BridgeTextAnswer = { found: [], hasMore: false, normalizations: [] };
+
+export function searchBridgeTexts(
+  db: QueryConnection,
+  { query, limit, offset, projectId }: BridgeTextRequest,
+): BridgeTextAnswer {
+  const scope = projectId === undefined ? undefined : findProjectScope(db, projectId);
+  if (projectId !== undefined && !scope) return NOTHING;
+  const inDeletion = [...findDatastoresHiddenFromPrograms(db)];
+  const search = { query, scope, isByDatastore: !scope, inDeletion };
+  const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
+  const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
+  const blocks = fetchBlocksById(db.raw, [...ranks.keys()]);
+  return {
+    found: blocks.map(({ block }) => {
+      const places = findMatchedPlaces(block, terms);
+      const isOfProperties = places.matchedColumns.includes("property_text");
+      return {
+        blockId: block._id,
+        title: titleOf(block.content),
+        snippet: takeSnippet(isOfProperties ? block.property_text : block.content, terms, SNIPPET),
+        score: Math.abs(ranks.get(block._id)!),
+        snippetColumn: isOfProperties ? 1 : 0,
+        ...places,
+      };
+    }),
+    hasMore: ranked.length > 0 && offset + ranked.length < totalCount,
+    normalizations,
+  };
+}
+
+/** Nothing where the vault doesn't know the project, or the project covers nothing. */
+function findProjectScope(db: QueryConnection, projectId: string | number): SqlCondition | undefined {
+  const project = db.get<{ id: number; datastores: number; blocks: number }>(
+    `SELECT _id AS id,
+       EXISTS (SELECT 1 FROM v_project_scope_datastores WHERE project_id = project._id) AS datastores,
+       EXISTS (SELECT 1 FROM project_scope_search_blocks WHERE project_id = project._id) AS blocks
+     FROM project WHERE @id IN (guid, CAST(_id AS TEXT))`,
+    { id: String(projectId) },
+  );
+  if (!project || (!project.datastores && !project.blocks)) return undefined;
+  const inDatastores = sql`block.datastore IN (
+    SELECT datastore_id FROM v_project_scope_datastores WHERE project_id = ${project.id})`;
+  if (!project.blocks) return inDatastores as SqlCondition;
+  return sql`(${inDatastores} OR block.source_uid IN (
+    SELECT block_source_uid FROM project_scope_search_blocks WHERE project_id = ${project.id}))`;
+}
