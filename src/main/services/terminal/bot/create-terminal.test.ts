@@ -139,6 +139,32 @@ describe("what reaches the agent", () => {
   });
 });
 
+test("each button below a message works, and none is left waiting", async () => {
+  const results = ["first", "second"].map((title, index) => ({ title, snippet: "…", blockId: `v:${index}` }));
+  const { server, terminal, texts } = await startBot({
+    deps: {
+      search: {
+        search: async () => results,
+        getBlock: async (id) => ({ title: `Block ${id}`, content: "Its text" }),
+      },
+    },
+  });
+  server.write(OWNER, "/search a_b*c");
+  await until(() => expect(texts()[0]).toContain('Search results for "a_b*c"'));
+  const pressed = [server.press(OWNER, "View 1"), server.press(OWNER, "View 2")];
+  server.press(STRANGER, "View 1");
+  await until(() => expect(texts()).toHaveLength(3));
+  expect(texts().slice(1).join()).toMatch(/Block v:0.*Block v:1/s);
+
+  const dispatch = terminal.botInstance.createDispatcher();
+  const keyboard = { inline_keyboard: [[{ text: "Old", callback_data: "from another version" }]] };
+  await dispatch({ kind: "sendKeyboard", chatId: String(OWNER), text: "Choose", keyboard });
+  pressed.push(server.press(OWNER, "Old"));
+  await until(() =>
+    expect(server.callsOf("answerCallbackQuery").map((call) => call.callback_query_id)).toEqual(pressed),
+  );
+});
+
 describe("how answers arrive", () => {
   test("long ones with code, tables and links whole, in pieces that Telegram accepts", async () => {
     const code = Array.from({ length: 300 }, (_, index) => `const v${index} = \`a_${index}\`;`).join("\n");

@@ -1,5 +1,6 @@
+import type { Root } from "mdast";
 import { type AnswerParsing, parseAnswer } from "./parse-answer.ts";
-import { renderTelegram, type TelegramRendering } from "./render-telegram.ts";
+import { renderTelegram } from "./render-telegram.ts";
 
 export interface ConversionOptions extends AnswerParsing {
   /** Telegram's word for formatting: without it, the text alone is left. */
@@ -17,16 +18,12 @@ export const CONVERSION_DEFAULTS: ConversionOptions = {
   customTransformers: [],
 };
 
-/** Writes Markdown in Telegram's own dialect, MarkdownV2. */
+/** Writes Markdown, as a text or read already, in Telegram's own dialect, MarkdownV2. */
 export function convertMarkdownToTelegram(
-  markdown: string,
+  markdown: string | Root,
   options: Partial<ConversionOptions> = {},
 ): string {
-  if (markdown.trim() === "") return markdown;
   const chosen = { ...CONVERSION_DEFAULTS, ...options };
-  return renderTelegram(parseAnswer(markdown, chosen), toRendering(chosen));
-}
-
-function toRendering(options: ConversionOptions): TelegramRendering {
-  return { ...options, hasMarks: options.preserveEntities };
+  if (typeof markdown !== "string") return renderTelegram(markdown, chosen);
+  return markdown.trim() === "" ? markdown : renderTelegram(parseAnswer(markdown, chosen), chosen);
 }

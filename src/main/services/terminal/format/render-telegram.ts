@@ -2,7 +2,7 @@ import type { BlockContent, DefinitionContent, List, ListItem, Nodes, PhrasingCo
 
 export interface TelegramRendering {
   /** Whether the marks of bold text, code, links and the like are written. */
-  readonly hasMarks: boolean;
+  readonly preserveEntities: boolean;
   readonly escapeSpecialChars: boolean;
   readonly preserveNewlines: boolean;
 }
@@ -49,9 +49,9 @@ function render(node: Nodes, place: Place): string {
     case "delete":
       return mark("~", node.children, place);
     case "inlineCode":
-      return place.rendering.hasMarks ? `\`${escapeCode(node.value, place)}\`` : node.value;
+      return place.rendering.preserveEntities ? `\`${escapeCode(node.value, place)}\`` : node.value;
     case "code":
-      return place.rendering.hasMarks
+      return place.rendering.preserveEntities
         ? `\`\`\`${node.lang ?? ""}\n${escapeCode(node.value, place)}\n\`\`\``
         : node.value;
     case "link":
@@ -84,7 +84,7 @@ function renderBlocks(nodes: readonly Nodes[], place: Place, separator: string):
 }
 
 function mark(sign: string, children: readonly PhrasingContent[], place: Place): string {
-  if (!place.rendering.hasMarks || place.marks.includes(sign)) return renderInline(children, place);
+  if (!place.rendering.preserveEntities || place.marks.includes(sign)) return renderInline(children, place);
   const text = renderInline(children, { ...place, marks: place.marks + sign });
   return text.trim() === "" ? text : sign + text + sign;
 }
@@ -92,13 +92,13 @@ function mark(sign: string, children: readonly PhrasingContent[], place: Place):
 function renderLink(url: string, children: readonly PhrasingContent[], place: Place): string {
   const text = renderInline(children, place);
   if (!url) return text || writeText("[]()", place);
-  if (place.rendering.hasMarks) return `[${text}](${url.replace(SPECIAL_IN_ADDRESS, "\\$&")})`;
+  if (place.rendering.preserveEntities) return `[${text}](${url.replace(SPECIAL_IN_ADDRESS, "\\$&")})`;
   return text === url ? text : `${text} (${url})`;
 }
 
 // Telegram would show the signs before the lines of a code block as a part of the code, so it stands by itself.
 function renderQuotation(children: readonly (BlockContent | DefinitionContent)[], place: Place): string {
-  if (!place.isQuotable || !place.rendering.hasMarks) return renderBlocks(children, place, "\n\n");
+  if (!place.isQuotable || !place.rendering.preserveEntities) return renderBlocks(children, place, "\n\n");
   const inside = { ...place, isQuotable: false };
   return children
     .map((child) => {
