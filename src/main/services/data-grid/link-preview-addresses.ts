@@ -1,12 +1,9 @@
-import { z } from "zod";
+import { LinkPreviewLocalUriSchema } from "../../../../shared/link-previews/link-preview.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import type { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ResolveLinkPreviewResourceUri } from "./queries/tree-cover-addresses.ts";
-
-/** A stored picture of a link preview under an address that the window can load. */
-export const LinkPreviewLocalUriSchema = z.string().startsWith("kestrune://local/");
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
