@@ -13,6 +13,7 @@ import { cx } from "../primitives/cx.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
+import { useTerminalStatus } from "../settings/connections/telegram/use-terminal-status.ts";
 
 /** Where the user's records are, and where they go whenever some leave the computer. */
 export function Whereabouts() {
@@ -44,6 +45,8 @@ interface Receiver {
 }
 
 const MEANING = "/settings/meaning";
+/** Whatever its owner asks it leaves the computer. */
+const TELEGRAM: Receiver = { gets: "Connected to", name: "Telegram", page: "/settings/connections" };
 /** A web page may take that long to come. */
 const SHOWN_MS = 4_500;
 
@@ -56,7 +59,8 @@ function useReceiver(): Receiver | undefined {
   );
   const mayLeave = isReading && flags["embedding-enabled"] === true && !flags["local-embedding-enabled"];
   const { data: coverage } = useCoverage({ enabled: mayLeave });
-  if (!mayLeave) return latest;
+  const { data: bot } = useTerminalStatus();
+  if (!mayLeave) return latest ?? (bot?.status === "connected" ? TELEGRAM : undefined);
   // Until it is known, it must not seem as if nothing left.
   return { name: findCloudService(coverage?.model?.provider)?.maker ?? "the internet", page: MEANING };
 }

@@ -8,6 +8,7 @@ import { hrefTo, useRoute } from "../routing/route.ts";
 import { AboutSettings } from "./about-settings.tsx";
 import { AppearanceSettings } from "./appearance-settings.tsx";
 import { AssistantSettings } from "./assistant/assistant-settings.tsx";
+import { ConnectionSettings } from "./connections/connection-settings.tsx";
 import { DataSettings } from "./data/data-settings.tsx";
 import { HelpSettings } from "./help/help-settings.tsx";
 import { ModelSettings } from "./models/model-settings.tsx";
@@ -15,7 +16,6 @@ import { ProfileSettings } from "./profile/profile-settings.tsx";
 import { ReadingSettings } from "./reading-settings.tsx";
 import { ScheduleSettings } from "./schedules/schedule-settings.tsx";
 import { findSection, SETTINGS_SECTIONS, type SettingsSectionId } from "./sections.ts";
-import { TokenSettings } from "./tokens/token-settings.tsx";
 
 const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   profile: ProfileSettings,
@@ -24,7 +24,7 @@ const PAGES: Readonly<Record<SettingsSectionId, ComponentType>> = {
   models: ModelSettings,
   meaning: MeaningSettings,
   assistant: AssistantSettings,
-  tokens: TokenSettings,
+  connections: ConnectionSettings,
   schedules: ScheduleSettings,
   data: DataSettings,
   help: HelpSettings,

@@ -1,0 +1,17 @@
+import { SettingsPage } from "../setting-list.tsx";
+import { Accounts } from "../tokens/accounts.tsx";
+import { ConsentDialog } from "../tokens/consent-dialog.tsx";
+import { ServiceTokens } from "../tokens/service-tokens.tsx";
+import { TelegramSettings } from "./telegram/telegram-settings.tsx";
+
+export const ConnectionSettings = () => (
+  <SettingsPage
+    title="Connections"
+    description="What Kestrune exchanges with other services. Their keys and tokens are kept on this computer, and only the service that they belong to ever gets them."
+  >
+    <TelegramSettings />
+    <ServiceTokens />
+    <Accounts />
+    <ConsentDialog />
+  </SettingsPage>
+);

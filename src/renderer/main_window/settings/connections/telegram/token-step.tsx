@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
+import type { GatekeeperStart, TokenCheck } from "../../../../../../shared/terminal/terminal-state.ts";
+import { ask } from "../../../bridge/ask.ts";
+import { FormDialog } from "../../../primitives/form-dialog.tsx";
+import { useIsShown } from "../../../primitives/use-is-shown.ts";
+import { KeyField } from "../../tokens/key-field.tsx";
+import { unlockSecrets } from "../../tokens/unlock-secrets.ts";
+import { explainRefusal } from "./describe-bot.ts";
+
+const BOT_FATHER = "https://t.me/BotFather";
+
+export function TokenStep({ onDone, onClose }: { onDone: () => void; onClose: () => void }) {
+  const [token, setToken] = useState("");
+  const [refusal, setRefusal] = useState<string>();
+  const isShown = useIsShown();
+  const submit = async () => {
+    const given = token.trim();
+    const check = await ask<TokenCheck>(TerminalIpcChannel.VALIDATE_TOKEN, { token: given });
+    if (!check.valid) return setRefusal(explainRefusal(check.error));
+    if (!isShown.current || !(await unlockSecrets()) || !isShown.current) return;
+    const request = { token: given, userInitiated: true };
+    const { started, error = "" } = await ask<GatekeeperStart>(TerminalIpcChannel.START_GATEKEEPER, request);
+    if (started) onDone();
+    else setRefusal(explainRefusal(error));
+  };
+  return (
+    <FormDialog
+      title="Set up Telegram, step 1 of 2"
+      description="Write /newbot to @BotFather in Telegram. It asks for a name and answers with a token. Whatever you and the assistant write to each other there passes through Telegram."
+      submitLabel="Go on"
+      values={token}
+      isReady={token.trim() !== ""}
+      failure="The bot could not be started."
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <KeyField
+        word="token"
+        maker="Telegram"
+        page={BOT_FATHER}
+        value={token}
+        error={refusal}
+        onChange={(typed) => {
+          setToken(typed);
+          setRefusal(undefined);
+        }}
+      />
+    </FormDialog>
+  );
+}

@@ -1,0 +1,25 @@
+import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { TerminalEvent, TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
+import type { TerminalStatus } from "../../../../../../shared/terminal/terminal-state.ts";
+import { ask } from "../../../bridge/ask.ts";
+import { usePushed } from "../../../bridge/use-pushed.ts";
+
+const QUERY_KEY = ["telegram-bot"];
+const TURNS = [
+  TerminalEvent.CONNECTED,
+  TerminalEvent.DISCONNECTED,
+  TerminalEvent.ERROR,
+  TerminalEvent.LINK_COMPLETED,
+  TerminalEvent.SETUP_CLEANUP,
+];
+
+/** How the Telegram bot is. Who looks closely also learns at once when the network is lost. */
+export function useTerminalStatus({ refetchInterval }: { refetchInterval?: number } = {}) {
+  const queries = useQueryClient();
+  usePushed(TURNS, () => void queries.invalidateQueries({ queryKey: QUERY_KEY }));
+  return useQuery({
+    queryKey: QUERY_KEY,
+    queryFn: () => ask<TerminalStatus>(TerminalIpcChannel.GET_STATUS),
+    ...(refetchInterval !== undefined && { refetchInterval }),
+  });
+}
