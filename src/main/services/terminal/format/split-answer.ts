@@ -24,10 +24,9 @@ function cut(node: Nodes, fits: Fits): Nodes[] {
 
 function groupGreedily(parts: readonly Nodes[], fits: (group: readonly Nodes[]) => boolean): Nodes[][] {
   const groups: Nodes[][] = [];
-  for (const part of parts) {
-    const last = groups.at(-1);
-    if (last && fits([...last, part])) last.push(part);
-    else groups.push([part]);
+  for (let start = 0; start < parts.length; start += groups.at(-1)?.length ?? 0) {
+    const room = findRoom(parts.length - start, (count) => fits(parts.slice(start, start + count)));
+    groups.push(parts.slice(start, start + room));
   }
   return groups;
 }
@@ -40,7 +39,10 @@ function cutValue(node: Literal, fits: Fits): Nodes[] {
   while (rest && !fitsValue(rest)) {
     // The markup around it leaves no room at all, such as a link with a huge address.
     if (!fitsValue(rest.slice(0, 1))) return [node];
-    const end = findGoodEnd(rest, findRoom(rest, fitsValue));
+    const end = findGoodEnd(
+      rest,
+      findRoom(rest.length, (length) => fitsValue(rest.slice(0, length))),
+    );
     const value = rest.slice(0, end);
     parts.push(withValue(node.type === "code" ? value.replace(/\n$/, "") : value));
     rest = rest.slice(end);
@@ -48,14 +50,15 @@ function cutValue(node: Literal, fits: Fits): Nodes[] {
   return rest ? [...parts, withValue(rest)] : parts;
 }
 
-/** How much of the text fits, at least one character. */
-function findRoom(text: string, fits: (text: string) => boolean): number {
-  let [fitting, tooLong] = [1, 2];
-  while (tooLong < text.length && fits(text.slice(0, tooLong))) [fitting, tooLong] = [tooLong, tooLong * 2];
-  while (tooLong - fitting > 1) {
-    const middle = Math.floor((fitting + tooLong) / 2);
-    if (fits(text.slice(0, middle))) fitting = middle;
-    else tooLong = middle;
+/** How many of `available` fit, at least one. */
+function findRoom(available: number, fits: (count: number) => boolean): number {
+  let [fitting, tooMany] = [1, 2];
+  while (tooMany <= available && fits(tooMany)) [fitting, tooMany] = [tooMany, tooMany * 2];
+  tooMany = Math.min(tooMany, available + 1);
+  while (tooMany - fitting > 1) {
+    const middle = Math.floor((fitting + tooMany) / 2);
+    if (fits(middle)) fitting = middle;
+    else tooMany = middle;
   }
   return fitting;
 }
