@@ -1,0 +1,218 @@
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { expect, it, vi } from "vitest";
+import { z } from "zod";
+import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
+import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { McpBridgeEventType, McpBridgeIpcChannel } from "../../../../shared/channels/mcp-bridge.ts";
+import { defineAction } from "../action-registry/define-action.ts";
+import { testAction } from "../action-registry/testing/test-action.ts";
+import { createFidelityActions } from "../fidelity/create-fidelity-actions.ts";
+import { createVaultActions } from "../vault-query/create-vault-actions.ts";
+import {
+  connectClient,
+  connectToSocket,
+  FOREIGN_VAULT,
+  OTHER_VAULT,
+  startBridge,
+  VAULT,
+} from "./testing/start-bridge.ts";
+
+const textOf = async (answer: ReturnType<Client["callTool"]>) => {
+  const { content, isError = false } = await answer;
+  const [{ text }] = content as [{ text: string }];
+  return { text, isError };
+};
+
+it("shows an AI program what is open to it, and nothing else", async () => {
+  const { addBlock, bridge } = await startBridge(createVaultActions);
+  const note = addBlock(VAULT, "A <b>kestrel</b> in the notes", { name: "Notes" });
+  const secret = addBlock(VAULT, "A kestrel in the diary", { name: "Diary", ai_access: "denied" });
+  addBlock(FOREIGN_VAULT, "Somebody’s kestrel", { name: "Theirs" });
+  const client = await connectClient(bridge, "Claude");
+  await client.ping();
+  const names = (await client.listTools()).tools.map(({ name }) => name);
+  expect(names).toContain("vault_search_lexical");
+
+  const search = (input: object) =>
+    textOf(client.callTool({ name: "vault_search_lexical", arguments: { query: "kestrel", ...input } }));
+  const { text } = await search({});
+  expect(text).toContain("&lt;b&gt;kestrel&lt;/b&gt; in the notes");
+  expect(text).not.toContain("diary");
+  for (const vaultId of [FOREIGN_VAULT, OTHER_VAULT]) {
+    expect((await search({ vaultId })).text).toContain("Projected 0 source(s)");
+  }
+
+  const { resources } = await client.listResources();
+  expect(resources.map(({ name }) => name)).toEqual(["Notes"]);
+  const read = async (uri: string) => {
+    const { contents } = await client.readResource({ uri });
+    return (contents[0] as { text: string }).text;
+  };
+  expect(await read(resources[0]!.uri)).toContain('"name": "Notes"');
+  expect(await read(`kestrune://block/${note}`)).toBe("A &lt;b&gt;kestrel&lt;/b&gt; in the notes");
+  const closed = [`block/${secret}`, "datastore/2", `vault/${FOREIGN_VAULT}/block/1`, "nothing/1"];
+  for (const uri of closed) await expect(read(`kestrune://${uri}`)).rejects.toThrow("internal error");
+  expect(bridge.handleGetStatus()).toMatchObject({ isRunning: true, clients: [{ name: "Claude" }] });
+});
+
+it("has an AI program’s changes wait for the user, who learns which program it is", async () => {
+  const sent: string[] = [];
+  const send = defineAction({
+    ...MCP_WRITE_PRESET,
+    id: "letter.send",
+    name: "Send Letter",
+    description: "Send a letter",
+    domain: "letter",
+    inputSchema: z.object({ to: z.string() }),
+    outputSchema: z.object({}),
+    hitl: { agent: "required" },
+    execute: async ({ to }) => {
+      sent.push(to);
+      return {};
+    },
+  });
+  const { answer, bridge, onQuestion } = await startBridge(() => [send]);
+  const questions: HITLRequest[] = [];
+  onQuestion((question) => {
+    questions.push(question);
+    return answer(question, questions.length > 1, { comment: "Bo must not know" });
+  });
+  const client = await connectClient(bridge, "Claude");
+  const call = (to: string) => textOf(client.callTool({ name: "letter_send", arguments: { to } }));
+  const refused = await call("Bo");
+  expect(refused).toMatchObject({ isError: true, text: expect.stringContaining("denied") });
+  expect(refused.text).not.toContain("Bo");
+  expect(await call("Cy")).toEqual({ isError: false, text: "{}" });
+  expect(sent).toEqual(["Cy"]);
+  expect(questions[0]?.requestedBy.actorName).toBe("The program “Claude”");
+});
+
+it("searches and lists one vault after the other", async () => {
+  const { addBlock, bridge, vaults } = await startBridge();
+  for (let count = 0; count < 2; count += 1) addBlock(VAULT, "kestrel");
+  for (let count = 0; count < 5; count += 1) addBlock(OTHER_VAULT, "kestrel", { name: `D${count}` });
+  addBlock(OTHER_VAULT, "kestrel", { ai_access: "denied" });
+  const socket = await connectToSocket(bridge);
+  const ask = (method: string, payload: object) => socket.request(method, payload) as Promise<never>;
+
+  const search = async (payload: object) => {
+    const { results, nextCursor } = await ask("bridge.search", { query: "kestrel", ...payload });
+    return [(results as unknown[]).length, nextCursor];
+  };
+  expect(await search({ limit: 3 })).toEqual([3, `${OTHER_VAULT}:1`]);
+  expect(await search({ limit: 3, cursor: `${OTHER_VAULT}:1` })).toEqual([3, `${OTHER_VAULT}:4`]);
+  expect(await search({ limit: 3, cursor: `${OTHER_VAULT}:4` })).toEqual([1, undefined]);
+  expect(await search({ limit: 2 })).toEqual([2, `${OTHER_VAULT}:0`]);
+  expect(await search({ projectId: 7 })).toEqual([0, undefined]);
+
+  const datastore = vaults.vault(VAULT).get<{ _id: number }>("SELECT _id FROM datastore")!._id;
+  for (const status of ["active", "archived"]) {
+    vaults
+      .vault(VAULT)
+      .run(
+        "INSERT INTO project (guid, name, status, datastore_id, ctime, mtime) VALUES (?, ?, ?, ?, 1, 1)",
+        ...[status, status, status, datastore],
+      );
+  }
+  const titles: string[] = [];
+  let cursor: string | undefined;
+  do {
+    const page = await ask("bridge.resource.list", { limit: 3, ...(cursor && { cursor }) });
+    const { resources, nextCursor } = page as { resources: { title: string }[]; nextCursor?: string };
+    titles.push(...resources.map(({ title }) => title));
+    cursor = nextCursor;
+  } while (cursor);
+  expect(titles).toHaveLength(9);
+  expect(titles.slice(2, 5)).toEqual(["active", "archived", "D0"]);
+
+  const projects = async (payload: object) => {
+    const { projects: found } = await ask("bridge.project.list", payload);
+    return (found as { name: string }[]).map(({ name }) => name);
+  };
+  expect(await projects({})).toEqual(["active"]);
+  expect(await projects({ status: "all" })).toEqual(["active", "archived"]);
+  expect(await projects({ status: "all", vaultId: FOREIGN_VAULT })).toEqual([]);
+});
+
+it("gives parts of documents and reports on imports only of what is open to the AI", async () => {
+  const report = { datastoreGuid: "notes", overallGrade: "A" };
+  const datastores = {
+    findDatastoreOpenToAi: async (_vaultId: string, { value }: { value: unknown }) =>
+      value === "notes" ? 1 : null,
+  };
+  const { addBlock, bridge } = await startBridge(() =>
+    createFidelityActions(
+      {
+        handleGetFidelityReport: ({ datastoreGuid }) => ({ result: { ...report, datastoreGuid } }) as never,
+      },
+      datastores as never,
+    ).map((action) => ({ ...action, outputSchema: z.any() })),
+  );
+  const note = addBlock(VAULT, "A note");
+  const secret = addBlock(VAULT, "A secret", { ai_access: "denied" });
+  const socket = await connectToSocket(bridge);
+  const slice = (targetBlockId: unknown, database = "1a") =>
+    socket.request("bridge.document.getBoundedSlice", { database, targetBlockId, limit: 1e9 });
+  expect(await slice(note)).toMatchObject({ targetBlock: { content: "A note" }, totalCount: 1 });
+  const nothing = { targetBlock: null, blocks: [], totalCount: 0, hasMore: false, nextOffset: null };
+  for (const id of [secret, "x"]) expect(await slice(id)).toEqual(nothing);
+  await expect(slice(note, FOREIGN_VAULT)).rejects.toThrow("internal error");
+
+  const read = async (vaultId: string, guid: string) => {
+    const uri = `kestrune://fidelity/${vaultId}/${guid}`;
+    const { content } = (await socket.request("bridge.resource.read", { uri })) as { content: string };
+    return JSON.parse(content);
+  };
+  expect(await read(VAULT, "notes")).toEqual(report);
+  for (const [vaultId, guid] of [
+    [VAULT, "diary"],
+    [FOREIGN_VAULT, "notes"],
+  ] as const) {
+    expect(await read(vaultId, guid)).toMatchObject({ status: "no_result" });
+  }
+});
+
+it("can be switched off and on, and asks for a new token then", async () => {
+  const { bridge, eventBus } = await startBridge(() => [testAction({ ...MCP_READ_PRESET })]);
+  const events: string[] = [];
+  eventBus.subscribe(({ type }) => {
+    if (type.startsWith("mcp:server")) events.push(type);
+  });
+  const client = await connectClient(bridge);
+  const ask = async (channel: string) => (await bridge.handleIpcRequest(channel, {})) as never;
+  expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: false });
+  expect(await ask(McpBridgeIpcChannel.STOP)).toMatchObject({ data: { success: true } });
+  expect(await ask(McpBridgeIpcChannel.STOP)).toMatchObject({ data: { message: "Server is not running" } });
+  await expect(client.listTools()).rejects.toThrow("Not connected to Kestrune app");
+  expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: true });
+  await vi.waitFor(() => expect(bridge.handleGetStatus().startedAt).not.toBeNull());
+  await expect(client.listTools()).rejects.toThrow("Invalid or missing authorization token");
+  expect((await (await connectClient(bridge)).listTools()).tools).toHaveLength(1);
+  expect(events).toEqual([McpBridgeEventType.SERVER_STOPPED, McpBridgeEventType.SERVER_STARTED]);
+});
+
+it("hands the user’s answer to whoever waits for it, once", async () => {
+  const { bridge } = await startBridge();
+  const answer = async (elicitationId: string, action: string, content?: object) => {
+    const request = { elicitationId, action, content };
+    const { data } = (await bridge.handleIpcRequest(McpBridgeIpcChannel.RESPOND_TO_ELICITATION, request)) as {
+      data: object;
+    };
+    return data;
+  };
+  const expectAnswer = (elicitationId: string) =>
+    bridge.elicitations.expectAnswer({ elicitationId, executionId: "run-1" });
+  const accepted = expectAnswer("a");
+  const declined = expectAnswer("b");
+  const cancelled = expectAnswer("c").catch((error: unknown) => error);
+  expect(await answer("a", "accept", { name: "Ada" })).toEqual({ success: true });
+  await answer("b", "reject");
+  await answer("c", "cancel");
+  expect(await accepted).toEqual({ action: "accept", content: { name: "Ada" } });
+  expect(await declined).toEqual({ action: "decline" });
+  expect(await cancelled).toMatchObject({ kind: "cancel", message: "MCP elicitation was cancelled" });
+  expect(await answer("a", "accept")).toEqual({
+    success: false,
+    error: "MCP elicitation request is no longer pending",
+  });
+});
