@@ -1,6 +1,7 @@
 import { dirname, join, relative, sep } from "node:path";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { FileFolderItem } from "../../libs/file-folder-item.ts";
+import { createArchive } from "../../services/archive/create-archive.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.interface.zip");
 
@@ -18,8 +19,6 @@ export async function createZipFromFiles(
       path,
       entryData: { name: entryName(root, path) },
     }));
-    // Rarely needed, and slow to load.
-    const { createArchive } = await import("../../services/archive/create-archive.ts");
     const { errors, filesAdded, totalBytes } = await createArchive(outputPath, sources);
     if (errors.length > 0) {
       const errorCount = errors.length;
