@@ -4,6 +4,9 @@ import type { ThreadDashboard } from "../../../../../shared/observability/thread
 import { ask } from "../../bridge/ask.ts";
 import { queryClient } from "../../queries/query-client.ts";
 
+/** An answer can be there a while before what it took is written down. */
+const REFETCH_MS = 5000;
+
 const keyOf = (threadId: string) => ["thread-figures", threadId];
 
 /** What a conversation took so far. */
@@ -11,8 +14,9 @@ export const useFigures = (threadId: string) =>
   useQuery({
     queryKey: keyOf(threadId),
     queryFn: () => ask<ThreadDashboard>(ObservabilityIpcChannel.DASHBOARD, { threadId }),
+    refetchInterval: REFETCH_MS,
   });
 
-/** They change only when an answer ends. */
+/** For when an answer has ended. */
 export const refetchFigures = (threadId: string): Promise<void> =>
   queryClient.invalidateQueries({ queryKey: keyOf(threadId) });
