@@ -145,6 +145,27 @@ it("writes notes in ENML", async () => {
   expect(note.getElementsByTagName("li")).toHaveLength(2);
 });
 
+it("gives a note of Evernote back with its markup, times, tags and files", async () => {
+  const { add, run } = await openVault("evernote");
+  const properties = { tags: ["home & garden"], created_at: "2023-01-05T10:10:10.000Z" };
+  const noteAttributes = { sourceUrl: "https://a.org/?a&b" };
+  add(1, null, "Cats & dogs", { entity: { type: "Note", properties }, original: { noteAttributes } });
+  const file = { resource_uri: `res://${PICTURE}`, mime_type: "image/png", filename: "cat.png" };
+  const body = '<div><en-crypt hint="x">RU5D</en-crypt><en-media type="image/png" hash="ab"/></div>';
+  add(2, 1, body, { format: "enml", component_entities: [{ entity_properties: file }] });
+  const { outputPath, statistics } = await run("enex");
+  const path = join(outputPath, "Cats_&_dogs.enex");
+  expect(statistics.totalBytes).toBe(statSync(path).size);
+  const text = readFileSync(path, "utf8");
+  const note = new DOMParser().parseFromString(text, "text/xml").getElementsByTagName("note")[0]!;
+  const textOf = (name: string) => note.getElementsByTagName(name)[0]!.textContent!;
+  expect(["title", "created", "tag", "source-url", "mime", "file-name"].map(textOf)).toEqual([
+    ...["Cats & dogs", "20230105T101010Z", "home & garden", "https://a.org/?a&b", "image/png", "cat.png"],
+  ]);
+  expect(textOf("content")).toContain(`<en-note>\n${body}\n</en-note>`);
+  expect(Buffer.from(textOf("data"), "base64").toString()).toBe("pixels");
+});
+
 it("writes pages for outliners", async () => {
   const { outputPath, text } = await exportConversation("roam-json");
   const [page] = JSON.parse(text);

@@ -1,12 +1,11 @@
 import { closeSync, openSync, readSync } from "node:fs";
-import { basename, join } from "node:path";
-import { ResourceResolver } from "../../../features/import-v2/packages/resource-resolver.ts";
-import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
+import { basename } from "node:path";
 import { messageOf } from "../../../libs/message-of.ts";
 import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { findStoredFileLinks } from "../transform/media-target.ts";
 import { giveUpWithoutDestination } from "./rendered-files.ts";
+import { createStoredFileFinder } from "./stored-file-finder.ts";
 
 const RESOURCES_FOLDER = "resources";
 const LONGEST_REFERENCE = 128;
@@ -32,7 +31,7 @@ export async function copyResources(
   const documentPaths = documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name)));
   for (const name of findResourceNames(documentPaths)) places.set(`${RESOURCES_FOLDER}/${name}`, name);
   if (places.size === 0) return;
-  const find = createFinder(context);
+  const find = createStoredFileFinder(context);
   const missing: string[] = [];
   for (const [place, name] of places) {
     try {
@@ -52,17 +51,6 @@ export async function copyResources(
     message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });
-}
-
-function createFinder({ executionContext, input, logger }: ExportStageContext) {
-  const { datastoreId: datastoreGuid } = input;
-  const datastoreDir = join(executionContext.vaultPath, buildDatastorePath(datastoreGuid));
-  const resolver = new ResourceResolver(logger);
-  return async (filename: string): Promise<string> => {
-    const found = await resolver.resolve({ datastoreDir, datastoreGuid, filename });
-    if (!found) throw new Error("The vault doesn't have the file");
-    return found.absolutePath;
-  };
 }
 
 // Documents are many or huge, and this thread has nothing else to do.

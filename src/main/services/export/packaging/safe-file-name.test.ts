@@ -4,7 +4,7 @@ import { UniqueFileNames } from "./unique-file-names.ts";
 
 it.each([
   ["Notes of May", "Notes of May.md"],
-  ["../../etc/passwd", "..-..-etc-passwd.md"],
+  ["../../etc/passwd", "_.-..-etc-passwd.md"],
   ["a:b?\n", "a-b--.md"],
   ["con", "_con.md"],
   ["Aux.2024", "_Aux.2024.md"],

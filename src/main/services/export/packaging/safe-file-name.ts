@@ -2,6 +2,8 @@
 const LONGEST_NAME_BYTES = 240;
 
 const REFUSED_CHARACTERS = /[\p{Cc}<>:"/\\|?*]/gu;
+/** Most systems and note apps hide files whose names begin so. */
+const HIDDEN_NAME = /^\./;
 const RESERVED_NAME = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[0-9¹²³])(?=\.|$)/i;
 
 /** A name that every system accepts, as near to the wanted one as can be. Empty when nothing usable is left. */
@@ -11,7 +13,7 @@ export function safeFileName(stem: string, extension = ""): string {
   // Windows drops blanks and dots at the end, and then finds the file no more.
   const trimmed = fitting.trimStart().replace(/[\s.]+$/, "");
   if (trimmed === "") return "";
-  return trimmed.replace(RESERVED_NAME, "_$&") + extension;
+  return trimmed.replace(RESERVED_NAME, "_$&").replace(HIDDEN_NAME, "_") + extension;
 }
 
 function cutToBytes(text: string, maxBytes: number): string {

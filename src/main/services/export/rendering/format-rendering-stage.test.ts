@@ -40,6 +40,18 @@ it("gives documents with equal titles names of their own", async () => {
   expect(queue.map(({ status }) => status)).toEqual(titles.map(() => "COMPLETED"));
 });
 
+it("titles notes as people know them, with their tags and times at the top", async () => {
+  const note = (properties = {}) => ({ entity: { type: "Note", properties }, ...TEXT });
+  const { files, result } = await render([
+    { id: 1, content: "__init__", metadata: note({ tags: ["a b"], created_at: "2024-05-01T10:00:00.000Z" }) },
+    { id: 2, content: "", metadata: note() },
+  ]);
+  expect(result.renderedFiles).toEqual(["__init__.md", "untitled.md"]);
+  expect(files.map(bodyOf)).toEqual(["# \\_\\_init\\_\\_\n", "# Untitled\n"]);
+  const [, properties] = files[0]!.split("---\n");
+  expect(parseYaml(properties!)).toMatchObject({ tags: ["a b"], created: "2024-05-01T10:00:00.000Z" });
+});
+
 it("writes conversations turn by turn", async () => {
   const { files, result } = await render([
     { id: 1, content: "Trip", metadata: CHAT },

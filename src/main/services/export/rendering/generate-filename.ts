@@ -1,18 +1,19 @@
 import { safeFileName } from "../packaging/safe-file-name.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 import { firstCharacters } from "./first-characters.ts";
+import { isKnownByTitle } from "./is-known-by-title.ts";
 
-export const GENERATED_UID = /^[\da-f-]{20,}$/i;
 const LONGEST_TITLE_CHARS = 50;
 const LONGEST_STEM_CHARS = 100;
 
 /** After the name that the source gave the root or, where that is a mere number, after its text. */
 export function generateFilename(
-  { source_uid, content }: Pick<DocumentRow, "source_uid" | "content">,
+  root: Pick<DocumentRow, "source_uid" | "content" | "metadata">,
   position: number,
   extension: string,
 ): string {
-  const name = GENERATED_UID.test(source_uid)
+  const { source_uid, content } = root;
+  const name = isKnownByTitle(root)
     ? firstCharacters(content.split(/\r?\n/, 1)[0]!, LONGEST_TITLE_CHARS)
     : withoutExtension(source_uid, extension);
   return safeFileName(sanitize(name), extension) || `block-${position}${extension}`;

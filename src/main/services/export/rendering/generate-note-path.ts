@@ -7,7 +7,7 @@ const NOTE = /\.(?:md|markdown)$/i;
 
 /** Notes link to each other by their places in a folder, so each one goes back to its own. */
 export function generateNotePath(
-  root: Pick<DocumentRow, "source_uid" | "content">,
+  root: Pick<DocumentRow, "source_uid" | "content" | "metadata">,
   position: number,
 ): string {
   const folders = root.source_uid.split("/");

@@ -11,6 +11,8 @@ import type { TextOutput } from "./text-file.ts";
 
 interface TreeFormat {
   readonly nameOf: (root: SourceBlockRow, position: number) => string;
+  /** Documents carry files within them. */
+  readonly attachesFiles?: boolean;
   readonly render: (tree: ExportedTree, output: TextOutput, note: ExportedNote) => void;
 }
 
@@ -21,6 +23,6 @@ const nameWith = (extension: string) => (root: SourceBlockRow, position: number)
 export const TREE_FORMATS: Readonly<Record<string, TreeFormat>> = {
   markdown: { nameOf: generateNotePath, render: renderMarkdown },
   html: { nameOf: nameWith(".html"), render: renderHtml },
-  enex: { nameOf: nameWith(".enex"), render: renderEnex },
+  enex: { nameOf: nameWith(".enex"), render: renderEnex, attachesFiles: true },
   "roam-json": { nameOf: nameWith(".json"), render: renderRoamJson },
 };

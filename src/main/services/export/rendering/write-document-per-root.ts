@@ -17,6 +17,8 @@ export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
   readonly what: string;
   /** Several documents may want the same name. */
   nameOf(root: SourceBlockRow, position: number): string;
+  /** Adds to a document what only this thread can. Gives by how much it has grown, in bytes. */
+  complete?(rootId: number, path: string): Promise<number>;
   onWritten?(document: WrittenDocument): void;
 }
 
@@ -27,7 +29,7 @@ export async function writeDocumentPerRoot(
   context: ExportStageContext,
   rootIds: readonly number[],
   trees: RenderedTrees,
-  { what, nameOf, projection, onWritten }: DocumentWriting,
+  { what, nameOf, projection, complete, onWritten }: DocumentWriting,
 ): Promise<ReadonlyMap<string, string>> {
   const { tempDb } = context;
   const { folder } = trees;
@@ -71,8 +73,9 @@ export async function writeDocumentPerRoot(
         await trees.failTree(rootId, filename, document.failure);
         continue;
       }
-      await tempDb.addCompletedTree(rootId, filename, document.blockCount, document.size);
-      trees.addFile(filename, document.size);
+      const size = document.size + ((await complete?.(rootId, trees.pathOf(filename))) ?? 0);
+      await tempDb.addCompletedTree(rootId, filename, document.blockCount, size);
+      trees.addFile(filename, size);
       onWritten?.(document);
       trees.addTree("Rendered", what);
     }

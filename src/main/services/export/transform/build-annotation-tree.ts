@@ -7,6 +7,8 @@ import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { AnnotationChild, AnnotationNode } from "./annotation-node.ts";
 import { attributesOf, parseRange } from "./annotation-records.ts";
 import { canonicalAnnotationType } from "./annotation-vocabulary.ts";
+import { numberIn } from "./rules/rule-basics.ts";
+import type { AnnotationAttributes } from "./transform-rule.ts";
 
 interface Mark {
   readonly start: number;
@@ -16,6 +18,7 @@ interface Mark {
 }
 
 const HARD_BREAK = vendorAnnotationType("hardbreak");
+const ORDERED_LIST = vendorAnnotationType("ordered_list");
 const SLICE = vendorAnnotationType("slice");
 /** What they stand for follows them in the text, as their source wrote it. */
 const SOURCED_TYPES = new Set(["transclusion", "roam_component"].map(vendorAnnotationType));
@@ -98,7 +101,8 @@ class TreeBuilder {
     const storedType = block.type as string;
     const type = canonicalAnnotationType(storedType);
     const kind = block.selfClosing ? "object" : "block";
-    const node: AnnotationNode = { kind, type, storedType, attributes: attributesOf(block), children: [] };
+    const attributes = numberItem(attributesOf(block), this.#openBlocks.at(-1));
+    const node: AnnotationNode = { kind, type, storedType, attributes, children: [] };
     if (kind === "block") {
       (this.#openBlocks.at(-1)?.children ?? this.root).push(node);
       this.#openBlocks.push(node);
@@ -150,6 +154,18 @@ class TreeBuilder {
     }
     siblings.push(child);
   }
+}
+
+/** Some sources call the items of numbered lists bullets, too. */
+function numberItem(
+  attributes: AnnotationAttributes,
+  list: AnnotationNode | undefined,
+): AnnotationAttributes {
+  if (list?.type !== ORDERED_LIST || attributes.markerType !== "bullet") return attributes;
+  const last = list.children.findLast((child) => typeof child === "object");
+  const next =
+    (numberIn(last?.attributes ?? {}, "listOrder") ?? (numberIn(list.attributes, "start") ?? 1) - 1) + 1;
+  return { ...attributes, markerType: "number", listOrder: next };
 }
 
 function toMarkNode({ start, end, type, record }: Mark): AnnotationNode {

@@ -25,10 +25,11 @@ function render({ format = "markdown", text, marks = [], blocks = [], options = 
     },
   });
   const parts = { targetFormat: format, sourceFormat: "roam", options, config: {}, datastoreId: "7" };
+  const hasPage = (name: string) => name === "My *Page*";
   return renderAnnotatedText({
     ...{ content: text, annotationsText: "", registry },
     ...{ annotationsBlocks: toJson(blocks), annotationsMarks: toJson(marks) },
-    context: createTransformContextFactory(parts).createMinimal(),
+    context: createTransformContextFactory({ ...parts, hasPage }).createMinimal(),
   });
 }
 
@@ -93,6 +94,30 @@ it.each([
   expect(render({ text, blocks }).output.trim()).toBe(output);
 });
 
+it("numbers the items of a list whose source calls them bullets", () => {
+  const list = { type: "ordered_list", parents: [], selfClosing: false, attributes: { start: 9 } };
+  const item = { type: "list_item", parents: ["ordered_list"], selfClosing: false };
+  const blocks = [list, ...[1, 2].map(() => ({ ...item, attributes: { markerType: "bullet" } }))];
+  expect(render({ text: "\uFFFC\uFFFCa\uFFFCb", blocks }).output).toBe("9. a\n10. b");
+});
+
+it.each([
+  ["markdown", "Encrypted text (hint: a\\_): `RU5D`"],
+  ["html", "Encrypted text (hint: a_): RU5D"],
+])("keeps what only its owner can decrypt: %s", (targetFormat, expected) => {
+  const parts = { targetFormat, options: {}, config: {}, datastoreId: "7" };
+  const blocks = [{ type: "evernote_crypt", parents: [], selfClosing: false, attributes: { hint: "a_" } }];
+  const { output } = renderAnnotatedText({
+    ...{ content: '<en-crypt hint="a_">RU5\nD</en-crypt>', annotationsText: "\uFFFC" },
+    ...{
+      annotationsBlocks: JSON.stringify(blocks),
+      registry: createDefaultTransformerRegistry([targetFormat]),
+    },
+    context: createTransformContextFactory(parts).createMinimal(),
+  });
+  expect(output).toBe(expected);
+});
+
 it("keeps the lines of a message as they were typed", () => {
   const parts = { targetFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
   const metadata = JSON.stringify({ processed_data: { author_role: "user" } });
@@ -154,6 +179,8 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "entity_reference", "Rome", {}, "Rome", "Entity 'Rome' unresolved — rendered as text"],
   ["markdown", "link", "My Page", { url: "kestrune://internal/1/root/my-page" }, "[My Page](./my-page.md)"],
   ["markdown", "link", "x", { url: "kestrune://internal/1/block/uid" }, "x", "written as text"],
+  ["markdown", "link", "My *Page*", { url: "evernote:///view/1/s1/a/a/" }, "[My \\*Page\\*](./my-_page_.md)"],
+  ["markdown", "link", "x", { url: "evernote:///view/1/s1/a/a/" }, "[x](evernote:///view/1/s1/a/a/)"],
   ["markdown", "footnote", "x", { id: "1" }, "[^1]"],
   [
     "html",

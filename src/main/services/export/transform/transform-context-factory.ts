@@ -20,6 +20,7 @@ export interface TransformContextFactoryParts {
   readonly config: TransformConfig;
   readonly datastoreId: string;
   readonly referenceResolver?: (reference: string) => ResolvedReference;
+  readonly hasPage?: (pageName: string) => boolean;
   /** In place of those that the options name. */
   readonly profiles?: readonly ExportProfile[];
 }
@@ -61,7 +62,13 @@ export class TransformContextFactory {
   }
 
   #createFor(currentBlock: BlockTransformInfo): TransformContext {
-    const { targetFormat, options, datastoreId, referenceResolver = resolveWebAddress } = this.#parts;
+    const {
+      targetFormat,
+      options,
+      datastoreId,
+      referenceResolver = resolveWebAddress,
+      hasPage,
+    } = this.#parts;
     return {
       targetFormat,
       sourceFormat: this.#sourceFormat,
@@ -72,6 +79,7 @@ export class TransformContextFactory {
       getOriginalContent: () => originalContentOf(currentBlock.metadata),
       resolveReference: referenceResolver,
       getPagePath: (pageName) => computePagePath(pageName, targetFormat),
+      hasPage: hasPage ?? (() => false),
       getDatastoreId: () => datastoreId,
     };
   }

@@ -31,6 +31,8 @@ export interface TransformContext {
   resolveReference(reference: string): ResolvedReference;
   /** Where the page of this name lies, as links of the target format write it. */
   getPagePath(pageName: string): string;
+  /** Whether a page of this name is exported, too. */
+  hasPage(pageName: string): boolean;
   getDatastoreId(): string;
   trace?(message: string, data?: unknown): void;
 }

@@ -12,7 +12,7 @@ interface ContentLinkProps {
 }
 
 /** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
-const LINKED_NOTE = /^evernote:\/\/\/view\//;
+const LINKED_NOTE = /^(?:evernote:\/\/\/view\/|https:\/\/www\.evernote\.com\/shard\/\w+\/nl\/)/;
 
 /** A link leads out of the window or to another block; whatever else an address says, it is text. */
 export function ContentLink({ url, text, children }: ContentLinkProps) {

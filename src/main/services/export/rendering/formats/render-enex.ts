@@ -4,14 +4,21 @@ import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
+import { describeEnexNote } from "./describe-enex-note.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 const XML = '<?xml version="1.0" encoding="UTF-8"?>';
 const EXPORT_DOCTYPE = '<!DOCTYPE en-export SYSTEM "http://xml.evernote.com/pub/evernote-export4.dtd">';
 const NOTE_DOCTYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml2.dtd">';
 
+export const END_OF_NOTE = "</note>\n</en-export>";
+
 const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
 const INNER_BLOCK = /<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr)\b/i;
+/** Blocks of such notes hold their part of the note as it was. */
+const ENML = /"format":"enml"/;
+/** The import marks tasks so; no note app knows these marks. */
+const TASK_MARKS = / data-task(?:-group)?="[^"]*"/g;
 // No reader of XML takes these, however they are written.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go
 const REFUSED_CHARACTERS = /[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g;
@@ -24,17 +31,23 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
       `${line.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>")}\n`,
     );
   output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
-  write(`<title>${escapeHtml(documentTitle(root))}</title>`);
+  const title = documentTitle(root);
+  write(`<title>${escapeHtml(title)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
-  for (const row of rowsToShow(tree)) write(toElement(row));
+  for (const row of rowsToShow(tree)) {
+    if (row !== root || root.content.trim() !== title) write(toElement(row));
+  }
   if (footnotes.length > 0) write("<hr/>");
   for (const { id, content } of footnotes) {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);
   }
-  output.write("</en-note>\n]]></content>\n</note>\n</en-export>");
+  output.write("</en-note>\n]]></content>\n");
+  for (const line of describeEnexNote(root.metadata)) write(line);
+  output.write(END_OF_NOTE);
 }
 
-function toElement({ depth, transformed_content, content }: DocumentRow): string {
+function toElement({ depth, transformed_content, content, metadata }: DocumentRow): string {
+  if (depth > 0 && metadata && ENML.test(metadata)) return content.replace(TASK_MARKS, "");
   const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
   if (BLOCK_ELEMENT.test(text)) return text;

@@ -16,6 +16,7 @@ import type {
 import { convertWithoutRules, type WrittenText } from "./convert-without-rules.ts";
 import { discoverReferences } from "./discover-references.ts";
 
+const SELECT_PAGE_NAMES = "SELECT content FROM source_blocks WHERE container IS NULL";
 const REVERSIBLE_BELOW = 0.5;
 
 export interface BlocksPiece {
@@ -48,13 +49,18 @@ export function planTransformations(context: PieceContext, piece: BlocksPiece): 
 }
 
 function createRules(
-  { services, targetFormat, input }: PieceContext,
+  { services, targetFormat, input, tempDb }: PieceContext,
   { sourceFormat, profiles }: BlocksPiece,
 ): Rules | undefined {
   const { transformRegistry: registry } = services;
   if (!registry) return undefined;
   const { options, datastoreId } = input;
-  const parts = { targetFormat, sourceFormat, options, config: {}, datastoreId, profiles };
+  let pageNames: ReadonlySet<unknown> | undefined;
+  const hasPage = (pageName: string) => {
+    pageNames ??= new Set(tempDb.execute(SELECT_PAGE_NAMES).map(({ content }) => content));
+    return pageNames.has(pageName);
+  };
+  const parts = { targetFormat, sourceFormat, options, config: {}, datastoreId, profiles, hasPage };
   return { registry, contextFactory: new TransformContextFactory(parts) };
 }
 

@@ -42,7 +42,7 @@ function renderText(
   document: MarkdownWriter,
   isSection: (row: DocumentRow) => boolean,
 ): void {
-  document.write(`# ${title}`);
+  document.write(`# ${escapeMarkdownText(title)}`);
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), writeLines), writeLines);
   for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {

@@ -46,6 +46,7 @@ export function buildProjectionFrontmatter(parts: FrontmatterParts): string {
       datastore: { id: datastoreId, name: datastoreName },
     }),
     ...describeSource(parts),
+    ...describeNote(parts),
   };
   return `---\n${toYaml(sections, "")}---\n\n`;
 }
@@ -64,6 +65,15 @@ function describeSource({ context, rootMetadata }: FrontmatterParts): PlainRecor
       ...(sourceMetadata === "full" && raw && { metadata: withoutEmpty(raw) }),
     },
   };
+}
+
+/** What note apps read at the top of a note. */
+function describeNote({ context, rootMetadata }: FrontmatterParts): PlainRecord {
+  const { type, properties } = isRecord(rootMetadata?.raw?.entity) ? rootMetadata.raw.entity : {};
+  if (type !== "Note" || !isRecord(properties) || context.options.frontmatter.sourceMetadata === "none")
+    return {};
+  const { tags, created_at: created, updated_at: updated } = properties;
+  return withoutEmpty({ tags: tags ?? null, created: created ?? null, updated: updated ?? null });
 }
 
 function withoutEmpty(record: PlainRecord): PlainRecord {

@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { SourceBlockRow } from "../../working-database/rows.ts";
 import { firstCharacters } from "../first-characters.ts";
+import { isKnownByTitle } from "../is-known-by-title.ts";
 
 const LONGEST_TITLE_CHARS = 120;
 const BLOCK_MARKER = "\uFFFC";
@@ -41,7 +42,8 @@ export function resolveProjectionTitle(
   const given = firstText(title, name, conversationTitle, conversation_title, rawTitle, rawName);
   if (given !== undefined) return given.trim().replace(/\s*[\r\n]+\s*/g, " ");
   const [line = ""] = plainTextOf(row).split(/[\r\n]/, 1);
-  return firstCharacters(line.trim(), LONGEST_TITLE_CHARS) || row.source_uid || `Block ${row._id}`;
+  const beginning = firstCharacters(line.trim(), LONGEST_TITLE_CHARS);
+  return beginning || (isKnownByTitle(row) ? "Untitled" : row.source_uid || `Block ${row._id}`);
 }
 
 /** As people read it, without any marks. */

@@ -8,6 +8,9 @@ import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 /** Pictures and code in a label keep their brackets. */
 const MARKUP_OR_BRACKET = /(`+).+?\1|\\.|!\[[^\]]*\]\([^)]*\)|[[\]]/gs;
 
+/** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
+const LINKED_NOTE = /^(?:evernote:\/\/\/view\/|https:\/\/www\.evernote\.com\/shard\/\w+\/nl\/)/;
+
 export const markdownLinkRule = createContextRule({
   ...ruleFor("link", "markdown"),
   ...NO_LOSS,
@@ -17,6 +20,9 @@ export const markdownLinkRule = createContextRule({
     if (url === undefined) return { output: text };
     const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);
     if (url.startsWith("kestrune://internal/")) return writeInternalLink(url, shown, context);
+    if (LINKED_NOTE.test(url) && context.hasPage(withoutEscapes(shown))) {
+      return { output: writePageLink(withoutEscapes(shown), shown, context) };
+    }
     if (isPlainAddress(shown, url)) return { output: shown };
     if (withoutEscapes(shown) === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url))
       return { output: `<${url}>` };
@@ -44,14 +50,15 @@ export function writeMarkdownLink(text: string, url: string, title?: string): st
 }
 
 /** Only pages become files that a link can lead to. */
-function writeInternalLink(url: string, text: string, { getPagePath }: TransformContext): TransformOutput {
+function writeInternalLink(url: string, text: string, context: TransformContext): TransformOutput {
   const address = parseInternalAddress(url);
-  if (address?.kind === "page") {
-    // In an address, the sign would begin the name of a heading.
-    const path = getPagePath(address.id).replace(/[%#]/g, encodeURIComponent);
-    return { output: writeMarkdownLink(text, path) };
-  }
+  if (address?.kind === "page") return { output: writePageLink(address.id, text, context) };
   return { output: text, metadata: { lossinessNotes: "Link to a block of the vault written as text" } };
+}
+
+function writePageLink(pageName: string, text: string, { getPagePath }: TransformContext): string {
+  // In an address, the sign would begin the name of a heading.
+  return writeMarkdownLink(text, getPagePath(pageName).replace(/[%#]/g, encodeURIComponent));
 }
 
 /** Readers find such addresses in running text. */

@@ -1,5 +1,6 @@
 import { toMarkdownTarget } from "../escape-markdown.ts";
 import type { TransformRule } from "../transform-rule.ts";
+import { createEncryptedTextRule } from "./encrypted-text.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
 import { MARKDOWN_BLOCK_RULES } from "./markdown-blocks.ts";
 import { MarkdownHtmlBlockRule } from "./markdown-html-block-rule.ts";
@@ -17,6 +18,7 @@ export const MARKDOWN_RULES: readonly TransformRule[] = [
   new MarkdownMediaRule(),
   new MarkdownHtmlBlockRule(),
   new MarkdownListItemRule(),
+  createEncryptedTextRule("markdown"),
   createRoamComponentRule("markdown", "Roam query stripped — cannot execute in Markdown"),
   createEntityReferenceRule("markdown", (text, target) => `[${text}](${toMarkdownTarget(target)})`),
 ];

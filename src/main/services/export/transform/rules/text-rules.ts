@@ -1,5 +1,6 @@
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
+import { createEncryptedTextRule } from "./encrypted-text.ts";
 import { indentLines, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
@@ -46,6 +47,7 @@ export function createTextRules(targetFormat: string): TransformRule[] {
       rule(type, (text, attributes) => text || `#${textIn(attributes, "tag") ?? ""}`),
     ),
     rule("mention", (text, attributes) => text || `@${textIn(attributes, "username") ?? ""}`),
+    createEncryptedTextRule(targetFormat),
     rule("thematic_break", () => "---"),
     rule("horizontal_rule", () => "---"),
   ];

@@ -1,0 +1,97 @@
+import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
+import { basename } from "node:path";
+import { messageOf } from "../../../libs/message-of.ts";
+import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { giveUpWithoutDestination } from "../packaging/rendered-files.ts";
+import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { escapeHtml } from "./formats/escape-html.ts";
+import { END_OF_NOTE } from "./formats/render-enex.ts";
+
+interface Attachment {
+  /** The name under which the vault stores it. */
+  readonly storedName: string;
+  readonly mime: string;
+  readonly filename: string;
+}
+
+const FILES_OF_NOTE = `
+  SELECT metadata FROM source_blocks
+  WHERE root_id = ? AND instr(metadata, '"format":"enml"') AND instr(metadata, '"resource_uri"')
+  ORDER BY _id`;
+/** Whole groups of three bytes, so that the pieces in base64 can follow each other. */
+const PIECE_BYTES = 57 * 16_384;
+
+/** Notes carry their pictures and files within them. Gives by how much that lets the document grow, in bytes. */
+export async function attachFiles(
+  context: ExportStageContext,
+  rootId: number,
+  path: string,
+): Promise<number> {
+  const attachments = findAttachments(context, rootId);
+  if (attachments.length === 0) return 0;
+  const find = createStoredFileFinder(context);
+  const sizeBefore = statSync(path).size;
+  const missing: string[] = [];
+  const note = openSync(path, "a");
+  try {
+    ftruncateSync(note, sizeBefore - END_OF_NOTE.length);
+    for (const attachment of attachments) {
+      context.cancellationToken.throwIfCancelled();
+      const { size } = fstatSync(note);
+      try {
+        writeAttachment(note, attachment, await find(attachment.storedName));
+      } catch (error) {
+        giveUpWithoutDestination(error);
+        ftruncateSync(note, size);
+        context.logger.warn("Failed to attach a file", { ...attachment, error: messageOf(error) });
+        missing.push(attachment.filename);
+      }
+    }
+    writeFileSync(note, END_OF_NOTE);
+  } finally {
+    closeSync(note);
+  }
+  if (missing.length > 0) {
+    context.pushWarning({
+      ...{ stage: "format-rendering", code: "RESOURCES_MISSING" },
+      message: `${missing.length} of ${attachments.length} attachment(s) could not be added to a note`,
+      details: { rootId, missing: missing.length, filenames: missing },
+    });
+  }
+  return statSync(path).size - sizeBefore;
+}
+
+function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attachment[] {
+  const attachments = new Map<string, Attachment>();
+  for (const { metadata } of tempDb.execute(FILES_OF_NOTE, [rootId])) {
+    const { component_entities: entities } = parseRecord(String(metadata)) ?? {};
+    for (const entity of Array.isArray(entities) ? entities : []) {
+      const properties =
+        isRecord(entity) && isRecord(entity.entity_properties) ? entity.entity_properties : {};
+      const { resource_uri: uri, mime_type: mime, filename } = properties;
+      if (typeof uri !== "string") continue;
+      const storedName = basename(uri);
+      attachments.set(storedName, {
+        ...{ storedName, mime: String(mime ?? "application/octet-stream") },
+        filename: String(filename ?? storedName),
+      });
+    }
+  }
+  return [...attachments.values()];
+}
+
+function writeAttachment(note: number, { mime, filename }: Attachment, path: string): void {
+  const file = openSync(path, "r");
+  try {
+    writeFileSync(note, '<resource>\n<data encoding="base64">\n');
+    const buffer = Buffer.allocUnsafe(PIECE_BYTES);
+    for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
+      writeFileSync(note, `${buffer.toString("base64", 0, length)}\n`);
+    }
+  } finally {
+    closeSync(file);
+  }
+  const attributes = `<resource-attributes><file-name>${escapeHtml(filename)}</file-name></resource-attributes>`;
+  writeFileSync(note, `</data>\n<mime>${escapeHtml(mime)}</mime>\n${attributes}\n</resource>\n`);
+}
