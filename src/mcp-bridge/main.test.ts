@@ -19,7 +19,7 @@ function startProgram(env: Readonly<Record<string, string>>) {
   const answers = createInterface(program.stdout)[Symbol.asyncIterator]();
   const ask = async (...lines: string[]) => {
     program.stdin.write(lines.map((line) => `${line}\n`).join(""));
-    return JSON.parse((await answers.next()).value);
+    return JSON.parse((await answers.next()).value ?? "");
   };
   return { program, ask, ended: once(program, "close").then(([code]) => [code, log] as const) };
 }
