@@ -49,6 +49,7 @@ it("has a row for each tool call and each answer, whose costs add up", () => {
       cost: 0,
       inputs: { text: "B" },
       outputs: { error: "No such note" },
+      errorType: "provider-error",
     },
     { stepIndex: 2, cost: 0, durationMs: 5 },
     { stepIndex: 3, actionId: "model.respond", cost: 0.01, durationMs: 30 },

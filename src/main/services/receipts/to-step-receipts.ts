@@ -39,6 +39,7 @@ function describeToolCalls(step: JournalStep): StepDescription[] {
     cost: index === 0 ? (step.cost ?? 0) : 0,
     durationMs: call.durationMs,
     commitStatus: step.commitStatus,
+    ...(call.error !== null && { errorType: "provider-error" }),
     ...describeInvocation(call.invocationReceipt),
   }));
 }
