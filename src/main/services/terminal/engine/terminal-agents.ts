@@ -4,6 +4,7 @@ import type { AgentService } from "../../agent/agent-service.ts";
 export type TerminalAgents = Required<
   Pick<
     AgentService,
+    | "wakeProviders"
     | "isDegraded"
     | "getOrCreateConnectionAgent"
     | "streamChat"

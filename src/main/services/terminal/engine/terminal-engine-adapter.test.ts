@@ -22,8 +22,11 @@ function start() {
   const eventBus = new CentralEventBus();
   const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
     [];
-  const state = { vaultId: "vault-1", isDegraded: false };
+  const state = { vaultId: "vault-1", hasModel: true, isDegraded: true };
   const agents = {
+    wakeProviders: async () => {
+      state.isDegraded = !state.hasModel;
+    },
     isDegraded: async () => state.isDegraded,
     getOrCreateConnectionAgent: async () => ({
       agentId: `connection:${state.vaultId}`,
@@ -117,7 +120,7 @@ it("gives a run its full time anew once the user has decided about everything", 
 
 it("says what is missing where no model is set up", async () => {
   const { adapter, agents, state } = start();
-  state.isDegraded = true;
+  state.hasModel = false;
   await expect(adapter.chat("thread-1", "Hello", undefined, OPTIONS)).rejects.toThrow(
     "AI assistant is not configured. Please add API credentials in Settings.",
   );

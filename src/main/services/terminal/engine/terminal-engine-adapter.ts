@@ -50,6 +50,8 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     options: AgentChatOptions,
   ): Promise<{ readonly text: string }> {
     const agents = this.#parts.getAgentSubSystem();
+    // The message may be the first thing since the start that needs a model.
+    await agents.wakeProviders();
     if (await agents.isDegraded()) {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }

@@ -1,0 +1,69 @@
+import { globSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { BotApiServer } from "../src/main/services/terminal/testing/bot-api-server.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const ADA = 7;
+const PATIENCE = { timeout: 15_000 };
+const FACT = { category: "preference", content: "Ada takes the early ferry", confidence: 1 };
+
+it("A person talks with their assistant on Telegram, and allows there what it asks", {
+  timeout: 120_000,
+}, async () => {
+  const remember: ModelReply = { calls: [{ name: "memory_remember", input: FACT }] };
+  const replies = [{ text: "Hello **Ada**." }, remember, { text: "Noted." }];
+  const services = await ModelServices.start(() => replies.shift() ?? { text: "Again." });
+  onTestFinished(() => services.close());
+  const telegram = await BotApiServer.start();
+  onTestFinished(() => telegram.close());
+  const environment = { ...services.environment, KESTRUNE_E2E_BOT_API: telegram.apiRoot };
+  const application = startApplication({ environment });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+  const hear = (text: string) =>
+    expect.poll(() => telegram.messages.map((message) => message.text), PATIENCE).toContain(text);
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Connections");
+  await ada.click("button", "Set up the Telegram bot");
+  await ada.fill("Your token for Telegram", "12:wrong");
+  await ada.press("Enter");
+  await ada.read("Telegram doesn’t know this token");
+  await ada.fill("Your token for Telegram", BotApiServer.TOKEN);
+  await ada.press("Enter");
+  await ada.read("/link ");
+  const [command] = await ada.page.$$eval("code", (codes) => codes.map(({ textContent }) => textContent));
+  telegram.write(ADA, command!);
+  await ada.read("@kes_bot answers you from now on");
+  await ada.read("Connected to Telegram");
+
+  telegram.write(ADA, "Hello");
+  await hear("Hello Ada.");
+  telegram.write(ADA, "I take the early ferry");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain("Approval required");
+  telegram.press(ADA, "Approve");
+  await hear("Noted.");
+  expect(telegram.callsOf("answerCallbackQuery").at(-1)).toMatchObject({ text: "Approved" });
+  telegram.press(ADA, "Deny");
+  await expect
+    .poll(() => telegram.callsOf("answerCallbackQuery").at(-1), PATIENCE)
+    .toMatchObject({ text: "This request is no longer open." });
+
+  telegram.isTokenRevoked = true;
+  telegram.write(ADA, "Still there?");
+  await ada.read("Telegram no longer accepts the bot's token");
+  await ada.click("button", "More about the Telegram bot");
+  await ada.click("menuitem", "Take away");
+  await ada.click("button", "Take away");
+  await ada.find("button", "Set up the Telegram bot");
+  const logs = globSync(join(application.userDataFolder, "config/logs/*.log"));
+  expect(logs.some((path) => path.includes("terminal-"))).toBe(true);
+  expect(logs.map((path) => readFileSync(path, "utf8")).join("")).not.toContain(BotApiServer.TOKEN);
+});
