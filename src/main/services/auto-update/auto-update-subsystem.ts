@@ -1,6 +1,7 @@
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -51,8 +52,13 @@ export class AutoUpdateSubsystem extends SubSystemBaseClass {
   }
 
   registerAction(): void {
+    if (!findService(ServiceTokens.ActionRegistry)) return;
     try {
-      this.offerActions(createUpdateActions(this.updateCheckService, this.logger));
+      const actions = createUpdateActions(this.updateCheckService, this.logger);
+      this.offerActions(actions);
+      this.logger.info("[AutoUpdateSubsystem] Registered auto-update actions", {
+        actionIds: actions.map(({ id }) => id),
+      });
     } catch (error) {
       this.logger.warn("[AutoUpdateSubsystem] Failed to register actions", { error: messageOf(error) });
     }
@@ -83,10 +89,7 @@ export class AutoUpdateSubsystem extends SubSystemBaseClass {
       });
       this.logger.info("[AutoUpdateSubsystem] Auto-update task registered successfully", { taskId: TASK_ID });
     } catch (error) {
-      this.logger.error("[AutoUpdateSubsystem] Failed to register auto-update task", {
-        error: messageOf(error),
-        stack: error instanceof Error ? error.stack : undefined,
-      });
+      this.logger.error("[AutoUpdateSubsystem] Failed to register auto-update task", describe(error));
     }
   }
 
@@ -114,9 +117,11 @@ export class AutoUpdateSubsystem extends SubSystemBaseClass {
         taskId: TASK_ID,
       });
     } catch (error) {
-      this.logger.error("[AutoUpdateSubsystem] Failed to trigger startup update check", {
-        error: messageOf(error),
-      });
+      this.logger.error("[AutoUpdateSubsystem] Failed to trigger startup update check", describe(error));
     }
   }
+}
+
+function describe(error: unknown): LogAttributes {
+  return { error: messageOf(error), stack: error instanceof Error ? error.stack : undefined };
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { UpdateStatus } from "../../../../shared/channels/system.ts";
 import type { ShellUpdater, UpdaterNotices } from "../../../shell/api/updater.ts";
+import { createUpdateActions } from "./create-update-actions.ts";
 import { CHECK_TIMEOUT_MS, UpdateCheckService } from "./update-check-service.ts";
 import { UpdateInstaller } from "./update-installer.ts";
 import { UpdateStatusPublisher } from "./update-status-publisher.ts";
@@ -134,5 +135,24 @@ describe("installing", () => {
     quitIntent.set.mock.calls[0]?.[0].resume();
     vi.advanceTimersByTime(60_000);
     expect(endWithoutUpdate).toHaveBeenCalledOnce();
+  });
+});
+
+describe("the actions", () => {
+  test("an agent needs approval to restart the application, and a check may take as long as its download", () => {
+    const { service } = start();
+    const actions = new Map(createUpdateActions(service, logger).map((action) => [action.id, action]));
+    expect(actions.get("system.applyUpdate")?.hitl).toEqual({ agent: "required" });
+    expect(actions.get("system.checkAppUpdate")?.timeoutMs).toBeGreaterThan(CHECK_TIMEOUT_MS);
+  });
+
+  test("a scheduled check respects the settings, and the user's own doesn't", async () => {
+    const { service, updater } = start({ appUpdate: { autoUpdate: false } });
+    const check = createUpdateActions(service, logger).find(({ id }) => id === "system.checkAppUpdate");
+    const run = (input: unknown) => check?.execute(input, {} as never);
+    expect(await run({ _triggeredBy: "cron" })).toMatchObject({ success: true, status: "disabled" });
+    const asked = run({ _triggeredBy: "manual" });
+    updater.say("error", { message: "offline" });
+    expect(await asked).toMatchObject({ success: false, status: "error", error: "offline" });
   });
 });
