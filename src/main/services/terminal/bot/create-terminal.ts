@@ -40,7 +40,7 @@ export function createTerminal(
     texts.add(sessionKey, event.text),
   );
   const albums = new AlbumBuffer(config.albumBufferTimeoutMs, (sessionKey, event) => {
-    void agent.processMedia(sessionKey, event, keeper.getSession(sessionKey), dispatch);
+    void agent.handleEvent(sessionKey, event, keeper.getSession(sessionKey), dispatch);
   });
   const router = createCommandRouter(async ({ event, sessionKey }) =>
     texts.add(sessionKey, `/${event.command} ${event.args}`.trim()),
