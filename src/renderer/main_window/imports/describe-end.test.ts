@@ -22,6 +22,7 @@ it.each([
   ["pdf", "Added 1 block. Left out: 2 files"],
   ["filesystem", "Added 1 block. Left out: the text of 2 files"],
   ["ics-calendar", "Added 1 block. Not read in full: 2 files"],
+  ["evernote", "Added 1 block. Not read in full: 2 files"],
 ])("tells what an import from %s could not bring", (datasourceName, text) => {
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });

@@ -1,3 +1,4 @@
+import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -35,11 +36,14 @@ function describeChanges(
   return told.charAt(0).toUpperCase() + told.slice(1);
 }
 
-/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing, and of a calendar some events. */
+/** Of these, a part may be missing. */
+const READ_IN_PARTS: readonly string[] = [ICS_CALENDAR.id, EVERNOTE.id];
+
+/** "Left out: 7 files". Of a folder every file is listed, but its text may be missing. */
 export function describeLeftOut(count: number | undefined, datasourceName: string): string | undefined {
   if (!count) return undefined;
   const files = countOf(count, "file");
-  if (datasourceName === ICS_CALENDAR.id) return `Not read in full: ${files}`;
+  if (READ_IN_PARTS.includes(datasourceName)) return `Not read in full: ${files}`;
   return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
 }
 
