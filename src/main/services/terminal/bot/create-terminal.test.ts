@@ -245,7 +245,7 @@ describe("a bot without its connection", () => {
     server.isTokenRevoked = true;
     server.write(OWNER, "Anything that ends the poll");
     await until(() => expect(onFailure).toHaveBeenCalledOnce());
-    expect(onFailure.mock.calls[0]?.[0].message).toBe("Telegram no longer accepts the bot's token.");
+    expect(onFailure.mock.calls[0]?.[0].message).toBe("Telegram no longer accepts this token.");
   });
 
   test("notices another program that polls with it", async () => {

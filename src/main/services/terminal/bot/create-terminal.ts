@@ -1,5 +1,7 @@
 import type { ApiClientOptions } from "grammy";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { CommandContext } from "../commands/command-context.ts";
+import type { CommandRouter } from "../commands/command-router.ts";
 import { createCommandRouter } from "../commands/create-command-router.ts";
 import { AlbumBuffer } from "./album-buffer.ts";
 import { BotStateKeeper } from "./bot-state-keeper.ts";
@@ -11,15 +13,16 @@ import { toChatId } from "./session-key.ts";
 import { TerminalAccessPolicy } from "./terminal-access-policy.ts";
 import { TerminalAgentBridge } from "./terminal-agent-bridge.ts";
 import type { TerminalConfig } from "./terminal-config.ts";
-import type { TerminalInstance } from "./terminal-instance.ts";
+import type { TerminalBot, TerminalInstance } from "./terminal-instance.ts";
 import type { ApprovalAnswers, TerminalDeps } from "./terminal-services.ts";
 import { TerminalSessionQueue } from "./terminal-session-queue.ts";
 import { TextDebounceBuffer } from "./text-debounce-buffer.ts";
 import { UpdateDeduplicator } from "./update-deduplicator.ts";
 
 /** Together ten seconds: without a network, work can wait for ever, but the application doesn't. */
-const DRAIN_LIMIT_MS = 6_500;
+const DRAIN_LIMIT_MS = 6_000;
 const FAREWELL_LIMIT_MS = 3_000;
+const LAST_DRAIN_LIMIT_MS = 500;
 
 /** Puts a bot together. `client` leads it to another server than Telegram's. */
 export function createTerminal(
@@ -27,104 +30,131 @@ export function createTerminal(
   deps: TerminalDeps,
   client?: ApiClientOptions,
 ): TerminalInstance {
-  const { logger } = deps;
-  const keeper = new BotStateKeeper();
-  const queue = new TerminalSessionQueue(config.maxQueueDepth, logger);
-  const agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger);
-  let hitlBridge: ApprovalAnswers | undefined;
+  return new Terminal(config, deps, client);
+}
 
-  const texts = new TextDebounceBuffer(config.debounceWindowMs, (sessionKey, text) => {
-    void agent.processText(sessionKey, text, toChatId(sessionKey), keeper.getSession(sessionKey), dispatch);
-  });
-  const fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (sessionKey, event) =>
-    texts.add(sessionKey, event.text),
-  );
-  const albums = new AlbumBuffer(config.albumBufferTimeoutMs, (sessionKey, event) => {
-    void agent.handleEvent(sessionKey, event, keeper.getSession(sessionKey), dispatch);
-  });
-  const router = createCommandRouter(async ({ event, sessionKey }) =>
-    texts.add(sessionKey, `/${event.command} ${event.args}`.trim()),
-  );
+/** Leads what the owner writes through the stages that gather it, to a command or to the agent. */
+class Terminal implements TerminalInstance {
+  readonly botInstance: TerminalBot;
 
-  const buildContext = (sessionKey: string, event: CommandEvent): CommandContext => ({
-    event,
-    sessionKey,
-    botState: keeper.state,
-    dispatch,
-    deps: { search: deps.search, models: deps.models, threads: deps.threads, hitlBridge },
-    getSession: () => keeper.getSession(sessionKey),
-    updateSession: (patch) => keeper.updateSession(sessionKey, patch),
-  });
+  readonly #deps: TerminalDeps;
+  readonly #keeper = new BotStateKeeper();
+  readonly #queue: TerminalSessionQueue;
+  readonly #texts: TextDebounceBuffer;
+  readonly #fragments: FragmentCoalescer;
+  readonly #albums: AlbumBuffer;
+  readonly #router: CommandRouter;
+  readonly #dispatch: OutboundDispatcher;
+  #hitlBridge: ApprovalAnswers | undefined;
 
-  const handlePressedButton = async (sessionKey: string, pressed: CallbackEvent): Promise<void> => {
-    const { data, callbackId } = pressed;
-    const event = { ...pressed, kind: "command", command: "", args: data, timestamp: Date.now() } as const;
-    const isHandled = await router.handleCallback(data, buildContext(sessionKey, event));
-    if (!isHandled) await dispatch({ kind: "answerCallback", callbackId });
-  };
+  constructor(config: TerminalConfig, deps: TerminalDeps, client?: ApiClientOptions) {
+    const { logger, onFailure, onReachable } = deps;
+    this.#deps = deps;
+    this.#queue = new TerminalSessionQueue(config.maxQueueDepth, logger);
+    const agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger);
+    this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, text) => {
+      void agent.processText(key, text, toChatId(key), this.#keeper.getSession(key), this.#dispatch);
+    });
+    this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, { text }) =>
+      this.#texts.add(key, text),
+    );
+    this.#albums = new AlbumBuffer(config.albumBufferTimeoutMs, (key, album) => {
+      void agent.handleEvent(key, album, this.#keeper.getSession(key), this.#dispatch);
+    });
+    this.#router = createCommandRouter(async ({ event, sessionKey }) =>
+      this.#texts.add(sessionKey, `/${event.command} ${event.args}`.trim()),
+    );
+    this.botInstance = createTerminalBot({
+      ...{ config, logger, onFailure, onReachable, client },
+      accessPolicy: new TerminalAccessPolicy(config.authorizedUserId),
+      dedupe: new UpdateDeduplicator(config.dedupeCacheTtlMs),
+      queue: this.#queue,
+      pipelineHandler: (sessionKey, event) => this.#handleEvent(sessionKey, event),
+    });
+    this.#dispatch = this.botInstance.createDispatcher();
+  }
 
-  const handleEvent = async (sessionKey: string, event: InboundEvent): Promise<void> => {
-    keeper.countMessage(sessionKey);
-    deps.onMessage?.(event.chatId, event.kind);
+  async start(): Promise<void> {
+    this.#keeper.setStartedAt(Date.now());
+    this.botInstance.start();
+    this.botInstance.bot.api
+      .setMyCommands(this.#router.getTelegramCommands())
+      .catch((error: unknown) =>
+        this.#deps.logger.warn("The command menu could not be set", { error: messageOf(error) }),
+      );
+  }
+
+  async stop(): Promise<void> {
+    this.#releasePending();
+    await atMost(DRAIN_LIMIT_MS, this.#queue.drain());
+    await atMost(FAREWELL_LIMIT_MS, this.botInstance.stop());
+    // What came in meanwhile counts as received and won't come again.
+    await atMost(LAST_DRAIN_LIMIT_MS, this.#queue.drain());
+    this.#releasePending();
+    this.#keeper.setStartedAt(null);
+  }
+
+  dispose(): void {
+    this.#texts.dispose();
+    this.#fragments.dispose();
+    this.#albums.dispose();
+  }
+
+  getBotState() {
+    return this.#keeper.state;
+  }
+
+  getRegisteredCommands() {
+    return this.#router
+      .getCommands()
+      .map(({ name, description, example }) => ({ name, description, example }));
+  }
+
+  setHitlBridge(bridge: ApprovalAnswers | undefined): void {
+    this.#hitlBridge = bridge;
+  }
+
+  async #handleEvent(sessionKey: string, event: InboundEvent): Promise<void> {
+    this.#keeper.countMessage(sessionKey);
+    this.#deps.onMessage?.(event.chatId, event.kind);
     switch (event.kind) {
       case "command":
-        return router.handle(buildContext(sessionKey, event));
+        return this.#router.handle(this.#buildContext(sessionKey, event));
       case "callback":
-        return handlePressedButton(sessionKey, event);
+        return this.#handlePressedButton(sessionKey, event);
       case "text":
-        return fragments.process(sessionKey, event);
+        return this.#fragments.process(sessionKey, event);
       case "media":
-        return albums.process(sessionKey, event);
+        return this.#albums.process(sessionKey, event);
     }
-  };
+  }
 
-  const botInstance = createTerminalBot({
-    config,
-    accessPolicy: new TerminalAccessPolicy(config.authorizedUserId),
-    dedupe: new UpdateDeduplicator(config.dedupeCacheTtlMs),
-    queue,
-    pipelineHandler: handleEvent,
-    logger,
-    onFailure: deps.onFailure,
-    onReachable: deps.onReachable,
-    client,
-  });
-  const dispatch: OutboundDispatcher = botInstance.createDispatcher();
+  async #handlePressedButton(sessionKey: string, pressed: CallbackEvent): Promise<void> {
+    const { data, callbackId } = pressed;
+    const event = { ...pressed, kind: "command", command: "", args: data, timestamp: Date.now() } as const;
+    const isHandled = await this.#router.handleCallback(data, this.#buildContext(sessionKey, event));
+    if (!isHandled) await this.#dispatch({ kind: "answerCallback", callbackId });
+  }
 
-  const releasePending = () => {
-    fragments.flushAll();
-    texts.flushAll();
-    albums.flushAll();
-  };
-  return {
-    botInstance,
-    start: async () => {
-      keeper.setStartedAt(Date.now());
-      botInstance.start();
-      botInstance.bot.api
-        .setMyCommands(router.getTelegramCommands())
-        .catch((error: Error) => logger.warn("The command menu could not be set", { error: error.message }));
-    },
-    stop: async () => {
-      releasePending();
-      await atMost(DRAIN_LIMIT_MS, queue.drain());
-      await atMost(FAREWELL_LIMIT_MS, botInstance.stop());
-      // What came in meanwhile counts as received and won't come again.
-      releasePending();
-      keeper.setStartedAt(null);
-    },
-    dispose: () => {
-      texts.dispose();
-      fragments.dispose();
-      albums.dispose();
-    },
-    getBotState: () => keeper.state,
-    getRegisteredCommands: () =>
-      router.getCommands().map(({ name, description, example }) => ({ name, description, example })),
-    setHitlBridge: (bridge) => {
-      hitlBridge = bridge;
-    },
-  };
+  #buildContext(sessionKey: string, event: CommandEvent): CommandContext {
+    const { search, models, threads } = this.#deps;
+    return {
+      event,
+      sessionKey,
+      botState: this.#keeper.state,
+      dispatch: this.#dispatch,
+      deps: { search, models, threads, hitlBridge: this.#hitlBridge },
+      getSession: () => this.#keeper.getSession(sessionKey),
+      updateSession: (patch) => this.#keeper.updateSession(sessionKey, patch),
+    };
+  }
+
+  // In this order: each may pass something on to the next.
+  #releasePending(): void {
+    this.#fragments.flushAll();
+    this.#texts.flushAll();
+    this.#albums.flushAll();
+  }
 }
 
 async function atMost(limitMs: number, work: Promise<void>): Promise<void> {

@@ -130,7 +130,7 @@ function asForeign(signal: AbortSignal): Parameters<Transformer>[3] {
 function explainRefusal(error: unknown): Error {
   const code = error instanceof GrammyError ? error.error_code : undefined;
   if (code === 401 || code === 404) {
-    return new Error("Telegram no longer accepts the bot's token.", { cause: error });
+    return new Error("Telegram no longer accepts this token.", { cause: error });
   }
   if (code === 409) return new Error("Another program is using the same Telegram bot.", { cause: error });
   return error instanceof Error ? error : new Error(messageOf(error));
