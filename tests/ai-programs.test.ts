@@ -21,12 +21,15 @@ it("An AI program uses the vault with what the settings give it", { timeout: 120
   const { command, args, env } = (JSON.parse(text) as McpClientConfig).mcpServers.kestrune;
 
   const client = new Client({ name: "Bird Watcher", version: "1.0.0" });
-  const settings = { command, args: [...args], env: { ...env, PATH: "" }, stderr: "ignore" } as const;
-  await client.connect(new StdioClientTransport(settings));
+  // It brings no PATH of its own.
+  const settings = { command, args: [...args], env: { ...env, PATH: "" } };
+  await client.connect(new StdioClientTransport({ ...settings, stderr: "ignore" }));
   onTestFinished(() => client.close());
   const { tools } = await client.listTools();
   expect(tools.map(({ name }) => name)).toContain("vault_search_lexical");
   await ada.read("Bird Watcher since");
+  await client.callTool({ name: "vault_search_lexical", arguments: { query: "kestrel" } });
+  await ada.read("Read by Bird Watcher");
 
   const creation = client.callTool({ name: "project_create", arguments: { name: "Kestrels" } });
   await ada.click("link", /question/);

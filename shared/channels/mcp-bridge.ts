@@ -15,12 +15,19 @@ export const McpBridgeEventType = {
   CONNECTION_CLOSED: "mcp:connection:closed",
   REQUEST_RECEIVED: "mcp:request:received",
   RESPONSE_SENT: "mcp:response:sent",
+  /** An AI program gets something from a vault, with a `VaultReading`. */
+  VAULT_READ: "mcp:vault:read",
   AUTH_FAILED: "mcp:auth:failed",
   TIMEOUT: "mcp:timeout",
   ERROR: "mcp:error",
   ELICITATION_RESOLVED: "mcp:elicitation:resolved",
   ELICITATION_CANCELLED: "mcp:elicitation:cancelled",
 } as const;
+
+export interface VaultReading {
+  /** As the program calls itself. */
+  readonly program?: string | undefined;
+}
 
 /** The feature flag that keeps the bridge on. */
 export const MCP_BRIDGE_FLAG = "mcp-bridge-enabled";

@@ -20,6 +20,10 @@ export class ConnectedPrograms {
     if (program) this.#programs.set(connectionId, { ...program, name: name.slice(0, LONGEST_NAME) });
   }
 
+  findName(connectionId: string): string | undefined {
+    return this.#programs.get(connectionId)?.name;
+  }
+
   list(): McpBridgeClient[] {
     return [...this.#programs.values()];
   }

@@ -25,6 +25,12 @@ const WINDOW_EVENTS: readonly EventRow[] = [
     "Bridge connection closed",
     { ...Connection, reason: Text.optional() },
   ],
+  [
+    McpBridgeEventType.VAULT_READ,
+    "medium",
+    "An AI program gets something from a vault",
+    { program: Text.optional() },
+  ],
   [McpBridgeEventType.AUTH_FAILED, "high", "Authentication failed", { ...Connection, reason: Text }],
   [
     McpBridgeEventType.ERROR,

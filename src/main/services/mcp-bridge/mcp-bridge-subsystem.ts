@@ -47,6 +47,8 @@ type StartAcknowledgment = z.infer<typeof StartAcknowledgmentSchema>;
 type Stopped = z.infer<typeof StoppedSchema>;
 
 const TAG = "[MCPBridgeSubsystem]";
+/** All others tell nothing of a vault. */
+const READS_VAULT = /^(?:tools\/call|resources\/(?:list|read)|bridge\.(?!ping$).+)$/;
 
 /** Lets AI programs on this computer use the application's actions and read vaults, within what the user allows. */
 export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChannelConfig> {
@@ -258,12 +260,15 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
     this.logger.info(`${TAG} Wired ${Object.keys(handlers).length} bridge core handlers`);
   }
 
-  /** Whoever asks is known by name from then on. */
+  /** Whoever asks is known by name from then on, and the user sees who reads. */
   #register(server: SocketServer, method: string, handler: BridgeHandler): void {
     server.registerHandler(method, (payload, context) => {
       const { connectionId } = context;
       const clientName = context.clientName ?? this.#identities.findClientName(connectionId);
       if (clientName) this.#programs.name(connectionId, clientName);
+      if (READS_VAULT.test(method)) {
+        this.#tell(McpBridgeEventType.VAULT_READ, { program: this.#programs.findName(connectionId) });
+      }
       return handler(payload, { ...context, clientName });
     });
   }

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { EmbeddingEventType } from "../../../../shared/channels/embeddings.ts";
 import { LinkPreviewRendererChannel, type SiteAsked } from "../../../../shared/channels/link-previews.ts";
+import { McpBridgeEventType, type VaultReading } from "../../../../shared/channels/mcp-bridge.ts";
 import { useQuietJobs } from "../activity/jobs/use-quiet-jobs.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
@@ -75,6 +76,9 @@ function useLatestReceiver(): Receiver | undefined {
   );
   usePushed<PushedEvent<SiteAsked>>(LinkPreviewRendererChannel.SITE_ASKED, ({ data }) =>
     setSent({ gets: "Fetching a page from", name: data.host, page: "/settings/data" }),
+  );
+  usePushed<PushedEvent<VaultReading>>(McpBridgeEventType.VAULT_READ, ({ data }) =>
+    setSent({ gets: "Read by", name: data.program ?? "an AI program", page: "/settings/connections" }),
   );
   useEffect(() => {
     const timer = sent && setTimeout(() => setSent(undefined), SHOWN_MS);

@@ -32,7 +32,6 @@ type Arguments = Readonly<Record<string, unknown>>;
 // Whatever a call says, it comes from outside.
 const SURFACE = "mcp";
 const TURN_MS = 8;
-const ASKS_FIRST = "The user is asked first, and may refuse.";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.mcp-tool-adapter");
 
@@ -143,8 +142,10 @@ function buildTool(
 
 /** An AI program that knows of the question doesn't take the wait for a failure. */
 function describe({ description, hitl, requiresApproval }: PreparedActionDefinition): string {
-  if (hitl?.agent !== "required" && requiresApproval !== true) return description;
-  return `${description.replace(/[.\s]*$/, "")}. ${ASKS_FIRST}`;
+  const isAsked = hitl?.agent === "required" || requiresApproval === true;
+  if (!isAsked && !requiresApproval) return description;
+  const sentence = description.replace(/[.\s]*$/, "");
+  return `${sentence}. The user ${isAsked ? "is" : "may be"} asked first, and can refuse.`;
 }
 
 function readInput(
