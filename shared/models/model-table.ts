@@ -25,7 +25,7 @@ export const TEXT_ONLY: ModelFileCapabilities = {
   delivery: "prompt",
   requiresEgressConsent: false,
 };
-const WITH_PICTURES: ModelFileCapabilities = {
+export const WITH_PICTURES: ModelFileCapabilities = {
   ...TEXT_ONLY,
   imageInput: true,
   supportedMimeTypes: [...PICTURE_TYPES, ...DOCUMENT_TYPES],

@@ -239,6 +239,6 @@ function newSession(): Pick<ExecutionContextState, "id" | "userConfig" | "runtim
   };
 }
 
-function vaultRoot(vaultId: string): string {
+export function vaultRoot(vaultId: string): string {
   return `vault://${vaultId}`;
 }

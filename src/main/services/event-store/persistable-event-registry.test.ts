@@ -1,12 +1,13 @@
 import { expect, it } from "vitest";
 import { ImportRunEventType, ImportV2EventType } from "../../../../shared/channels/import.ts";
+import { EXTERNAL_AGENT_PERSISTABLE_EVENTS } from "../external-agent/turns/external-agent-persistable-events.ts";
 import { SCHEDULER_PERSISTABLE_EVENTS } from "../scheduler/scheduler-persistable-events.ts";
 import { BUILTIN_PERSISTABLE_EVENTS } from "./builtin-persistable-events.ts";
 import { PersistableEventRegistry } from "./persistable-event-registry.ts";
 
 it("takes the lists of all subsystems together", () => {
   const registry = new PersistableEventRegistry();
-  const lists = [BUILTIN_PERSISTABLE_EVENTS, SCHEDULER_PERSISTABLE_EVENTS];
+  const lists = [BUILTIN_PERSISTABLE_EVENTS, SCHEDULER_PERSISTABLE_EVENTS, EXTERNAL_AGENT_PERSISTABLE_EVENTS];
   for (const list of lists) registry.register(list);
   expect(registry.size).toBe(lists.flat().length);
   expect(registry.resolve(ImportRunEventType.IMPORT_COMPLETED)).toBe("import.completed");

@@ -25,6 +25,7 @@ import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { AgentVersionInfo } from "../events/agent-version-info.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { AgentThread, ThreadMetadata } from "../memory/threads/agent-thread.ts";
+import type { MetadataPatch } from "../memory/threads/thread-manager.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
@@ -267,7 +268,7 @@ export class AgentEngine {
     return this.#parts.authority.getThreadMetadata(threadId);
   }
 
-  updateThreadMetadata(threadId: string, patch: ThreadMetadata): Promise<void> {
+  updateThreadMetadata(threadId: string, patch: MetadataPatch): Promise<void> {
     return this.#parts.authority.updateThreadMetadata(threadId, patch);
   }
 

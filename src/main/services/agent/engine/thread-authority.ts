@@ -6,7 +6,7 @@ import type { AgentStorage } from "../agents/agent-storage.ts";
 import { ThreadAgentResolutionError } from "../errors/agent-binding-errors.ts";
 import { readScopeLock, type ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { AgentThread, ThreadMetadata } from "../memory/threads/agent-thread.ts";
-import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import type { MetadataPatch, ThreadManager } from "../memory/threads/thread-manager.ts";
 
 export interface ThreadAuthorityParts {
   readonly threadManager: Pick<ThreadManager, "get" | "updateMetadata">;
@@ -28,7 +28,7 @@ export class ThreadAuthority {
     return (await this.#parts.threadManager.get(threadId))?.metadata ?? null;
   }
 
-  updateThreadMetadata(threadId: string, patch: ThreadMetadata): Promise<void> {
+  updateThreadMetadata(threadId: string, patch: MetadataPatch): Promise<void> {
     return this.#parts.threadManager.updateMetadata(threadId, patch);
   }
 

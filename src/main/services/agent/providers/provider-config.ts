@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ModelFileCapabilitiesSchema } from "../../../../../shared/models/model-file-capabilities.ts";
 import {
   MODEL_CAPABILITIES,
   MODEL_LIFECYCLES,
@@ -16,17 +17,7 @@ const ModelInfoSchema: z.ZodType<ModelInfo> = z.object({
   inputCost: z.number(),
   outputCost: z.number(),
   capabilities: z.array(z.enum(MODEL_CAPABILITIES)),
-  fileCapabilities: z.object({
-    imageInput: z.boolean(),
-    audioInput: z.boolean(),
-    documentInput: z.boolean(),
-    supportedMimeTypes: z.array(z.string()),
-    maxFileSize: z.number(),
-    maxFilesPerTurn: z.number(),
-    maxAttachmentTokens: z.number(),
-    delivery: z.enum(["prompt", "workspace-materialized"]),
-    requiresEgressConsent: z.boolean(),
-  }),
+  fileCapabilities: ModelFileCapabilitiesSchema,
   priceTier: z.enum(["cheap", "standard", "premium"]),
   reasoningTokens: z.boolean(),
   local: z.boolean(),

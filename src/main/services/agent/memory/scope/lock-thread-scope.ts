@@ -1,5 +1,5 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import type { ThreadMetadata } from "../threads/agent-thread.ts";
+import type { AgentThread, ThreadMetadata } from "../threads/agent-thread.ts";
 import type { ThreadManager } from "../threads/thread-manager.ts";
 import { type NarrowedLock, narrowScopeLock } from "./apply-thread-scope-lock.ts";
 import { ScopeEnforcer } from "./scope-enforcer.ts";
@@ -9,6 +9,10 @@ import { readScopeLock, type ThreadScopeLock } from "./thread-scope-lock.ts";
 /** What is asked for can depend on what the conversation is limited to already. */
 export type ScopeOfRequest = ScopeParams | ((stored: ThreadScopeLock | null) => ScopeParams);
 
+export interface LockableThreads extends Pick<ThreadManager, "updateMetadata"> {
+  get(threadId: string): Promise<Pick<AgentThread, "metadata"> | null | undefined>;
+}
+
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /**
@@ -16,7 +20,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
  * requests which come at once are judged one after the other.
  */
 export async function lockThreadScope(
-  threads: Pick<ThreadManager, "get" | "updateMetadata">,
+  threads: LockableThreads,
   threadId: string,
   scope: ScopeOfRequest,
 ): Promise<ThreadScopeLock> {

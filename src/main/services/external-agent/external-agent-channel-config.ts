@@ -1,0 +1,73 @@
+import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
+import {
+  ExternalAgentIpcChannel,
+  ExternalAgentRendererChannel,
+} from "../../../../shared/channels/external-agent.ts";
+import {
+  CancelTurnSchema,
+  ExternalConsentRequestSchema,
+  ExternalTurnAcknowledgmentSchema,
+  ExternalTurnStartRequestSchema,
+  InstanceRequestSchema,
+  ListInstancesSchema,
+} from "../../../../shared/external-agent/external-agent-requests.ts";
+import { ProviderInstanceInputSchema } from "../../../../shared/external-agent/provider-instance.ts";
+import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
+
+export const externalAgentChannelConfig = buildChannelConfig((channels) =>
+  channels
+    .withEventChannel(ExternalAgentEventType.CONTENT_DELTA, {
+      ...{ batching: false, priority: "high" },
+      description: "Live external agent content delta routed by StreamRouter",
+    })
+    .withEventChannel(ExternalAgentEventType.RUNTIME_PROBED, {
+      ...{ rendererChannel: ExternalAgentRendererChannel.RUNTIME_STATUS, batching: false },
+      description: "External runtime probe result",
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.LIST_INSTANCES, {
+      description: "List configured external agent runtime instances",
+      requestSchema: ListInstancesSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.UPSERT_INSTANCE, {
+      description: "Create or update an external agent runtime instance",
+      requestSchema: ProviderInstanceInputSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.PROBE_INSTANCE, {
+      description: "Probe an external agent runtime instance",
+      requestSchema: InstanceRequestSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.GET_STATUS, {
+      description: "Get cached external agent runtime status",
+      requestSchema: InstanceRequestSchema,
+    })
+    .withAsyncResponseChannel(ExternalAgentIpcChannel.START_TURN, {
+      description: "Start an external agent runtime turn",
+      requestSchema: ExternalTurnStartRequestSchema,
+      acknowledgmentSchema: ExternalTurnAcknowledgmentSchema,
+      asyncEvents: [
+        ExternalAgentEventType.TURN_STARTED,
+        ExternalAgentEventType.CONTENT_DELTA,
+        ExternalAgentEventType.TOOL_REQUESTED,
+        ExternalAgentEventType.TOOL_COMPLETED,
+        ExternalAgentEventType.TURN_COMPLETED,
+        ExternalAgentEventType.TURN_FAILED,
+        ExternalAgentEventType.TURN_CANCELLED,
+      ],
+      eventMap: { success: ExternalAgentEventType.TURN_COMPLETED, error: ExternalAgentEventType.TURN_FAILED },
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.CANCEL_TURN, {
+      description: "Cancel an external agent runtime turn",
+      requestSchema: CancelTurnSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.RECORD_CONSENT, {
+      description: "Record external agent data-egress consent",
+      requestSchema: ExternalConsentRequestSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.REVOKE_CONSENT, {
+      description: "Revoke external agent data-egress consent",
+      requestSchema: ExternalConsentRequestSchema,
+    })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.LIST_CONSENTS, {
+      description: "List external agent data-egress consent receipts",
+    }),
+);

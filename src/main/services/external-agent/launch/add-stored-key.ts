@@ -1,0 +1,17 @@
+import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
+import { parseStoredApiKey } from "../../secrets/parse-stored-api-key.ts";
+import type { SecretStore } from "../../secrets/secret-store.ts";
+import { PROVIDER_KEY_VARIABLES, type RuntimeEnvironment } from "../runtime/resolve-billing-source.ts";
+
+/** The environment with the key that the instance names in the secret store, for programs that are paid by key. */
+export function addStoredKey(
+  { providerKind, billingPreference, secretRefs }: ProviderInstance,
+  env: RuntimeEnvironment,
+  secrets: Pick<SecretStore, "retrieveSecret">,
+): RuntimeEnvironment {
+  const variable = PROVIDER_KEY_VARIABLES[providerKind];
+  const scope = secretRefs.find((ref) => ref.toUpperCase().includes(variable));
+  if (billingPreference !== "api_billed" || !scope) return env;
+  const key = parseStoredApiKey(secrets.retrieveSecret(scope));
+  return key ? { ...env, [variable]: key } : env;
+}
