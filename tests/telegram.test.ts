@@ -58,7 +58,7 @@ it("A person talks with their assistant on Telegram, and allows there what it as
 
   telegram.isTokenRevoked = true;
   telegram.write(ADA, "Still there?");
-  await ada.read("Telegram no longer accepts the bot's token");
+  await ada.read("Telegram no longer accepts this token");
   await ada.click("button", "More about the Telegram bot");
   await ada.click("menuitem", "Take away");
   await ada.click("button", "Take away");

@@ -18,10 +18,6 @@ const LOOK_AGAIN_MS = 1_000;
 export function LinkStep({ onClose }: { onClose: () => void }) {
   const { data: bot } = useTerminalStatus({ refetchInterval: LOOK_AGAIN_MS });
   const code = useMutation({ mutationFn: () => ask<LinkCode>(TerminalIpcChannel.GENERATE_LINK_CODE) });
-  const cancelling = useMutation({
-    mutationFn: () => ask(TerminalIpcChannel.CANCEL_SETUP),
-    onSuccess: onClose,
-  });
   const { data: link } = useQuery({
     queryKey: ["telegram-link", code.data?.code],
     queryFn: () => ask<LinkStatus>(TerminalIpcChannel.GET_LINK_STATUS),
@@ -38,18 +34,16 @@ export function LinkStep({ onClose }: { onClose: () => void }) {
   useEffect(() => {
     if (isDone) finish();
   }, [isDone]);
-  const failure = code.error ?? cancelling.error ?? (bot?.problem ? new Error(bot.problem) : null);
+  const failure = code.error ?? (bot?.problem ? new Error(bot.problem) : null);
   return (
     <Dialog
       title="Set up Telegram, step 2 of 2"
-      description={`Send this to @${bot?.botUsername ?? "your bot"} in Telegram. Whoever does so is its owner, and it will answer nobody else.`}
+      description={`Send this to ${bot?.botUsername ? `@${bot.botUsername}` : "your bot"} in Telegram. Whoever does so is its owner, and it will answer nobody else.`}
       width="small"
       onClose={onClose}
       actions={
         <>
-          <Button busy={cancelling.isPending} onClick={() => cancelling.mutate()}>
-            Cancel setup
-          </Button>
+          <Button onClick={onClose}>Close</Button>
           {bot?.botUsername && (
             <Button
               kind="primary"

@@ -3,17 +3,19 @@ import { LinkStep } from "./link-step.tsx";
 import { TokenStep } from "./token-step.tsx";
 
 interface SetupDialogProps {
-  /** The token is there already. */
-  readonly isWaiting: boolean;
+  /** Only the code is missing. */
+  readonly hasToken?: boolean;
+  /** The bot that has to go. */
+  readonly replaced?: string | undefined;
   readonly onClose: () => void;
 }
 
 /** First the bot's token, then the code that shows who its owner is. */
-export function SetupDialog({ isWaiting, onClose }: SetupDialogProps) {
-  const [hasToken, setHasToken] = useState(isWaiting);
-  return hasToken ? (
+export function SetupDialog({ hasToken = false, replaced, onClose }: SetupDialogProps) {
+  const [isLinking, setLinking] = useState(hasToken);
+  return isLinking ? (
     <LinkStep onClose={onClose} />
   ) : (
-    <TokenStep onDone={() => setHasToken(true)} onClose={onClose} />
+    <TokenStep replaced={replaced} onDone={() => setLinking(true)} onClose={onClose} />
   );
 }

@@ -21,8 +21,8 @@ type Work = "set up" | "start" | "stop";
 
 const WORK: Readonly<Record<BotCondition, readonly [label: string, work: Work]>> = {
   missing: ["Set up", "set up"],
-  waiting: ["Go on", "set up"],
-  unfinished: ["Set up again", "set up"],
+  waiting: ["Finish setting up", "set up"],
+  unfinished: ["Set up", "set up"],
   starting: ["Stop", "stop"],
   running: ["Stop", "stop"],
   stopped: ["Start", "start"],
@@ -31,7 +31,7 @@ const WORK: Readonly<Record<BotCondition, readonly [label: string, work: Work]>>
 /** The bot through which the user talks with the assistant from elsewhere. */
 export function TelegramSettings() {
   const { data: bot, error } = useTerminalStatus({ refetchInterval: LOOK_AGAIN_MS });
-  const [dialog, setDialog] = useState<"set up" | "take away" | null>(null);
+  const [dialog, setDialog] = useState<"set up" | "replace" | "take away" | null>(null);
   const working = useMutation({
     mutationFn: (work: Work) => (work === "start" ? start() : ask(TerminalIpcChannel.STOP_BOT)),
     onError: (failure) => notify("error", `That didn’t work. ${explainBriefly(failure)}`),
@@ -63,7 +63,7 @@ export function TelegramSettings() {
             <Menu
               groups={[
                 [
-                  { label: "Use another bot", onSelect: () => setDialog("set up") },
+                  { label: "Use another bot", onSelect: () => setDialog("replace") },
                   { label: "Show its log", onSelect: showLog },
                 ],
                 [{ label: "Take away", danger: true, onSelect: () => setDialog("take away") }],
@@ -73,7 +73,8 @@ export function TelegramSettings() {
             </Menu>
           )}
         </SettingRow>
-        {dialog === "set up" && <SetupDialog isWaiting={condition === "waiting"} onClose={close} />}
+        {dialog === "set up" && <SetupDialog hasToken={condition === "waiting"} onClose={close} />}
+        {dialog === "replace" && <SetupDialog replaced={bot?.botUsername} onClose={close} />}
         {dialog === "take away" && (
           <ConfirmDialog
             title="Take the Telegram bot away?"

@@ -1,3 +1,4 @@
+import { useQueryClient } from "@tanstack/react-query";
 import { useState } from "react";
 import { TerminalIpcChannel } from "../../../../../../shared/channels/terminal.ts";
 import type { GatekeeperStart, TokenCheck } from "../../../../../../shared/terminal/terminal-state.ts";
@@ -7,10 +8,18 @@ import { useIsShown } from "../../../primitives/use-is-shown.ts";
 import { KeyField } from "../../tokens/key-field.tsx";
 import { unlockSecrets } from "../../tokens/unlock-secrets.ts";
 import { explainRefusal } from "./describe-bot.ts";
+import { TERMINAL_STATUS } from "./use-terminal-status.ts";
 
 const BOT_FATHER = "https://t.me/BotFather";
 
-export function TokenStep({ onDone, onClose }: { onDone: () => void; onClose: () => void }) {
+interface TokenStepProps {
+  readonly replaced: string | undefined;
+  readonly onDone: () => void;
+  readonly onClose: () => void;
+}
+
+export function TokenStep({ replaced, onDone, onClose }: TokenStepProps) {
+  const queries = useQueryClient();
   const [token, setToken] = useState("");
   const [refusal, setRefusal] = useState<string>();
   const isShown = useIsShown();
@@ -21,13 +30,14 @@ export function TokenStep({ onDone, onClose }: { onDone: () => void; onClose: ()
     if (!isShown.current || !(await unlockSecrets()) || !isShown.current) return;
     const request = { token: given, userInitiated: true };
     const { started, error = "" } = await ask<GatekeeperStart>(TerminalIpcChannel.START_GATEKEEPER, request);
-    if (started) onDone();
-    else setRefusal(explainRefusal(error));
+    if (!started) return setRefusal(explainRefusal(error));
+    await queries.invalidateQueries({ queryKey: TERMINAL_STATUS });
+    onDone();
   };
   return (
     <FormDialog
       title="Set up Telegram, step 1 of 2"
-      description="Write /newbot to @BotFather in Telegram. It asks for a name and answers with a token. Whatever you and the assistant write to each other there passes through Telegram."
+      description={`Write /newbot to @BotFather in Telegram. It asks for a name and answers with a token. Whatever you and the assistant write to each other there passes through Telegram.${replaced ? ` The new bot takes the place of @${replaced}.` : ""}`}
       submitLabel="Go on"
       values={token}
       isReady={token.trim() !== ""}

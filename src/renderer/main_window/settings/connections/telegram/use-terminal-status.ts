@@ -4,7 +4,7 @@ import type { TerminalStatus } from "../../../../../../shared/terminal/terminal-
 import { ask } from "../../../bridge/ask.ts";
 import { usePushed } from "../../../bridge/use-pushed.ts";
 
-const QUERY_KEY = ["telegram-bot"];
+export const TERMINAL_STATUS = ["telegram-bot"];
 const TURNS = [
   TerminalEvent.CONNECTED,
   TerminalEvent.DISCONNECTED,
@@ -16,9 +16,9 @@ const TURNS = [
 /** How the Telegram bot is. Who looks closely also learns at once when the network is lost. */
 export function useTerminalStatus({ refetchInterval }: { refetchInterval?: number } = {}) {
   const queries = useQueryClient();
-  usePushed(TURNS, () => void queries.invalidateQueries({ queryKey: QUERY_KEY }));
+  usePushed(TURNS, () => void queries.invalidateQueries({ queryKey: TERMINAL_STATUS }));
   return useQuery({
-    queryKey: QUERY_KEY,
+    queryKey: TERMINAL_STATUS,
     queryFn: () => ask<TerminalStatus>(TerminalIpcChannel.GET_STATUS),
     ...(refetchInterval !== undefined && { refetchInterval }),
   });
