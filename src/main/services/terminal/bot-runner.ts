@@ -141,8 +141,11 @@ export class BotRunner {
     const bridge = new TerminalHITLBridge({
       ...{ eventBus, logger },
       send: (message) => dispatch({ kind: "sendKeyboard", ...message }),
-      respondToConnectionHITL: async (requestId, accepted) =>
-        findAgents()?.respondToConnectionHITL(requestId, accepted),
+      respondToConnectionHITL: async (requestId, accepted) => {
+        const agents = findAgents();
+        if (!agents) throw new Error("The assistant has ended");
+        await agents.respondToConnectionHITL(requestId, accepted);
+      },
     });
     bridge.start();
     terminal.setHitlBridge(bridge);

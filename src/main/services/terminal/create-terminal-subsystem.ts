@@ -7,7 +7,7 @@ import type { AgentSubSystem } from "../agent/agent-subsystem.ts";
 import { getFlagCache } from "../settings/flag-cache.ts";
 import { TerminalEngineAdapter } from "./engine/terminal-engine-adapter.ts";
 import { TerminalSearchService } from "./search/terminal-search-service.ts";
-import { createTerminalLogger, revealTerminalLog } from "./terminal-log.ts";
+import { TerminalLog } from "./terminal-log.ts";
 import { TerminalModelSource } from "./terminal-model-source.ts";
 import { TerminalSettings } from "./terminal-settings.ts";
 import { KestruneTerminalSubsystem } from "./terminal-subsystem.ts";
@@ -15,7 +15,8 @@ import { KestruneTerminalSubsystem } from "./terminal-subsystem.ts";
 /** The chat bot over the application's own services. */
 export function createTerminalSubsystem(container: DIContainer): KestruneTerminalSubsystem {
   const eventBus = container.resolve(ServiceTokens.CentralEventBus);
-  const logger = createTerminalLogger();
+  const log = new TerminalLog();
+  const { logger } = log;
   const settings = new TerminalSettings({
     settings: container.resolve(ServiceTokens.SettingsService),
     secrets: container.resolve(ServiceTokens.SecretStore),
@@ -38,7 +39,7 @@ export function createTerminalSubsystem(container: DIContainer): KestruneTermina
     externalDeps: { ...settings, logger, agentEngine, models, threads: agentEngine, search },
     findAgents,
     findWindow: () => findService(ServiceTokens.WindowManager)?.getMainWindow(),
-    revealLog: revealTerminalLog,
+    log,
     client: readTestServer(),
   });
   return subsystem;

@@ -54,7 +54,7 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
     },
     findAgents: () => undefined,
     findWindow: () => undefined,
-    revealLog: async () => {},
+    log: { reveal: async () => {}, close: async () => {} },
     client: { apiRoot: server.apiRoot },
   });
   await terminal.initialize();
@@ -165,6 +165,21 @@ it("tells when Telegram can't be reached, and when it can again", async () => {
   expect(terminal.handleGetStatus().status).toBe("connected");
   server.setOffline(false);
   await vi.waitFor(() => expect(terminal.handleGetStatus().isOffline).toBe(false), PATIENCE);
+});
+
+it("undoes a setup once nobody looks at it any more", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { ask, events, secrets, terminal } = await start();
+  await ask(TerminalIpcChannel.START_GATEKEEPER, { token: TOKEN, userInitiated: true });
+  for (let looks = 0; looks < 3; looks++) {
+    vi.advanceTimersByTime(14 * 60_000);
+    await ask(TerminalIpcChannel.GET_LINK_STATUS);
+  }
+  expect(terminal.handleGetStatus().setupState).toBe("token_only");
+  vi.advanceTimersByTime(15 * 60_000);
+  await vi.waitFor(() => expect(events.at(-1)?.[0]).toBe(TerminalEvent.SETUP_CLEANUP), PATIENCE);
+  expect([secrets.size, terminal.handleGetStatus().setupState]).toEqual([0, "unconfigured"]);
 });
 
 it("changes nothing for a token that Telegram refuses", async () => {

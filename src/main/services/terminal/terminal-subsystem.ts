@@ -23,6 +23,7 @@ import { TerminalSetup } from "./setup/terminal-setup.ts";
 import { terminalChannelConfig } from "./terminal-channel-config.ts";
 import { TerminalConnection } from "./terminal-connection.ts";
 import type { TerminalExternalDeps } from "./terminal-external-deps.ts";
+import type { TerminalLog } from "./terminal-log.ts";
 import { WindowNotifications } from "./window-notifications.ts";
 
 export interface TerminalSubsystemParts {
@@ -30,7 +31,7 @@ export interface TerminalSubsystemParts {
   readonly externalDeps?: TerminalExternalDeps;
   readonly findAgents: () => TerminalAgents | undefined;
   readonly findWindow: () => ShellWindow | undefined;
-  readonly revealLog: () => Promise<void>;
+  readonly log: Pick<TerminalLog, "reveal" | "close">;
   /** For a server that stands in for Telegram. */
   readonly client?: ApiClientOptions | undefined;
 }
@@ -80,6 +81,7 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     );
     this.#runner.terminal?.dispose();
     await super.shutdown();
+    await this.#parts.log.close();
   }
 
   setRendererReady(): void {
@@ -185,7 +187,7 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     });
     this.onIpcEvent(channels.GET_COMMANDS, () => this.handleGetCommands());
     this.onIpcEvent(channels.OPEN_LOG, async () => {
-      await this.#parts.revealLog();
+      await this.#parts.log.reveal();
       return { opened: true };
     });
   }
