@@ -12,6 +12,8 @@ export const ExternalAgentIpcChannel = {
 } as const;
 
 export const ExternalAgentRendererChannel = {
+  /** A program has begun to answer. What follows comes on the channels of streams. */
+  TURN_STARTED: "agent:external-turn-started",
   /** Carries an `ExternalRuntimeProbe`. */
   RUNTIME_STATUS: "agent:external-runtime-status",
 } as const;

@@ -20,6 +20,10 @@ export const externalAgentChannelConfig = buildChannelConfig((channels) =>
       ...{ batching: false, priority: "high" },
       description: "Live external agent content delta routed by StreamRouter",
     })
+    .withEventChannel(ExternalAgentEventType.TURN_STARTED, {
+      ...{ rendererChannel: ExternalAgentRendererChannel.TURN_STARTED, batching: false },
+      description: "An external runtime has begun to answer",
+    })
     .withEventChannel(ExternalAgentEventType.RUNTIME_PROBED, {
       ...{ rendererChannel: ExternalAgentRendererChannel.RUNTIME_STATUS, batching: false },
       description: "External runtime probe result",

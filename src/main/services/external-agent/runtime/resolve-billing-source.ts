@@ -11,8 +11,8 @@ export const PROVIDER_KEY_VARIABLES: Readonly<Record<ProviderKind, string>> = {
   claude: "ANTHROPIC_API_KEY",
 };
 
-export interface BillingInput
-  extends Pick<ProviderInstance, "providerKind" | "billingPreference" | "secretRefs"> {
+export interface BillingInput extends Pick<ProviderInstance, "providerKind" | "billingPreference"> {
+  readonly secretRefs: readonly string[];
   /** Whether somebody is signed in to a subscription on this computer. */
   readonly hasLocalAuth: boolean;
   readonly inheritedEnv: RuntimeEnvironment;

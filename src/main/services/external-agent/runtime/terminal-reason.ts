@@ -9,7 +9,7 @@ const SIGNS: readonly (readonly [TerminalReason, RegExp])[] = [
   ["timed_out", /timed[ -]?out|timeout/i],
   [
     "auth_required",
-    /(?<![a-z])auth(?!or)|unauthori[sz]ed|log[ -]?in\b|sign(?:ed)?[ -]in\b|api[ -]?key|\b401\b/i,
+    /auth(?!or)|unauthori[sz]ed|log[ -]?in\b|sign(?:ed)?[ -]in\b|api[ -]?key|\b401\b/i,
   ],
 ];
 

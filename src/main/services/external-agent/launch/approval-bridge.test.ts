@@ -1,0 +1,65 @@
+import { expect, it } from "vitest";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
+import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
+import { openApprovals } from "../../agent/approvals/testing/open-approvals.ts";
+import { ExternalRuntimeApprovalBridge } from "./external-runtime-approval-bridge.ts";
+
+const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
+const QUESTION = { title: "Which one?", description: "There are two.", approvalKind: "user_input" };
+
+async function openBridge() {
+  const { manager, answer, eventBus } = await openApprovals();
+  const parts = { executionId: "run-1", requestedBy: ADA, respondTo: ADA, eventBus };
+  const bridge = new ExternalRuntimeApprovalBridge({ ...parts, hitlManager: manager });
+  const nextQuestion = () =>
+    new Promise<HITLRequest>((resolve) => {
+      const stop = eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) => {
+        stop();
+        // The bridge itself hears of its question a moment later.
+        setImmediate(() => resolve((data as { request: HITLRequest }).request));
+      });
+    });
+  return { answer, bridge, eventBus, manager, nextQuestion, parts };
+}
+
+it("waits for the answer to its own question", async () => {
+  const { answer, bridge, nextQuestion } = await openBridge();
+  const ask = async (details: object) => {
+    const question = nextQuestion();
+    const result = bridge.requestApproval({ ...QUESTION, ...details });
+    return { request: await question, result };
+  };
+  const first = await ask({ inputData: { label: "Name" } });
+  const second = await ask({ selectionData: { options: [{ id: "a", label: "A", value: 1 }] } });
+  expect(first.request).toMatchObject({ type: "input", metadata: { approvalKind: "user_input" } });
+  expect(second.request.type).toBe("selection");
+  await answer(second.request, false, { comment: "Neither" });
+  expect(await second.result).toEqual({ status: "rejected", reason: "Neither" });
+  await answer(first.request, true, { data: { inputValue: "Ben" } });
+  expect(await first.result).toEqual({ status: "approved", data: { inputValue: "Ben" } });
+});
+
+it("stops waiting when the run is cancelled, also while it still asks", async () => {
+  const { bridge, eventBus, manager, nextQuestion, parts } = await openBridge();
+  const question = nextQuestion();
+  const result = bridge.requestApproval(QUESTION);
+  await question;
+  await manager.cancelRequestsByExecution("run-1");
+  expect(await result).toEqual({ status: "cancelled", reason: "cancelled" });
+
+  const hitlManager: Pick<typeof manager, "createRequest"> = {
+    createRequest: async (asked) => {
+      const request = await manager.createRequest(asked);
+      await manager.cancelRequestsByExecution("run-1");
+      return request;
+    },
+  };
+  const early = new ExternalRuntimeApprovalBridge({ ...parts, eventBus, hitlManager });
+  expect(await early.requestApproval(QUESTION)).toMatchObject({ status: "cancelled" });
+});
+
+it("gives up after its time", async () => {
+  const { bridge } = await openBridge();
+  const waited = await bridge.requestApproval({ ...QUESTION, timeoutMs: 20 });
+  expect(waited).toEqual({ status: "timed-out", timeoutMs: 20 });
+});
