@@ -12,8 +12,8 @@ const isMarkup = (row: string): string => `CASE
       OR ${row}.metadata ->> '$.processed_data.datasource' IS 'readwise-reader')
   ELSE false END`;
 
-/** Its marks stand where paragraphs, cells and pictures begin. */
-const writtenText = (row: string): string =>
+/** For SQL: the text beside the content. Its marks stand where paragraphs, cells and pictures begin. */
+export const writtenText = (row: string): string =>
   `trim(replace(${row}.annotations_text, char(0xFFFC), char(10)), char(10))`;
 
 /** For SQL: what a person reads of a row of `block`. */

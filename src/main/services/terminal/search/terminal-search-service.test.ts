@@ -50,14 +50,17 @@ it("fails where it can't search, and finds nothing without a vault", async () =>
 
 it("shows a block's readable text, and none for an id that names no block", async () => {
   const { addBlock, service } = await start();
-  const [plain, parsed] = [addBlock("Rye"), addBlock("<b>Oats</b>", {}, "Oats")];
+  const [plain, parsed] = [addBlock("Rye"), addBlock("<b>Oats</b>", {}, "\uFFFCOats\uFFFCand rye")];
   const long = addBlock("a".repeat(50_000));
   expect(await service.getBlock(`${VAULT}:${plain}`)).toEqual({
     title: "Rye",
     content: "Rye",
     vaultId: VAULT,
   });
-  expect(await service.getBlock(`${VAULT}:${parsed}`)).toMatchObject({ content: "Oats" });
+  expect(await service.getBlock(`${VAULT}:${parsed}`)).toMatchObject({
+    title: "Oats",
+    content: "Oats\nand rye",
+  });
   expect((await service.getBlock(`${VAULT}:${long}`))?.content).toHaveLength(40_001);
   const ids = [`${VAULT}:999`, "7", `${VAULT}:x`, ":7", `vault-2b:${plain}`];
   expect(await Promise.all(ids.map((id) => service.getBlock(id)))).toEqual(ids.map(() => null));

@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ExecutionContextService } from "../../../database/context/execution-context-service.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { writtenText } from "../../../database/vault/schema/readable-text.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
@@ -36,7 +37,7 @@ const SNIPPET_TOKENS = 32;
 const LONGEST_CONTENT = 40_000;
 
 const TEXT_OF_BLOCK = `
-  SELECT content, substr(iif(annotations_text <> '', annotations_text, content), 1, ?) AS text
+  SELECT substr(iif(annotations_text <> '', ${writtenText("block")}, content), 1, ?) AS text
   FROM block WHERE _id = ?`;
 
 /** Searches the vault that the user has open, in the user's name. */
@@ -74,12 +75,10 @@ export class TerminalSearchService implements TerminalSearch {
     if (!id) return null;
     try {
       const vault = await openUserVault(id.vaultId, this.#parts);
-      const row = vault
-        .connect()
-        .get<{ content: string; text: string }>(TEXT_OF_BLOCK, LONGEST_CONTENT + 1, id.numericId);
+      const row = vault.connect().get<{ text: string }>(TEXT_OF_BLOCK, LONGEST_CONTENT + 1, id.numericId);
       if (!row) return null;
       const content = row.text.length > LONGEST_CONTENT ? `${row.text.slice(0, LONGEST_CONTENT)}…` : row.text;
-      return { title: titleOf(row.content), content, vaultId: id.vaultId };
+      return { title: titleOf(row.text), content, vaultId: id.vaultId };
     } catch (error) {
       this.#parts.logger.error("getBlock failed", { error: messageOf(error) });
       return null;
