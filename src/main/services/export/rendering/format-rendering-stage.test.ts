@@ -41,13 +41,22 @@ it("gives documents with equal titles names of their own", async () => {
 });
 
 it("titles notes as people know them, with their tags and times at the top", async () => {
+  const heading = { shape: ["document", "item", "heading"] };
   const note = (properties = {}) => ({ entity: { type: "Note", properties }, ...TEXT });
   const { files, result } = await render([
     { id: 1, content: "__init__", metadata: note({ tags: ["a b"], created_at: "2024-05-01T10:00:00.000Z" }) },
     { id: 2, content: "", metadata: note() },
+    { id: 3, content: "Diary", metadata: { ...note(), processed_data: { is_locked: true } } },
+    { id: 4, content: "a_", metadata: note() },
+    { id: 5, container: 4, content: "a\\_", metadata: heading },
+    { id: 6, container: 4, content: "", metadata: heading },
+    { id: 7, container: 4, content: "b", metadata: heading },
   ]);
-  expect(result.renderedFiles).toEqual(["__init__.md", "untitled.md"]);
-  expect(files.map(bodyOf)).toEqual(["# \\_\\_init\\_\\_\n", "# Untitled\n"]);
+  expect(result.renderedFiles.slice(0, 2)).toEqual(["__init__.md", "untitled.md"]);
+  expect(files.map(bodyOf)).toEqual([
+    ...["# \\_\\_init\\_\\_\n", "# Untitled\n", "# Diary\n\nThis was locked when it was imported.\n"],
+    "# a\\_\n\n## b\n",
+  ]);
   const [, properties] = files[0]!.split("---\n");
   expect(parseYaml(properties!)).toMatchObject({ tags: ["a b"], created: "2024-05-01T10:00:00.000Z" });
 });

@@ -4,12 +4,16 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import { describeEvent } from "./describe-event.ts";
 import { timeOf } from "./time-of.ts";
 
-const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"/;
+const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;
+const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^https?:\/\/[^\s<>]+$/i;
 
 export const isWebAddress = (line: string): boolean => WEB_ADDRESS.test(line);
 
-/** Bookmarks, events and posts don't say in their texts where they lead to, or when they are. That follows below. */
+/**
+ * Bookmarks, events and posts don't say in their texts where they lead to, or when they are, and locked notes have no
+ * text. That follows below.
+ */
 export function* writeDetails(
   rows: Iterable<DocumentRow>,
   toText = (lines: readonly string[]) => lines.join("\n"),
@@ -25,7 +29,8 @@ export function* writeDetails(
 
 function describe(metadata: string, text: string): string[] {
   const record = parseRecord(metadata);
-  const { entity, original } = record ?? {};
+  const { entity, original, processed_data } = record ?? {};
+  if (isRecord(processed_data) && processed_data.is_locked === true) return [LOCKED];
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
   if (entity.type === "Event") {

@@ -86,6 +86,32 @@ it("tells of what it skips, or fails", async () => {
   await expect(select({ type: "search-results" })).rejects.toThrow("requires concrete results");
 });
 
+it.each([
+  ["markdown", "3 4, 5", "Travel/Italy"],
+  ["csv", "1 2 3 4 5", undefined],
+])(
+  "takes Apple notes out of their folders, which they then name: %s",
+  async (targetFormat, expected, folder) => {
+    const { context, vault, addBlock } = await openExport({ targetFormat });
+    vault.run("UPDATE datasource SET name = 'apple-notes'");
+    const isFolder = {
+      metadata: JSON.stringify({ entity: { subtype: "apple-notes-folder", properties: {} } }),
+    };
+    const isNote = { metadata: JSON.stringify({ entity: { subtype: "apple-notes-note", properties: {} } }) };
+    addBlock(1, { content: "Travel", ...isFolder });
+    addBlock(2, { container: 1, content: "Italy", ...isFolder });
+    addBlock(3, { container: 2, content: "Rome", ...isNote });
+    addBlock(4, { container: 3 });
+    addBlock(5, { container: 1, sequence: 1, ...isNote });
+    await new SourceSelectionStage().execute(context);
+    const { tempDb } = context;
+    const trees = await Promise.all((await tempDb.getRootBlockIds()).map((id) => tempDb.loadTree(id)));
+    expect(trees.map((tree) => tree.map(({ _id }) => _id).join(" ")).join(", ")).toBe(expected);
+    const { metadata } = tempDb.getSourceBlock(3)!;
+    expect(JSON.parse(metadata!).entity.properties.folder).toBe(folder);
+  },
+);
+
 it("exports a datastore whose blocks were moved into newer folders", async () => {
   const { context, addBlock } = await openExport();
   addBlock(1);

@@ -1,3 +1,4 @@
+import { APPLE_NOTES } from "../../../../../shared/datasources/sources/apple-notes.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { inTransaction } from "../../agent/memory/copies/in-transaction.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
@@ -61,12 +62,14 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
 
 async function copyDatastore(
   context: ExportStageContext,
-  { id, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
+  { id, sourceFormat, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
 ): Promise<number> {
   let copied = 0;
   await context.tempDb.copyDatastore({
     vaultPath: context.executionContext.dbPath,
     datastore: id,
+    // Nobody wants all notes of a folder in one document. A table tells the folders by itself.
+    opensFolders: sourceFormat === APPLE_NOTES.id && context.targetFormat !== "csv",
     onCopied: (blocks) => {
       copied = blocks;
       const percent = Math.min(COPIED_PERCENT, Math.round((blocks / totalBlocks) * COPIED_PERCENT));

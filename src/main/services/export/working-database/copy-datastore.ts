@@ -4,6 +4,8 @@ export interface CopiedDatastore {
   readonly vaultPath: string;
   /** The key of its row. */
   readonly datastore: number;
+  /** Whether the notes in folders come out of them, each as a root of its own. */
+  readonly opensFolders?: boolean;
   readonly onCopied: (blocks: number) => void;
 }
 
@@ -14,7 +16,7 @@ const COPIED_COLUMNS = `_id, source_uid, content, sequence, annotations_text, an
 
 // Indexes alone answer this, in half the time. It is right when it finds all blocks of the datastore and no others.
 const FIND_PLACES_IN_WHOLE_TREES = `
-  INSERT INTO places
+  INSERT INTO places (_id, root_id, depth)
   WITH RECURSIVE tree (_id, root_id, depth) AS (
     SELECT _id, _id, 0 FROM vault.block WHERE datastore = @datastore AND container IS NULL
     UNION ALL
@@ -29,7 +31,7 @@ const HAS_ALL_PLACES = `
 
 // A block whose container belongs to another datastore is a root here.
 const FIND_PLACES = `
-  INSERT INTO places
+  INSERT INTO places (_id, root_id, depth)
   WITH RECURSIVE tree (_id, root_id, depth) AS (
     SELECT _id, _id, 0 FROM vault.block AS root
     WHERE datastore = @datastore AND NOT EXISTS (
@@ -43,9 +45,41 @@ const FIND_PLACES = `
   )
   SELECT * FROM tree`;
 
+const IS_FOLDER_OF_NOTES = `instr(block.metadata, '"subtype":"apple-notes-folder"')`;
+
+const FIND_FOLDERS = `
+  INSERT INTO folders
+  WITH RECURSIVE folder (_id, path) AS (
+    SELECT _id, content FROM vault.block
+    WHERE datastore = @datastore AND container IS NULL AND ${IS_FOLDER_OF_NOTES}
+    UNION ALL
+    SELECT block._id, folder.path || '/' || block.content
+    FROM folder CROSS JOIN vault.block INDEXED BY idx_block_container ON block.container = folder._id
+    WHERE ${IS_FOLDER_OF_NOTES}
+  )
+  SELECT * FROM folder`;
+
+const TAKE_NOTES_OUT = `
+  REPLACE INTO places (_id, root_id, depth, folder)
+  WITH RECURSIVE tree (_id, root_id, depth, folder) AS (
+    SELECT block._id, block._id, 0, folders.path
+    FROM folders CROSS JOIN vault.block INDEXED BY idx_block_container ON block.container = folders._id
+    WHERE block._id NOT IN (SELECT _id FROM folders)
+    UNION ALL
+    SELECT child._id, tree.root_id, tree.depth + 1, NULL
+    FROM tree CROSS JOIN vault.block AS child INDEXED BY idx_block_container ON child.container = tree._id
+  )
+  SELECT * FROM tree`;
+
 const COPY_PAGE = `
   INSERT INTO source_blocks (container, root_id, tree_depth, ${COPIED_COLUMNS})
-  SELECT IIF(depth = 0, NULL, container), places.root_id, depth, ${COPIED_COLUMNS.replace("_id", "places._id")}
+  SELECT IIF(depth = 0, NULL, container), places.root_id, depth, ${COPIED_COLUMNS.replace(
+    "_id",
+    "places._id",
+  ).replace(
+    "metadata",
+    "IIF(folder IS NULL, metadata, json_set(metadata, '$.entity.properties.folder', folder))",
+  )}
   FROM places CROSS JOIN vault.block ON block._id = places._id
   WHERE places._id > ? ORDER BY places._id LIMIT ${PAGE_ROWS}`;
 
@@ -74,13 +108,14 @@ export function copyDatastore(raw: Database.Database, source: CopiedDatastore): 
   raw.pragma("foreign_keys = ON");
 }
 
-function copyBlocks(raw: Database.Database, { datastore, onCopied }: CopiedDatastore): void {
-  raw.exec("CREATE TEMP TABLE places (_id INTEGER PRIMARY KEY, root_id INTEGER, depth INTEGER)");
+function copyBlocks(raw: Database.Database, { datastore, opensFolders, onCopied }: CopiedDatastore): void {
+  raw.exec("CREATE TEMP TABLE places (_id INTEGER PRIMARY KEY, root_id INTEGER, depth INTEGER, folder TEXT)");
   raw.prepare(FIND_PLACES_IN_WHOLE_TREES).run({ datastore });
   if (raw.prepare(HAS_ALL_PLACES).pluck().get({ datastore }) === 0) {
     raw.exec("DELETE FROM places");
     raw.prepare(FIND_PLACES).run({ datastore });
   }
+  if (opensFolders) openFolders(raw, datastore);
   const copyPage = raw.prepare(COPY_PAGE);
   const findLast = raw.prepare<[], number>("SELECT MAX(_id) FROM source_blocks").pluck();
   let copied = 0;
@@ -91,4 +126,12 @@ function copyBlocks(raw: Database.Database, { datastore, onCopied }: CopiedDatas
     page = copyPage.run(findLast.get()).changes;
   }
   raw.exec("DROP TABLE places");
+}
+
+function openFolders(raw: Database.Database, datastore: number): void {
+  raw.exec("CREATE TEMP TABLE folders (_id INTEGER PRIMARY KEY, path TEXT)");
+  raw.prepare(FIND_FOLDERS).run({ datastore });
+  raw.exec(
+    `${TAKE_NOTES_OUT}; DELETE FROM places WHERE _id IN (SELECT _id FROM folders); DROP TABLE folders`,
+  );
 }

@@ -45,10 +45,16 @@ function renderText(
   document.write(`# ${escapeMarkdownText(title)}`);
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), writeLines), writeLines);
+  let isBegun = false;
   for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {
     if (row === root) writeRootText(row, title, document);
-    else if (isSection(row)) body.addLine(`## ${headingOf(row)}`);
-    else body.add(row);
+    else if (isSection(row)) {
+      const heading = headingOf(row);
+      // Many notes begin with their own titles.
+      if (heading === "" || (!isBegun && heading === escapeMarkdownText(title))) continue;
+      body.addLine(`## ${heading}`);
+    } else body.add(row);
+    isBegun = row !== root;
   }
   body.end();
 }

@@ -72,8 +72,8 @@ function describeNote({ context, rootMetadata }: FrontmatterParts): PlainRecord 
   const { type, properties } = isRecord(rootMetadata?.raw?.entity) ? rootMetadata.raw.entity : {};
   if (type !== "Note" || !isRecord(properties) || context.options.frontmatter.sourceMetadata === "none")
     return {};
-  const { tags, created_at: created, updated_at: updated } = properties;
-  return withoutEmpty({ tags: tags ?? null, created: created ?? null, updated: updated ?? null });
+  const { tags, folder, author, source_url: url, created_at: created, updated_at: updated } = properties;
+  return withoutEmpty({ tags, folder, author, url, created, updated });
 }
 
 function withoutEmpty(record: PlainRecord): PlainRecord {
@@ -86,7 +86,7 @@ function withoutEmpty(record: PlainRecord): PlainRecord {
 
 function isEmpty(value: unknown): boolean {
   if (isRecord(value)) return Object.keys(value).length === 0;
-  return value === null || value === "" || (Array.isArray(value) && value.length === 0);
+  return value == null || value === "" || (Array.isArray(value) && value.length === 0);
 }
 
 // All texts are quoted, as JSON does it: YAML reads them the same way.
