@@ -7,6 +7,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
+import { ExternalAgentRuntimeSubsystem } from "../../services/external-agent/external-agent-runtime-subsystem.ts";
 import { FidelityAnalysisSubsystem } from "../../services/fidelity/fidelity-analysis-subsystem.ts";
 import { createGraphSubsystem } from "../../services/graph/create-graph-subsystem.ts";
 import { InboxSubsystem } from "../../services/inbox/inbox-subsystem.ts";
@@ -154,6 +155,14 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     name: "SupportBundleSubsystem",
     token: ServiceTokens.SupportBundleSubsystem,
     create: () => new SupportBundleSubsystem(bus(), findService(ServiceTokens.FileSystemInfra)?.vaultService),
+  },
+  {
+    name: "ExternalAgentRuntimeSubsystem",
+    token: ServiceTokens.ExternalAgentRuntimeSubsystem,
+    create: () =>
+      new ExternalAgentRuntimeSubsystem(bus(), {
+        contextService: resolve(ServiceTokens.ContextInfra).contextService,
+      }),
   },
   // After those whose actions it offers.
   {

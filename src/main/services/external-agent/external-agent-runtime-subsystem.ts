@@ -1,0 +1,121 @@
+import { join } from "node:path";
+import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
+import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
+import type { ExternalConsentRequest } from "../../../../shared/external-agent/external-agent-requests.ts";
+import {
+  type ProviderInstance,
+  ProviderInstanceInputSchema,
+} from "../../../../shared/external-agent/provider-instance.ts";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
+import { messageOf } from "../../libs/message-of.ts";
+import { type ConsentRequest, completeConsentRequest } from "./consent/consent-receipt.ts";
+import { ConsentReceiptFilePersistence } from "./consent/consent-receipt-file-persistence.ts";
+import { ExternalRuntimeConsentStore } from "./consent/external-runtime-consent-store.ts";
+import { externalAgentChannelConfig } from "./external-agent-channel-config.ts";
+import { ProviderInstanceFilePersistence } from "./instances/provider-instance-file-persistence.ts";
+import { ProviderInstanceStore } from "./instances/provider-instance-store.ts";
+import { EXTERNAL_AGENT_PERSISTABLE_EVENTS } from "./turns/external-agent-persistable-events.ts";
+
+export interface ExternalAgentRuntimeParts {
+  readonly contextService: {
+    getActiveUserContext(vaultId?: string): Promise<Pick<ExecutionContext, "actorId">>;
+  };
+  /** Where it is kept which programs there are and what the user has agreed to. */
+  readonly folder?: string;
+}
+
+type ConsentEvent =
+  typeof ExternalAgentEventType.CONSENT_GRANTED | typeof ExternalAgentEventType.CONSENT_REVOKED;
+
+/** Knows the assistants that other makers' programs bring, and what the user lets them have. */
+export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof externalAgentChannelConfig> {
+  readonly #contextService: ExternalAgentRuntimeParts["contextService"];
+  readonly #instances: ProviderInstanceStore;
+  readonly #consents: ExternalRuntimeConsentStore;
+
+  constructor(eventBus: CentralEventBus, parts: ExternalAgentRuntimeParts) {
+    super(eventBus, { subsystemName: "external-agent", channelConfig: externalAgentChannelConfig });
+    const { contextService, folder = join(getCommonUserPath("config"), "external-agent") } = parts;
+    const locate = (name: string) => join(folder, name);
+    this.#contextService = contextService;
+    this.#instances = new ProviderInstanceStore(
+      new ProviderInstanceFilePersistence(locate("provider-instances.json")),
+    );
+    this.#consents = new ExternalRuntimeConsentStore(
+      new ConsentReceiptFilePersistence(locate("consents.json")),
+    );
+  }
+
+  override async initialize(): Promise<void> {
+    await Promise.all([this.#instances.initialize(), this.#consents.initialize()]);
+    await super.initialize();
+    this.#registerPersistableEvents();
+    this.#answerInstanceRequests();
+    this.#answerConsentRequests();
+  }
+
+  #answerInstanceRequests(): void {
+    const { LIST_INSTANCES, UPSERT_INSTANCE } = ExternalAgentIpcChannel;
+    this.onIpcEvent(LIST_INSTANCES, (request) => this.#instances.list(request?.providerKind));
+    this.onIpcEvent(UPSERT_INSTANCE, (input) =>
+      this.#instances.upsertAndPersist(ProviderInstanceInputSchema.parse(input)),
+    );
+  }
+
+  #answerConsentRequests(): void {
+    const { RECORD_CONSENT, REVOKE_CONSENT, LIST_CONSENTS } = ExternalAgentIpcChannel;
+    this.onIpcEvent(RECORD_CONSENT, async (request) => {
+      const consent = await this.#prepareConsentRequest(request);
+      await this.#consents.recordAndPersist(consent);
+      this.#publishConsentEvent(ExternalAgentEventType.CONSENT_GRANTED, consent);
+      return { granted: true };
+    });
+    this.onIpcEvent(REVOKE_CONSENT, async (request) => {
+      const consent = await this.#prepareConsentRequest(request);
+      await this.#consents.revokeAndPersist(consent);
+      this.#publishConsentEvent(ExternalAgentEventType.CONSENT_REVOKED, consent);
+      return { revoked: true };
+    });
+    this.onIpcEvent(LIST_CONSENTS, () => this.#consents.list());
+  }
+
+  async #prepareConsentRequest(request: ExternalConsentRequest): Promise<ConsentRequest> {
+    const { providerKind } = this.#requireInstance(request.externalRuntimeInstanceId);
+    if (request.providerKind && request.providerKind !== providerKind) {
+      throw new Error(`Consent provider ${request.providerKind} does not match runtime ${providerKind}`);
+    }
+    const { actorId: userId } = await this.#contextService.getActiveUserContext(request.vaultId);
+    // Nobody agrees in the name of somebody else.
+    if (request.userId && request.userId !== userId) throw new Error("Only the active user can consent");
+    return { ...request, userId, providerKind };
+  }
+
+  #publishConsentEvent(type: ConsentEvent, consent: ConsentRequest): void {
+    const { providerKind: externalRuntimeProvider, ...details } = completeConsentRequest(consent);
+    this.publish(type, { ...details, externalRuntimeProvider });
+  }
+
+  #requireInstance(id: string): ProviderInstance {
+    const instance = this.#instances.get(id);
+    if (!instance) throw new Error(`External runtime instance not found: ${id}`);
+    return instance;
+  }
+
+  #registerPersistableEvents(): void {
+    try {
+      const registry = findService(ServiceTokens.PersistableEventRegistry);
+      const isKnown = EXTERNAL_AGENT_PERSISTABLE_EVENTS.some(({ channel }) =>
+        registry?.isRegistered(channel),
+      );
+      if (!isKnown) registry?.register(EXTERNAL_AGENT_PERSISTABLE_EVENTS, this.getSubsystemName());
+    } catch (error) {
+      const details = { error: messageOf(error) };
+      this.logger.warn("External agent persistable event registration skipped", details);
+    }
+  }
+}
