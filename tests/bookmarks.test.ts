@@ -88,5 +88,5 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   service.bookmarks = [...service.bookmarks, bookmark(2, "Soup")];
   await beginImport(ada, "raindrop");
   await ada.click("button", "Update");
-  await ada.read("Added 5 blocks");
+  await ada.read("Added 5 texts");
 });

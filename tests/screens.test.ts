@@ -17,7 +17,7 @@ const itWithChats = itForAda.extend("reader", { scope: "file" }, async ({ applic
   await beginChatGptImport(ada);
   await ada.fill("Unpacked export", folder);
   await ada.click("button", "Import");
-  await ada.read("Added 205 blocks");
+  await ada.read("Added 205 texts");
   return ada;
 });
 

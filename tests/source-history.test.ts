@@ -26,10 +26,10 @@ itForAda(
       (_, night) => `Night ${night}. ${"The lamp turns. ".repeat(50)}`,
     );
     writeFiles(folder, { "keeper.md": nights.join("\n\n") });
-    await update(ada, "Added 301 blocks");
+    await update(ada, "Added 301 texts");
     writeFiles(folder, { "monday.md": "# Monday\n\nWe sailed to the **new** harbour and had soup." });
     rmSync(join(folder, "tuesday.md"));
-    await update(ada, "removed 4 blocks");
+    await update(ada, "removed 4 texts");
 
     await openSource(ada);
     await ada.click("link", /^Updated: 1 new/);

@@ -32,14 +32,14 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
   await ada.drop(exported);
   await ada.find("heading", "Import from ChatGPT");
   await ada.click("button", "Import");
-  await ada.read("Added 205 blocks");
+  await ada.read("Added 205 texts");
 
   writeChatGptExport(exported, 3);
   await ada.click("link", /^ChatGPT/, "right");
   await ada.click("menuitem", "Update");
   await ada.click("button", "Choose file");
   await ada.click("button", "Update");
-  await ada.read("Added 15 blocks");
+  await ada.read("Added 15 texts");
 
   await ada.click("link", /^ChatGPT/, "right");
   await ada.click("menuitem", "Read anew");

@@ -3,7 +3,7 @@ import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { describeTask } from "./describe-task.ts";
 
 it.each([
-  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076 blocks"],
+  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076 texts"],
   [
     "import",
     "ChatGPT — failed at diff — [redacted:error-message chars=9 bytes=9]",

@@ -42,6 +42,7 @@ const SCHEDULED = /^(\S+) (?:started|completed|failed|cancelled)$/;
 
 /** It calls everything that it read notes, also conversations and mail. */
 const COUNTED_INPUT = /^[\d,]+ notes? → /;
+const COUNTED_BLOCKS = /(?<=\d )block(?=s?\b)/g;
 
 export interface TaskDescription extends TaskKind {
   /** What the summary tells beyond the task's kind and the source's name. */
@@ -64,5 +65,5 @@ export function describeTask(
     return id === undefined ? part : (scheduledNames.get(id) ?? "");
   };
   const details = (summary ?? "").split(" — ").filter(tellsMore).map(toName).filter(Boolean).join(", ");
-  return { ...kind, details: details.replace(COUNTED_INPUT, "") };
+  return { ...kind, details: details.replace(COUNTED_INPUT, "").replace(COUNTED_BLOCKS, "text") };
 }

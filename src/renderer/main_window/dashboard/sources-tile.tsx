@@ -38,7 +38,7 @@ export function SourcesTile() {
                 {totalBlocks > 0 && formatShare(blockCount / totalBlocks)}
               </span>
             }
-            note={countOf(blockCount, "block")}
+            note={countOf(blockCount, "text")}
           />
         )}
       </FittingList>

@@ -10,19 +10,19 @@ const run = (fields: Partial<ImportRun>): ImportRun => ({
 it.each([
   [
     { outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } },
-    "Added 2,000 blocks and 1 file in 9 s",
+    "Added 2,000 texts and 1 file in 9 s",
   ],
-  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2 blocks, removed 1 block"],
+  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2 texts, removed 1 text"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 1 } }, "Added 1 file"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],
   [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Brought up to date"],
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
 
 it.each([
-  ["pdf", "Added 1 block. Left out: 2 files"],
-  ["filesystem", "Added 1 block. Left out: the text of 2 files"],
-  ["ics-calendar", "Added 1 block. Not read in full: 2 files"],
-  ["evernote", "Added 1 block. Not read in full: 2 files"],
+  ["pdf", "Added 1 text. Left out: 2 files"],
+  ["filesystem", "Added 1 text. Left out: the text of 2 files"],
+  ["ics-calendar", "Added 1 text. Not read in full: 2 files"],
+  ["evernote", "Added 1 text. Not read in full: 2 files"],
 ])("tells what an import from %s could not bring", (datasourceName, text) => {
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });
@@ -47,7 +47,7 @@ it("gives the reason of a failure without saying twice that it failed", () => {
 
 it.each([
   [{ state: "failed" }, "Nothing of it was kept."],
-  [{ state: "interrupted", keptBlocks: 5 }, "5 blocks had arrived."],
+  [{ state: "interrupted", keptBlocks: 5 }, "5 texts had arrived."],
   [{ state: "failed", operation: "update", stage: "diff" }, "“Letters” is as it was before."],
   [
     { state: "cancelled", operation: "update", stage: "persistence" },

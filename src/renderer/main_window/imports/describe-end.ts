@@ -8,7 +8,7 @@ import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
-/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of blocks. */
+/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of texts. */
 export function describeOutcome({ outcome, operation, isContinuation }: ImportRun, entries?: string): string {
   if (operation === "reparse") return "Read all its texts again";
   if (!outcome) return "Done";
@@ -21,16 +21,16 @@ export function describeOutcome({ outcome, operation, isContinuation }: ImportRu
   return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
 }
 
-/** "Added 2 blocks and 1 file, changed 1 block, removed 3 blocks". Nothing when nothing has changed. */
+/** "Added 2 texts and 1 file, changed 1 text, removed 3 texts". Nothing when nothing has changed. */
 function describeChanges(
   { added, changed, removed = 0, files = 0 }: ImportOutcome,
   entries?: string,
 ): string {
-  const arrivals = [added > 0 && (entries ?? countOf(added, "block")), files > 0 && countOf(files, "file")];
+  const arrivals = [added > 0 && (entries ?? countOf(added, "text")), files > 0 && countOf(files, "file")];
   const changes = [
     ["added", arrivals.filter(Boolean).join(" and ")],
-    ["changed", changed > 0 && countOf(changed, "block")],
-    ["removed", removed > 0 && countOf(removed, "block")],
+    ["changed", changed > 0 && countOf(changed, "text")],
+    ["removed", removed > 0 && countOf(removed, "text")],
   ] as const;
   const told = changes.flatMap(([deed, things]) => (things ? [`${deed} ${things}`] : [])).join(", ");
   return told.charAt(0).toUpperCase() + told.slice(1);
@@ -142,7 +142,7 @@ function explainCode(code: string): string {
 function describeRemains({ state, operation, stage, datastoreName, keptBlocks }: ImportRun): string {
   if (operation === "import") {
     if (state !== "interrupted") return "Nothing of it was kept.";
-    return keptBlocks ? `${countOf(keptBlocks, "block")} had arrived.` : "";
+    return keptBlocks ? `${countOf(keptBlocks, "text")} had arrived.` : "";
   }
   const name = datastoreName ? `“${datastoreName}”` : "The source";
   if (state === "interrupted" || stage === "persistence" || stage === "cleanup") {

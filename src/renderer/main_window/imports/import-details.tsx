@@ -19,9 +19,9 @@ export default function ImportDetails(details: ImportDetailsProps) {
   const { source, outcome, operation, isRereading } = run;
   const { added, changed, removed, files, durationMs } = outcome ?? {};
   const facts = [
-    ["Added", added && countOf(added, "block")],
-    ["Changed", changed && countOf(changed, "block")],
-    ["Removed", removed && countOf(removed, "block")],
+    ["Added", added && countOf(added, "text")],
+    ["Changed", changed && countOf(changed, "text")],
+    ["Removed", removed && countOf(removed, "text")],
     ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
     ["Read from", operation !== "reparse" && !isRereading && source && <FolderPath path={source} />],

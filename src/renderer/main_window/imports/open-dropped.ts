@@ -3,9 +3,9 @@ import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
 import { changeDraft, draftStore, EMPTY_DRAFT, openForm } from "./import-draft.ts";
-import { IMPORTERS, type Importer } from "./importers.ts";
+import { IMPORTERS } from "./importers.ts";
 import { lookAt } from "./look-into-export.ts";
-import { explainDrop, recogniseDrop } from "./recognise-drop.ts";
+import { type DropRecognition, explainDrop, recogniseDrop } from "./recognise-drop.ts";
 
 const PATIENCE_MS = 1_000;
 const READING_TIME_MS = 10_000;
@@ -23,9 +23,9 @@ export async function openDropped(files: readonly File[]): Promise<void> {
   try {
     const paths = await bridge.pathsOf(files);
     const dropped = await lookAt(paths);
-    const { likely, possible } = recogniseDrop(dropped, IMPORTERS);
-    if (likely.length > 0) {
-      openImport(paths, likely, possible);
+    const recognition = recogniseDrop(dropped, IMPORTERS);
+    if (recognition.likely.length > 0) {
+      openImport(paths, recognition);
       return;
     }
     notify("warning", explainDrop(dropped), {
@@ -40,13 +40,9 @@ export async function openDropped(files: readonly File[]): Promise<void> {
   }
 }
 
-function openImport(
-  paths: readonly string[],
-  likely: readonly Importer[],
-  possible: readonly Importer[],
-): void {
-  // The open form has asked for just that, perhaps for a source to bring up to date.
-  if (possible.some(({ id }) => id === openForm.value)) {
+function openImport(paths: readonly string[], { likely, possible, isGuess }: DropRecognition): void {
+  // The open form has asked for just that, perhaps for a source to bring up to date. Or it says why it can't take it.
+  if (openForm.value && (isGuess || possible.some(({ id }) => id === openForm.value))) {
     changeDraft({ paths });
     return;
   }

@@ -31,12 +31,14 @@ const IMPORTERS = [
   importer("notes", ["md"]),
   importer("documents", ["md", "txt"]),
   importer("files", []),
+  { ...importer("letters", ["json"], "letters.json"), supportsDirectory: true as const },
 ];
 
 it.each([
   ["an export with its main file", node("export", [node("posts.json"), node("read.md")]), ["posts"]],
   ["a main file of two services", node("export", [node("chats.json")]), ["chats", "talks"]],
   ["the same beside a file of one", node("export", [node("chats.json"), node("people.json")]), ["talks"]],
+  ["the main file of an export that is a folder, without that folder", node("letters.json"), ["letters"]],
   ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
   ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
 ])("finds the likely importers for %s", (_what, dropped, ids) => {
@@ -48,8 +50,9 @@ it("takes a mere resemblance when nothing else fits, and nothing at all for what
   expect(recogniseDrop([node("renamed.json")], [chats, posts])).toEqual({
     likely: [chats, posts],
     possible: [chats, posts],
+    isGuess: true,
   });
-  expect(recogniseDrop([node("song.mp3")], [chats, posts])).toEqual({ likely: [], possible: [] });
+  expect(recogniseDrop([node("song.mp3")], [chats, posts]).possible).toEqual([]);
 });
 
 it.each([

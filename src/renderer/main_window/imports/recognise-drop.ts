@@ -3,20 +3,22 @@ import type { Importer } from "./importers.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 /** What speaks for an importer, the most telling first. */
-type Evidence = "whole export" | "main file" | "kind of file" | "any file" | "resemblance";
-
-const BY_WEIGHT: readonly Evidence[] = [
+const BY_WEIGHT = [
   "whole export",
   "main file",
+  "part of an export",
   "kind of file",
   "any file",
   "resemblance",
-];
+] as const;
+type Evidence = (typeof BY_WEIGHT)[number];
 
-/** The importers for what was dropped: those for which most speaks, and all that could read it. */
+/** The importers for what was dropped: those for which most speaks, and all that could read it or say what it lacks. */
 export interface DropRecognition {
   readonly likely: readonly Importer[];
   readonly possible: readonly Importer[];
+  /** Whether nothing but the kind of its files speaks for any of them. */
+  readonly isGuess: boolean;
 }
 
 export function recogniseDrop(dropped: readonly PathNode[], importers: readonly Importer[]): DropRecognition {
@@ -28,18 +30,25 @@ export function recogniseDrop(dropped: readonly PathNode[], importers: readonly 
   return {
     likely: weighed.filter(({ weight }) => weight === best).map(({ importer }) => importer),
     possible: weighed.map(({ importer }) => importer),
+    isGuess: BY_WEIGHT[best] === "resemblance",
   };
 }
 
 function weigh(dropped: readonly PathNode[], importer: Importer): Evidence | undefined {
   const { exports } = recogniseExport(dropped, importer);
-  if (exports.length === 0) return undefined;
+  if (exports.length === 0) return isPartOf(dropped, importer) ? "part of an export" : undefined;
   if (importer.guide.mainFile) {
     if (exports.some(({ isUnmistakable }) => isUnmistakable)) return "whole export";
     return exports.some(({ isCertain }) => isCertain) ? "main file" : "resemblance";
   }
   return importer.supportedTypes.length > 0 ? "kind of file" : "any file";
 }
+
+/** Whether it is the main file of an export that only its whole folder can bring in. */
+const isPartOf = (dropped: readonly PathNode[], { guide: { mainFile } }: Importer): boolean =>
+  dropped.some(
+    ({ name, isDirectory }) => !isDirectory && !mainFile?.folderOf && mainFile?.pattern.test(name) === true,
+  );
 
 /** Why nothing can be done with what was dropped, and what would help. */
 export function explainDrop([first, ...others]: readonly PathNode[]): string {

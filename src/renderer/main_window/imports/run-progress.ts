@@ -26,7 +26,7 @@ export function overallProgress(stage: string, percent: number): number {
   return from + ((to - from) * Math.min(100, Math.max(0, percent))) / 100;
 }
 
-/** "Saving, 1,500 of 2,076 blocks", or what the import waits for. */
+/** "Saving, 1,500 of 2,076 texts", or what the import waits for. */
 export function describeProgress(run: ImportRun): string {
   if (run.isStopping) return "Stopping…";
   if (run.isAsleep) return "Paused while the computer sleeps";
@@ -42,7 +42,7 @@ export function describeProgress(run: ImportRun): string {
 /** The main part counts in its messages: "Written 1500/2076 blocks", "Processed 2/24 PDF file(s)". */
 function readCount(message = ""): string | undefined {
   const [, done, total, files] = /(\d+)\/(\d+)( (?:PDF )?files?\b)?/.exec(message) ?? [];
-  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), files ? "file" : "block")}`;
+  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), files ? "file" : "text")}`;
   const [, count, things] = /^(?:Processed|Parsed|Loaded) ([1-9]\d*) ([a-z]+)$/.exec(message) ?? [];
   return count && `${formatCount(Number(count))} ${things}`;
 }

@@ -60,7 +60,7 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
           options={updatable.map(({ guid, name, blockCount, editedTime }) => ({
             value: guid,
             label: name,
-            hint: `${countOf(blockCount, "block")}, changed ${formatAgo(editedTime)}`,
+            hint: `${countOf(blockCount, "text")}, changed ${formatAgo(editedTime)}`,
           }))}
           onChange={(guid) => changeDraft({ target: guid })}
           className="w-full"

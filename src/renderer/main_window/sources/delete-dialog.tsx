@@ -69,7 +69,7 @@ function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
   return (
     <p>
       {entries}
-      {countOf(blockCount, "block")} will leave this vault and its search. This can’t be undone.
+      {countOf(blockCount, "text")} will leave this vault and its search. This can’t be undone.
     </p>
   );
 }

@@ -23,7 +23,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
       <Fact name="Holds">
         {entryCount !== undefined && <>{describeEntries(datastore, entryCount)}, </>}
-        <span className="whitespace-nowrap">{countOf(blockCount, "block")}</span>
+        <span className="whitespace-nowrap">{countOf(blockCount, "text")}</span>
       </Fact>
       <Fact name="Imported">
         <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>

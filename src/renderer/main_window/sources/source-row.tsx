@@ -71,14 +71,14 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
       </td>
       <td
         className={cx(CELL, "truncate text-text-secondary tabular-nums")}
-        title={countOf(blockCount, "block")}
+        title={countOf(blockCount, "text")}
       >
         {state ? (
           <Badge tone={state.kind === "incomplete" || state.kind === "half-deleted" ? "warning" : "neutral"}>
             {state.label}
           </Badge>
         ) : entryCount === undefined ? (
-          countOf(blockCount, "block")
+          countOf(blockCount, "text")
         ) : (
           describeEntries(datastore, entryCount)
         )}

@@ -132,6 +132,6 @@ function VaultSize({ vaultId }: { vaultId: string }) {
   const { data: sourceCount } = useSourceCount(vaultId);
   if (!size) return "Counting";
   if (size.totalBlocks === 0) return "Empty";
-  const blocks = countOf(size.totalBlocks, "block");
-  return sourceCount ? `${blocks} from ${countOf(sourceCount, "source")}` : blocks;
+  const texts = countOf(size.totalBlocks, "text");
+  return sourceCount ? `${texts} from ${countOf(sourceCount, "source")}` : texts;
 }
