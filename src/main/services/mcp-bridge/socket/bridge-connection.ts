@@ -7,6 +7,9 @@ import { McpLineBuffer } from "../../../../../shared/mcp-bridge/mcp-line-buffer.
 export class BridgeConnection {
   readonly id = randomUUID();
   readonly lines = new McpLineBuffer();
+  /** Complete lines that nobody has looked at. */
+  readonly unheard: string[] = [];
+  isBeingHeard = false;
   readonly socket: Socket;
   /** Whether it has shown the token. */
   isKnown = false;

@@ -116,10 +116,21 @@ it("keeps what went wrong to itself, and ends what takes too long", async () => 
 
 it("stays there for those who know the token, whatever strangers do", async () => {
   const closings: (string | undefined)[] = [];
-  const { open, server } = await startServer({ onConnectionClose: (_id, reason) => closings.push(reason) });
+  const onAuthFailed = vi.fn();
+  const { open, server } = await startServer({
+    onAuthFailed,
+    onConnectionClose: (_id, reason) => closings.push(reason),
+  });
   const friend = await open();
   friend.socket.write(line("echo", 1));
   await vi.waitFor(() => expect(friend.answers()).toHaveLength(1));
+
+  const guessing = await open();
+  guessing.socket.write(line("echo", 0, { authorization: "Bearer guess" }).repeat(10_000));
+  await vi.waitFor(() => expect(onAuthFailed).toHaveBeenCalled());
+  friend.socket.write(line("echo", 1));
+  await vi.waitFor(() => expect(friend.answers()).toHaveLength(2));
+  expect(onAuthFailed.mock.calls.length).toBeLessThan(1000);
 
   const endless = await open();
   const piece = Buffer.alloc(1024 * 1024, "x");
@@ -132,7 +143,7 @@ it("stays there for those who know the token, whatever strangers do", async () =
   friend.socket.write(line("echo", 2));
   const late = await open();
   late.socket.write(line("echo", 3));
-  await vi.waitFor(() => expect([friend.answers().length, late.answers().length]).toEqual([2, 1]));
+  await vi.waitFor(() => expect([friend.answers().length, late.answers().length]).toEqual([3, 1]));
 });
 
 it("takes the place of a crashed application, and can start again", async () => {

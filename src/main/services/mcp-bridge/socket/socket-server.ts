@@ -1,5 +1,6 @@
 import { existsSync, unlinkSync } from "node:fs";
 import { createServer, type Server, type Socket } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import {
   BridgeErrorCode,
   type BridgeRequest,
@@ -47,6 +48,7 @@ const TIMED_OUT = Symbol("timed out");
 /** A program that fills up the application's memory or takes all its files has to leave. */
 const LONGEST_LINE_BYTES = 4 * 1024 * 1024;
 const MOST_CONNECTIONS = 200;
+const PAUSE_AFTER_REFUSAL_MS = 20;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.socket-server");
 
@@ -56,6 +58,7 @@ export class SocketServer {
   readonly #handlers = new Map<string, BridgeHandler>();
   readonly #connections = new Map<string, BridgeConnection>();
   #listener: Server | undefined;
+  #calm: Promise<void> = Promise.resolve();
 
   constructor(config: SocketServerConfig) {
     this.#config = config;
@@ -136,11 +139,8 @@ export class SocketServer {
     this.#config.onConnectionOpen?.(id);
     this.#makeRoom(connection);
     socket.on("data", (chunk: Buffer) => {
-      for (const line of lines.push(chunk)) {
-        this.#handleMessage(connection, line).catch((error: unknown) =>
-          logger.error("[SocketServer] Error handling message:", { error }),
-        );
-      }
+      connection.unheard.push(...lines.push(chunk));
+      if (!connection.isBeingHeard) void this.#hear(connection);
       if (lines.pendingBytes > LONGEST_LINE_BYTES) this.#drop(connection, "Request too long");
     });
   }
@@ -162,24 +162,55 @@ export class SocketServer {
     if (this.#connections.delete(connectionId)) this.#config.onConnectionClose?.(connectionId, reason);
   }
 
-  async #handleMessage(connection: BridgeConnection, line: string): Promise<void> {
+  /** Requests don't wait for each other's answers, but whoever sends what is refused has to wait after each. */
+  async #hear(connection: BridgeConnection): Promise<void> {
+    const { socket, unheard } = connection;
+    connection.isBeingHeard = true;
+    while (unheard.length > 0 && !socket.destroyed) {
+      if (this.#handleMessage(connection, unheard.shift()!)) continue;
+      socket.pause();
+      await this.#calmDown();
+      socket.resume();
+    }
+    connection.isBeingHeard = false;
+  }
+
+  /** One after the other, however many there are: the application has better things to do than to refuse. */
+  #calmDown(): Promise<void> {
+    this.#calm = this.#calm.then(() => wait(PAUSE_AFTER_REFUSAL_MS, undefined, { ref: false }));
+    return this.#calm;
+  }
+
+  /** Whether it was a request of somebody who may ask. */
+  #handleMessage(connection: BridgeConnection, line: string): boolean {
     const startedAt = performance.now();
     const request = parseBridgeRequest(line);
     if (!request) {
       // Once is enough: whoever sends nonsense may send much of it.
       if (!connection.hasSentNonsense) logger.warn("[SocketServer] Invalid JSON-RPC request");
       connection.hasSentNonsense = true;
-      return;
+      return false;
     }
     const { id, method, params } = request;
     const { traceId, clientName } = params;
     const context: BridgeRequestContext = { traceId, connectionId: connection.id, method, clientName };
-    this.#config.onRequestReceived?.(context);
-    const outcome = this.#isAuthorized(request)
-      ? await this.#answer(connection, params.payload, context)
-      : this.#refuse(connection);
-    connection.send({ jsonrpc: "2.0", id, ...outcome });
-    this.#config.onResponseSent?.(context, !outcome.error, Math.round(performance.now() - startedAt));
+    const finish = (outcome: Outcome) => {
+      connection.send({ jsonrpc: "2.0", id, ...outcome });
+      this.#config.onResponseSent?.(context, !outcome.error, Math.round(performance.now() - startedAt));
+    };
+    try {
+      this.#config.onRequestReceived?.(context);
+      if (this.#isAuthorized(request)) {
+        connection.isKnown = true;
+        void this.#answer(params.payload, context).then(finish).catch(reportFailure);
+        return true;
+      }
+      this.#config.onAuthFailed?.(connection.id, "Invalid token");
+      finish(fail(BridgeErrorCode.UNAUTHORIZED, "Invalid or missing authorization token"));
+    } catch (error) {
+      reportFailure(error);
+    }
+    return false;
   }
 
   #isAuthorized({ params }: BridgeRequest): boolean {
@@ -187,17 +218,7 @@ export class SocketServer {
     return isAuthorized(params.authorization, tokenProvider?.() ?? token);
   }
 
-  #refuse({ id }: BridgeConnection): Outcome {
-    this.#config.onAuthFailed?.(id, "Invalid token");
-    return fail(BridgeErrorCode.UNAUTHORIZED, "Invalid or missing authorization token");
-  }
-
-  async #answer(
-    connection: BridgeConnection,
-    payload: unknown,
-    context: BridgeRequestContext,
-  ): Promise<Outcome> {
-    connection.isKnown = true;
+  async #answer(payload: unknown, context: BridgeRequestContext): Promise<Outcome> {
     const { method } = context;
     const handler = this.#handlers.get(method);
     if (!handler) return fail(BridgeErrorCode.INVALID_INPUT, `Unknown method: ${method}`);
@@ -216,6 +237,10 @@ export class SocketServer {
       clearTimeout(timer);
     }
   }
+}
+
+function reportFailure(error: unknown): void {
+  logger.error("[SocketServer] Error handling message:", { error });
 }
 
 function fail(code: BridgeErrorCode, message: string): Outcome {
