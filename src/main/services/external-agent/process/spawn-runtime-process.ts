@@ -28,9 +28,7 @@ export function spawnRuntimeProcess({ executablePath, args, cwd, env }: RuntimeP
   const { pid } = child;
   if (pid === undefined) return child;
   child.kill = (signal = "SIGTERM") =>
-    child.exitCode === null &&
-    child.signalCode === null &&
-    signalProcessGroup(pid, signal as NodeJS.Signals);
+    child.exitCode === null && child.signalCode === null && signalProcessGroup(pid, signal as NodeJS.Signals);
   const guard = guardProcessGroup(pid, () => child.kill("SIGKILL"));
   child.once("exit", guard.release);
   return child;

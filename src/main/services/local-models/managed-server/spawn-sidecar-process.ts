@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { guardProcessGroup } from "./guard-process-group.ts";
 import { HAS_PROCESS_GROUPS, signalProcessGroup } from "./signal-process-group.ts";
 
 export interface ProcessEnd {
@@ -46,7 +46,7 @@ export function spawnSidecarProcess({
     child.signalCode === null &&
     signalProcessGroup(pid, signal);
   if (pid !== undefined) {
-    const guard = startGuard(pid, () => kill("SIGKILL"));
+    const guard = guardProcessGroup(pid, () => kill("SIGKILL"));
     child.once("exit", guard.release);
   }
   // Nobody may be listening any more.
@@ -73,20 +73,4 @@ export function spawnSidecarProcess({
     onStdout: listen<[string]>(child.stdout, "data"),
     onStderr: listen<[string]>(child.stderr, "data"),
   };
-}
-
-/** Whatever is left of the program ends with the guard's input: when it is released, or the application is gone. */
-function startGuard(pid: number, onLoss: () => void): { release(): void } {
-  const guard = spawn(process.execPath, [locateWorkerScript("process-group-guard.ts"), String(pid)], {
-    stdio: ["pipe", "ignore", "ignore"],
-    windowsHide: true,
-    // Of its own group, it doesn't hear what ends the application.
-    detached: true,
-  });
-  guard.on("error", onLoss);
-  guard.on("exit", onLoss);
-  guard.stdin.on("error", () => {});
-  guard.unref();
-  // Where the program's end frees its id at once, that may belong to another one by now.
-  return { release: () => void (HAS_PROCESS_GROUPS ? guard.stdin.end() : guard.kill()) };
 }

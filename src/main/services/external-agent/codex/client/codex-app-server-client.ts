@@ -78,7 +78,8 @@ export class CodexAppServerClient {
 
   start(): void {
     if (this.#child) return;
-    const { executablePath, appServerArgs = [], cwd, env, processAdapter = systemProcessAdapter } = this.options;
+    const { processAdapter = systemProcessAdapter, appServerArgs = [], ...rest } = this.options;
+    const { executablePath, cwd, env } = rest;
     const child = processAdapter.spawn({ executablePath, args: ["app-server", ...appServerArgs], cwd, env });
     this.#child = child;
     this.#end = undefined;
@@ -213,7 +214,10 @@ export class CodexAppServerClient {
   }
 
   async #reportEnd(child: ProcessHandle, reason: Error): Promise<void> {
-    await Promise.race([finished(child.stdout).catch(() => {}), wait(LAST_WORDS_MS, undefined, { ref: false })]);
+    await Promise.race([
+      finished(child.stdout).catch(() => {}),
+      wait(LAST_WORDS_MS, undefined, { ref: false }),
+    ]);
     if (child === this.#child) this.#endHandler?.(reason);
   }
 }

@@ -1,0 +1,70 @@
+import { randomUUID } from "node:crypto";
+import { copyFile, link, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
+import { pathExists } from "../../../../libs/path-exists.ts";
+import { digestOf } from "../../../agent/memory/digest.ts";
+import type { RuntimeEnvironment } from "../../runtime/resolve-billing-source.ts";
+import { renderCodexConfigFile } from "./codex-managed-config.ts";
+
+export interface CodexRuntimeHome {
+  readonly runtimeHomePath?: string | undefined;
+  /** The file with the user's own sign-in, where one was looked for. */
+  readonly authSourcePath?: string;
+  readonly authLinked: boolean;
+}
+
+/**
+ * Gives the program a home of its own: with our settings in place of the user's, and with the user's sign-in where that
+ * pays for the answers. Other programs may be using the same home.
+ */
+export async function prepareCodexRuntimeHome(
+  instance: ProviderInstance,
+  runtimeRootPath?: string,
+  inheritedEnv: RuntimeEnvironment = process.env,
+): Promise<CodexRuntimeHome> {
+  if (!runtimeRootPath) return { runtimeHomePath: instance.runtimeHomePath, authLinked: false };
+  const runtimeHomePath = join(runtimeRootPath, "codex", toFolderName(instance.id));
+  await mkdir(runtimeHomePath, { recursive: true, mode: 0o700 });
+  await replaceFile(join(runtimeHomePath, "config.toml"), (path) =>
+    writeFile(path, renderCodexConfigFile(instance), { mode: 0o600 }),
+  );
+
+  const linkPath = join(runtimeHomePath, "auth.json");
+  const authSourcePath = locateLogin(instance, inheritedEnv);
+  if (instance.billingPreference !== "subscription" || !(await pathExists(authSourcePath))) {
+    await rm(linkPath, { force: true });
+    return { runtimeHomePath, authSourcePath, authLinked: false };
+  }
+  await replaceFile(linkPath, (path) => linkFile(authSourcePath, path));
+  return { runtimeHomePath, authSourcePath, authLinked: true };
+}
+
+function toFolderName(instanceId: string): string {
+  return /^[a-z0-9][a-z0-9_-]{0,63}$/.test(instanceId) ? instanceId : digestOf(instanceId);
+}
+
+function locateLogin({ runtimeHomePath }: ProviderInstance, env: RuntimeEnvironment): string {
+  const home = runtimeHomePath || env.CODEX_HOME || join(env.HOME || homedir(), ".codex");
+  return resolve(home, "auth.json");
+}
+
+/** Nobody sees the file half written, or missing. */
+async function replaceFile(path: string, create: (path: string) => Promise<void>): Promise<void> {
+  const temporaryPath = `${path}.${randomUUID()}.tmp`;
+  try {
+    await create(temporaryPath);
+    await rename(temporaryPath, path);
+  } finally {
+    await rm(temporaryPath, { force: true });
+  }
+}
+
+/** The program renews the sign-in in place: only a link keeps the user's own copy valid. */
+async function linkFile(source: string, path: string): Promise<void> {
+  // Windows lets few users make the first kind, and the second only on the same drive.
+  await symlink(source, path)
+    .catch(() => link(source, path))
+    .catch(() => copyFile(source, path));
+}

@@ -1,0 +1,73 @@
+import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import type { CodexNotification } from "../client/codex-app-server-client.ts";
+
+export interface CodexEvent {
+  readonly type: ExternalAgentEventType;
+  readonly fields: Readonly<PlainRecord>;
+}
+
+/** What a notification says in the words that hold for all programs. Most say nothing that matters here. */
+export function mapCodexNotification({ method, params }: CodexNotification): CodexEvent | undefined {
+  const details = asRecord(params);
+  switch (method) {
+    case "turn/started":
+      return {
+        type: ExternalAgentEventType.TURN_STARTED,
+        fields: { vendorTurnId: textOf(asRecord(details.turn).id) },
+      };
+    case "item/agentMessage/delta":
+      return {
+        type: ExternalAgentEventType.CONTENT_DELTA,
+        fields: {
+          delta: textOf(details.delta) ?? "",
+          ...{ vendorTurnId: textOf(details.turnId), vendorItemId: textOf(details.itemId) },
+        },
+      };
+    case "turn/completed":
+      return mapTurnEnd(asRecord(details.turn));
+    case "warning":
+    case "configWarning":
+    case "deprecationNotice":
+      return {
+        type: ExternalAgentEventType.WARNING,
+        fields: { diagnosticCode: method, detail: JSON.stringify(params) },
+      };
+    case "error":
+      return {
+        type: ExternalAgentEventType.ERROR,
+        fields: { diagnosticCode: "codex_error", detail: JSON.stringify(params) },
+      };
+    default:
+      return undefined;
+  }
+}
+
+function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent {
+  const vendorTurnId = textOf(id);
+  if (status === "cancelled" || status === "interrupted") {
+    return {
+      type: ExternalAgentEventType.TURN_CANCELLED,
+      fields: { terminalReason: "cancelled", vendorTurnId },
+    };
+  }
+  if (status !== "failed") {
+    return {
+      type: ExternalAgentEventType.TURN_COMPLETED,
+      fields: { terminalReason: "completed", vendorTurnId, durationMs },
+    };
+  }
+  const { type, message } = asRecord(error);
+  const diagnosticCode = textOf(type) ?? "codex_turn_failed";
+  const detail = textOf(message) ?? textOf(type);
+  return {
+    type: ExternalAgentEventType.TURN_FAILED,
+    fields: {
+      ...{ terminalReason: "runtime_error", vendorTurnId, diagnosticCode },
+      ...(detail !== undefined && { detail }),
+    },
+  };
+}
+
+const asRecord = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
+const textOf = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
