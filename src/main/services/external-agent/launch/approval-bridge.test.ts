@@ -6,7 +6,6 @@ import { ExternalRuntimeApprovalBridge } from "./external-runtime-approval-bridg
 
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 const QUESTION = { title: "Which one?", description: "There are two.", approvalKind: "user_input" };
-
 async function openBridge() {
   const { manager, answer, eventBus } = await openApprovals();
   const parts = { executionId: "run-1", requestedBy: ADA, respondTo: ADA, eventBus };
@@ -47,19 +46,24 @@ it("stops waiting when the run is cancelled, also while it still asks", async ()
   await manager.cancelRequestsByExecution("run-1");
   expect(await result).toEqual({ status: "cancelled", reason: "cancelled" });
 
-  const hitlManager: Pick<typeof manager, "createRequest"> = {
-    createRequest: async (asked) => {
-      const request = await manager.createRequest(asked);
-      await manager.cancelRequestsByExecution("run-1");
-      return request;
-    },
+  const createRequest: typeof manager.createRequest = async (asked) => {
+    await manager.createRequest(asked);
+    await manager.cancelRequestsByExecution("run-1");
+    return manager.createRequest(asked);
+  };
+  const hitlManager = {
+    createRequest,
+    cancelRequest: manager.cancelRequest.bind(manager),
+    expireRequest: manager.expireRequest.bind(manager),
   };
   const early = new ExternalRuntimeApprovalBridge({ ...parts, eventBus, hitlManager });
   expect(await early.requestApproval(QUESTION)).toMatchObject({ status: "cancelled" });
+  expect(await manager.queryRequests({ status: "pending" })).toEqual([]);
 });
 
 it("gives up after its time", async () => {
-  const { bridge } = await openBridge();
+  const { bridge, manager } = await openBridge();
   const waited = await bridge.requestApproval({ ...QUESTION, timeoutMs: 20 });
   expect(waited).toEqual({ status: "timed-out", timeoutMs: 20 });
+  expect(await manager.queryRequests({ status: "pending" })).toEqual([]);
 });

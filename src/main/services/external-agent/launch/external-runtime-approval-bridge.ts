@@ -3,6 +3,8 @@ import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLRequest, HITLResponse } from "../../../../../shared/agent/hitl-request.ts";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { HITLManager } from "../../agent/approvals/hitl-manager.ts";
 
@@ -36,7 +38,7 @@ export type RuntimeApprovalResult =
   | { readonly status: "timed-out"; readonly timeoutMs: number };
 
 export interface ApprovalBridgeParts {
-  readonly hitlManager: Pick<HITLManager, "createRequest">;
+  readonly hitlManager: Pick<HITLManager, "createRequest" | "cancelRequest" | "expireRequest">;
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
   /** Under which the run's questions are withdrawn. */
   readonly executionId: string;
@@ -46,6 +48,7 @@ export interface ApprovalBridgeParts {
 }
 
 const TEN_MINUTES_MS = 600_000;
+const logger = OTelLoggerFactory.getLogger("kestrune.services.external-agent.approval-bridge");
 const CANCELLED = { status: "cancelled", reason: "cancelled" } as const;
 
 /** Puts the questions of one run to the user. */
@@ -81,10 +84,24 @@ export class ExternalRuntimeApprovalBridge {
     try {
       requestId = (await hitlManager.createRequest(this.#toQuestion(request, timeoutMs))).id;
       if (isRunCancelled) settle(CANCELLED);
-      return await result;
+      const answer = await result;
+      await this.#close(requestId, answer);
+      return answer;
     } finally {
       clearTimeout(timer);
       for (const unsubscribe of unsubscribers) unsubscribe();
+    }
+  }
+
+  // Nobody is to answer a question whose answer changes nothing any more.
+  async #close(requestId: string, { status }: RuntimeApprovalResult): Promise<void> {
+    const { hitlManager } = this.#parts;
+    try {
+      if (status === "timed-out") await hitlManager.expireRequest(requestId);
+      if (status === "cancelled") await hitlManager.cancelRequest(requestId);
+    } catch (error) {
+      const details = { requestId, error: messageOf(error) };
+      logger.warn("A question that nobody waits for could not be withdrawn", details);
     }
   }
 
