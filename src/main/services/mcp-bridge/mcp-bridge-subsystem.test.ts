@@ -4,6 +4,7 @@ import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { McpBridgeEventType, McpBridgeIpcChannel } from "../../../../shared/channels/mcp-bridge.ts";
+import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { createFidelityActions } from "../fidelity/create-fidelity-actions.ts";
@@ -134,6 +135,33 @@ it("searches and lists one vault after the other", async () => {
   expect(await projects({ status: "all", vaultId: FOREIGN_VAULT })).toEqual([]);
 });
 
+it("searches within a project, but for what is closed to the AI", async () => {
+  const { addBlock, bridge, vaults } = await startBridge();
+  const blocks = ["own", "found", "outside", "closed"].map((word) =>
+    addBlock(VAULT, `A kestrel, ${word}`, { ai_access: word === "closed" ? "denied" : "allowed" }),
+  );
+  const vault = vaults.vault(VAULT);
+  const rows = blocks.map(
+    (id) =>
+      vault.get<{ uid: string; datastore: number }>(
+        "SELECT source_uid AS uid, datastore FROM block WHERE _id = ?",
+        id,
+      )!,
+  );
+  const project = addRow(vault, "project", { guid: "birds", datastore_id: rows[0]!.datastore });
+  const rule = addRow(vault, "project_scope_rule", { project_id: project });
+  for (const { uid } of [rows[1]!, rows[3]!]) {
+    const found = { project_id: project, block_source_uid: uid, search_rule_id: rule };
+    addRow(vault, "project_scope_search_blocks", found);
+  }
+  const socket = await connectToSocket(bridge);
+  for (const projectId of [project, "birds"]) {
+    const answer = await socket.request("bridge.search", { query: "kestrel", projectId });
+    const { results } = answer as { results: { title: string }[] };
+    expect(results.map(({ title }) => title).sort()).toEqual(["A kestrel, found", "A kestrel, own"]);
+  }
+});
+
 it("gives parts of documents and reports on imports only of what is open to the AI", async () => {
   const report = { datastoreGuid: "notes", overallGrade: "A" };
   const datastores = {
@@ -169,6 +197,21 @@ it("gives parts of documents and reports on imports only of what is open to the 
     [FOREIGN_VAULT, "notes"],
   ] as const) {
     expect(await read(vaultId, guid)).toMatchObject({ status: "no_result" });
+  }
+});
+
+it("asks the actions for what only they can read", async () => {
+  const ids = ["collection.resolve", "context.package.readManifest", "context.package.readArtifact"];
+  const { bridge } = await startBridge(() => ids.map((id) => testAction({ ...MCP_READ_PRESET, id })));
+  const client = await connectClient(bridge);
+  const packageUri = `kestrune://vault/${OTHER_VAULT}/context-package/p1`;
+  for (const [uri, asked] of [
+    ["kestrune://collection/c1", { vaultId: VAULT, guid: "c1" }],
+    [`${packageUri}/manifest`, { vaultId: OTHER_VAULT, packageId: "p1" }],
+    [`${packageUri}/chunk/2`, { vaultId: OTHER_VAULT, packageId: "p1", chunkId: "2" }],
+  ] as const) {
+    const { contents } = await client.readResource({ uri });
+    expect(JSON.parse((contents[0] as { text: string }).text)).toEqual(asked);
   }
 });
 
