@@ -1,8 +1,8 @@
 import { type Api, GrammyError } from "grammy";
 import type { InlineKeyboardMarkup } from "grammy/types";
-import { type AnswerPiece, formatAnswer } from "../format/format-answer.ts";
-import { splitMessage } from "../format/split-message.ts";
-import type { OutboundAction, OutboundMedia } from "./outbound-action.ts";
+import { formatInThread } from "../format/format-in-thread.ts";
+import { type AnswerPiece, toPlainPieces } from "../format/split-message.ts";
+import type { OutboundAction, OutboundMedia, OutboundText } from "./outbound-action.ts";
 
 /** The most that Telegram takes in one message. */
 export const MAX_MESSAGE_LENGTH = 4_096;
@@ -20,17 +20,17 @@ export async function dispatchOutboundAction(action: OutboundAction, api: Api): 
     case "sendText": {
       const { replyToMessageId: target } = action;
       const extras = target === undefined ? {} : { reply_parameters: { message_id: target } };
-      return sendPieces(api, action.chatId, toPieces(action), () => extras);
+      return sendPieces(api, action.chatId, await toPieces(action), () => extras);
     }
     case "sendKeyboard": {
-      const pieces = toPieces(action);
+      const pieces = await toPieces(action);
       const extras = { reply_markup: action.keyboard };
       return sendPieces(api, action.chatId, pieces, (piece) => (piece === pieces.at(-1) ? extras : {}));
     }
     case "editText": {
       const { chatId, messageId } = action;
       // A message that exists can't become two.
-      const [piece] = toPieces(action);
+      const [piece] = await toPieces(action);
       return sendPiece(piece as AnswerPiece, (text, parseMode) =>
         api.editMessageText(chatId, messageId, text, parseMode && { parse_mode: parseMode }),
       );
@@ -45,10 +45,10 @@ export async function dispatchOutboundAction(action: OutboundAction, api: Api): 
   }
 }
 
-function toPieces({ text, format }: { readonly text: string; readonly format?: "markdown" }): AnswerPiece[] {
+async function toPieces({ text, format }: OutboundText): Promise<AnswerPiece[]> {
   return format === "markdown"
-    ? formatAnswer(text, MAX_MESSAGE_LENGTH)
-    : splitMessage(text, MAX_MESSAGE_LENGTH).map((plain) => ({ plain }));
+    ? formatInThread({ markdown: text, limit: MAX_MESSAGE_LENGTH })
+    : toPlainPieces(text, MAX_MESSAGE_LENGTH);
 }
 
 async function sendPieces(

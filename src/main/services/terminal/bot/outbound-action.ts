@@ -1,7 +1,7 @@
 import type { InlineKeyboardMarkup } from "grammy/types";
 
 /** Plain text unless it says "markdown". */
-interface OutboundText {
+export interface OutboundText {
   readonly chatId: string;
   readonly text: string;
   readonly format?: "markdown";

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { readMarkdownV2 } from "../testing/read-markdown-v2.ts";
 import { convertMarkdownToTelegram } from "./convert-markdown-to-telegram.ts";
 import { formatAnswer } from "./format-answer.ts";
-import { splitMessage } from "./split-message.ts";
+import { formatInThread } from "./format-in-thread.ts";
+import { splitMessage, toPlainPieces } from "./split-message.ts";
 
 test.each([
   ["# Title", "*Title*"],
@@ -11,6 +12,7 @@ test.each([
   ["***both*** and ~~gone~~", "_*both*_ and ~gone~"],
   ["3. a\n4. b\n5. c", "3\\. a\n4\\. b\n5\\. c"],
   ["- a\n  - b\n    - c\n- d", "• a\n  • b\n    • c\n• d"],
+  ["- [x] done\n- [ ] open", "• ☑ done\n• ☐ open"],
   ["[]()", "\\[\\]\\(\\)"],
   ["[a.b](https://x.example/a_(b))", "[a\\.b](https://x.example/a_(b\\))"],
   ["![a picture](x.png)", ""],
@@ -40,7 +42,7 @@ test("a long answer is cut where it reads well, and every piece stands alone", (
     `**${"😀".repeat(400)}**`,
   ].join("\n\n");
 
-  const pieces = formatAnswer(markdown, 500);
+  const pieces = formatAnswer({ markdown, limit: 500 });
   const seen = pieces.map(({ formatted }) => readMarkdownV2(formatted ?? ""));
 
   expect(Math.max(...pieces.map(({ formatted = "" }) => formatted.length))).toBeLessThanOrEqual(500);
@@ -59,17 +61,28 @@ test("a long answer is cut where it reads well, and every piece stands alone", (
 });
 
 test("a cut item of a list goes on without a second marker", () => {
-  const pieces = formatAnswer(`1. ${"word ".repeat(50)}\n2. end`, 100);
+  const pieces = formatAnswer({ markdown: `1. ${"word ".repeat(50)}\n2. end`, limit: 100 });
   expect(
     pieces.filter(({ plain }) => /^\d\. /m.test(plain)).map(({ plain }) => plain.match(/\d\. /g)),
   ).toEqual([["1. "], ["2. "]]);
 });
 
 test("what Telegram can't format is still sent whole", () => {
-  expect(formatAnswer("![only](picture.png)", 100)).toEqual([{ plain: "![only](picture.png)" }]);
+  const picture = "![only](picture.png)";
+  expect(formatAnswer({ markdown: picture, limit: 100 })).toEqual([{ plain: picture }]);
   const address = `https://example.org/${"a".repeat(150)}`;
-  const pieces = formatAnswer(`[link](${address})`, 100);
+  const pieces = formatAnswer({ markdown: `[link](${address})`, limit: 100 });
   expect(pieces.map(({ plain }) => plain).join("")).toBe(`link (${address})`);
+});
+
+test("an answer that takes too long to format comes as it was written", async () => {
+  const answer = { markdown: "**Bold**", limit: 100 };
+  expect(await formatInThread(answer)).toEqual([{ formatted: "*Bold*", plain: "Bold" }]);
+  expect(await formatInThread(answer, 0)).toEqual([{ plain: "**Bold**" }]);
+});
+
+test("blank pieces, which Telegram refuses, are left out", () => {
+  expect(toPlainPieces(`a${" ".repeat(20)}b`, 8)).toEqual([{ plain: "a       " }, { plain: "     b" }]);
 });
 
 test.each([

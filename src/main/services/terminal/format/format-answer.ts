@@ -2,29 +2,28 @@ import { hasTooMuchMarkup } from "../../../../../shared/markdown/has-too-much-ma
 import { CONVERSION_DEFAULTS, convertMarkdownToTelegram } from "./convert-markdown-to-telegram.ts";
 import { parseAnswer } from "./parse-answer.ts";
 import { splitAnswer } from "./split-answer.ts";
-import { splitMessage } from "./split-message.ts";
+import { type AnswerPiece, toPlainPieces } from "./split-message.ts";
 
-export interface AnswerPiece {
-  /** In MarkdownV2. Absent where there is nothing but plain text. */
-  readonly formatted?: string;
-  readonly plain: string;
+export interface AnswerToFormat {
+  readonly markdown: string;
+  /** How long a piece may be. */
+  readonly limit: number;
 }
 
 const PLAIN = { preserveEntities: false, escapeSpecialChars: false };
 
-/** Writes an answer for Telegram, in pieces of at most `limit` characters that can each stand alone. */
-export function formatAnswer(markdown: string, limit: number): AnswerPiece[] {
-  const asWritten = splitMessage(markdown, limit).map((plain) => ({ plain }));
-  if (hasTooMuchMarkup(markdown)) return asWritten;
+/** Writes an answer for Telegram, in pieces that can each stand alone. */
+export function formatAnswer({ markdown, limit }: AnswerToFormat): AnswerPiece[] {
+  if (hasTooMuchMarkup(markdown)) return toPlainPieces(markdown, limit);
   const root = parseAnswer(markdown, CONVERSION_DEFAULTS);
   const pieces = splitAnswer(root, (part) => convertMarkdownToTelegram(part).length <= limit).flatMap(
     (part): AnswerPiece[] => {
       const formatted = convertMarkdownToTelegram(part).trim();
       const plain = convertMarkdownToTelegram(part, PLAIN).trim();
-      if (formatted.length > limit) return splitMessage(plain, limit).map((text) => ({ plain: text }));
+      if (formatted.length > limit) return toPlainPieces(plain, limit);
       return formatted ? [{ formatted, plain }] : [];
     },
   );
   // An answer of nothing but pictures would vanish.
-  return pieces.length > 0 ? pieces : asWritten;
+  return pieces.length > 0 ? pieces : toPlainPieces(markdown, limit);
 }

@@ -1,4 +1,4 @@
-import type { List, Nodes, Parents, Root } from "mdast";
+import type { List, ListItem, Nodes, Parents, Root } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
@@ -30,8 +30,14 @@ export function parseAnswer(markdown: string, parsing: AnswerParsing): Root {
 
 function writeMarkers({ children, ordered, start }: List): void {
   for (const [index, item] of children.entries()) {
-    item.data = { ...item.data, marker: ordered ? `${(start ?? 1) + index}. ` : "• " };
+    const marker = ordered ? `${(start ?? 1) + index}. ` : "• ";
+    item.data = { ...item.data, marker: marker + describeTask(item) };
   }
+}
+
+function describeTask({ checked }: ListItem): string {
+  if (typeof checked !== "boolean") return "";
+  return checked ? "☑ " : "☐ ";
 }
 
 function keepText(html: string, parent: Parents, index: number): void {

@@ -1,3 +1,16 @@
+export interface AnswerPiece {
+  /** In MarkdownV2. Absent where there is nothing but plain text. */
+  readonly formatted?: string;
+  readonly plain: string;
+}
+
+/** Leaves out blank pieces, which Telegram refuses. */
+export function toPlainPieces(text: string, limit: number): AnswerPiece[] {
+  const pieces = splitMessage(text, limit).map((plain) => ({ plain }));
+  const filled = pieces.filter(({ plain }) => plain.trim() !== "");
+  return filled.length > 0 ? filled : pieces;
+}
+
 /** Cuts a plain text into pieces of at most `limit` characters, at the ends of lines where these lie well. */
 export function splitMessage(text: string, limit: number): string[] {
   const pieces: string[] = [];

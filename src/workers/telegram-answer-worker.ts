@@ -1,0 +1,3 @@
+import { formatAnswer } from "../main/services/terminal/format/format-answer.ts";
+
+export default formatAnswer;
