@@ -4,6 +4,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { dispatchOutboundAction } from "./dispatch-outbound-action.ts";
 import type { InboundEvent } from "./inbound-event.ts";
+import { keepMessagesInOrder } from "./keep-messages-in-order.ts";
 import { PollingBot } from "./polling-bot.ts";
 import { readUpdate } from "./read-update.ts";
 import { toSessionKey } from "./session-key.ts";
@@ -59,10 +60,11 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
   bot.catch(({ error, ctx }) =>
     logger.error("Bot error", { error: messageOf(error), updateId: ctx.update.update_id }),
   );
+  const dispatch = keepMessagesInOrder((action) => dispatchOutboundAction(action, bot.api));
   return {
     bot,
     start: () => polling.start(),
     stop: () => polling.stop(),
-    createDispatcher: () => (action) => dispatchOutboundAction(action, bot.api),
+    createDispatcher: () => dispatch,
   };
 }

@@ -11,8 +11,10 @@ const RECONNECT_DELAY_MS = 3_000;
 const FAREWELL_MS = 2_000;
 /** Beyond the time that Telegram may keep a poll open, a silent connection is a dead one. */
 const SILENCE_SECONDS = 15;
-/** Polling can't do without these, so they are tried again soon, however long the network was away. */
+/** These end when the bot is stopped, while messages are still sent. */
 const POLLING_METHODS: readonly string[] = ["getMe", "deleteWebhook", "getUpdates"];
+
+type ApiCall = Parameters<Transformer>[0];
 
 export interface PollingBotOptions {
   readonly token: string;
@@ -74,10 +76,10 @@ export class PollingBot {
   }
 
   #keepInTouch(): Transformer {
-    const retry = autoRetry();
+    const retry = autoRetry({ rethrowHttpErrors: true });
     const stopping = this.#stopping.signal;
     return async (previous, method, payload, signal) => {
-      if (!POLLING_METHODS.includes(method)) return retry(previous, method, payload, signal);
+      if (!POLLING_METHODS.includes(method)) return retry(keepTrying(previous), method, payload, signal);
       if (stopping.aborted) return confirmUpdates(previous, method, this.#withKnownOffset(payload));
       for (;;) {
         try {
@@ -111,6 +113,20 @@ export class PollingBot {
     if (isConnected) this.#options.logger.info("Telegram can be reached again");
     else this.#options.logger.warn("Telegram can't be reached; trying again until it can");
   }
+}
+
+/** The library would wait longer each time, up to an hour: an answer would come long after the network is back. */
+function keepTrying(call: ApiCall): ApiCall {
+  return async (...request) => {
+    for (;;) {
+      try {
+        return await call(...request);
+      } catch (error) {
+        if (!(error instanceof HttpError)) throw error;
+        await wait(RECONNECT_DELAY_MS);
+      }
+    }
+  };
 }
 
 /** The client's last call tells Telegram what has arrived. Without a network that must not hold up the end. */
