@@ -46,6 +46,7 @@ export class AutoUpdateSubsystem extends SubSystemBaseClass {
   }
 
   override async shutdown(): Promise<void> {
+    this.logger.info("[AutoUpdateSubsystem] Shutting down");
     clearTimeout(this.#startupCheckTimeout);
     this.updateCheckService.shutdown();
     await super.shutdown();
