@@ -29,7 +29,8 @@ interface PreparedStatement {
 }
 
 const MAX_KEPT_STATEMENTS = 200;
-const CACHE_KIB = 64 * 1024;
+/** For looking blocks up. While they are only added, it would make that take half as long again. */
+const LOOKUP_CACHE_KIB = 64 * 1024;
 const WRITTEN_TABLE =
   /\b(?:insert(?:\s+or\s+\w+)?\s+into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from|create\s+temp\s+table(?:\s+if\s+not\s+exists)?)\s+["`[]?(\w+)/i;
 
@@ -57,7 +58,6 @@ export class TempDbConnection {
     try {
       // A file that a killed process leaves behind is never read again, so undoing a batch may be up to this process.
       raw.pragma("journal_mode = MEMORY");
-      raw.pragma(`cache_size = -${CACHE_KIB}`);
       raw.exec(TEMP_DB_SCHEMA);
     } catch (error) {
       raw.close();
@@ -140,6 +140,7 @@ export class TempDbConnection {
 
   #indexNewState(raw: Database.Database): void {
     if (this.#newStateIndexed) return;
+    raw.pragma(`cache_size = -${LOOKUP_CACHE_KIB}`);
     raw.exec(NEW_STATE_INDEXES);
     // A transaction that fails takes the indexes with it.
     this.#newStateIndexed = !raw.inTransaction;
