@@ -6,6 +6,7 @@ import { ExternalRuntimeApprovalBridge } from "./external-runtime-approval-bridg
 
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 const QUESTION = { title: "Which one?", description: "There are two.", approvalKind: "user_input" };
+
 async function openBridge() {
   const { manager, answer, eventBus } = await openApprovals();
   const parts = { executionId: "run-1", requestedBy: ADA, respondTo: ADA, eventBus };
