@@ -197,6 +197,12 @@ describe("how answers arrive", () => {
     await until(() => expect(server.messages).toMatchObject([{ text: "Bold.", parseMode: undefined }]));
   });
 
+  test("an empty one isn't a failure", async () => {
+    const { server, texts } = await startBot({ answer: () => " " });
+    server.write(OWNER, "Tidy up, and don't say a word");
+    await until(() => expect(texts()).toEqual(["The assistant has finished without writing an answer."]));
+  });
+
   test("Telegram's wish to wait is respected", async () => {
     const { server, texts } = await startBot({ answer: () => "Late" });
     server.refuseNext("sendMessage", {

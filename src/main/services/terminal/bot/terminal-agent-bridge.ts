@@ -8,6 +8,8 @@ import type { AgentChatOptions, TerminalEngine } from "./terminal-services.ts";
 
 const QUEUE_WAIT_NOTICE = "The assistant is still busy with something else. Your answer will follow.";
 const FAILURE = "Sorry, something went wrong while processing your message. Please try again.";
+/** Telegram refuses an empty text. To call that a failure would have the owner ask for the same thing again. */
+const NO_WORDS = "The assistant has finished without writing an answer.";
 
 /** Puts what the owner writes to the agent, and sends its answer back. */
 export class TerminalAgentBridge {
@@ -66,7 +68,7 @@ export class TerminalAgentBridge {
         sessionKey,
         onQueueWait: sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE })),
       });
-      await dispatch({ kind: "sendText", chatId, text: answer, format: "markdown" });
+      await dispatch({ kind: "sendText", chatId, text: answer.trim() || NO_WORDS, format: "markdown" });
     } catch (error) {
       this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
       await this.#apologise(error, sessionKey, chatId, dispatch);
