@@ -6,7 +6,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
 import { cloneWithOverrides } from "../../errors/clone-with-overrides.ts";
 import { decorateAgentError } from "../../errors/decorate-agent-error.ts";
-import { readFailure } from "../../errors/failure.ts";
+import { readFailure, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
@@ -132,7 +132,8 @@ export class JobRunner {
     });
     const decorated = this.#asUnrepeatable(executionId, this.#decorate(executionId, thrown, context));
     const error = describeJobFailure(thrown, decorated, context.providerId);
-    this.#parts.publisher.publish(AgentEventType.STREAM_ERROR, { executionId, error }, agentId);
+    const willRetry = shouldRetryJob(decorated, job.retryCount + 1, job.maxRetries);
+    this.#parts.publisher.publish(AgentEventType.STREAM_ERROR, { executionId, error, willRetry }, agentId);
     return decorated;
   }
 

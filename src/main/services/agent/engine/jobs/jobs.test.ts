@@ -120,12 +120,16 @@ describe("a job that fails", () => {
     const execute = vi.fn(async () => {
       throw Object.assign(new Error("The model is gone"), details);
     });
-    const { manager, ends, typesOf } = await start(execute);
+    const { manager, eventBus, ends, typesOf } = await start(execute);
+    const hopes: unknown[] = [];
+    eventBus.subscribe(AgentEventType.STREAM_ERROR, ({ data }) => {
+      hopes.push((data as { willRetry: boolean }).willRetry);
+    });
     await manager.submit({ ...CHAT, id: "chat", maxRetries });
     await ends("chat", "failed");
     expect(execute).toHaveBeenCalledTimes(attempts);
     const types = typesOf("chat");
-    expect(types.filter((type) => type === AgentEventType.STREAM_ERROR)).toHaveLength(attempts);
+    expect(hopes).toEqual([...Array(attempts - 1).fill(true), false]);
     expect(types.filter((type) => type === ERROR_NOTIFICATION_EVENT)).toHaveLength(1);
     // By it the conversation shows the failure for good.
     expect((await store.getJob("chat"))?.error).toMatchObject({
