@@ -108,10 +108,15 @@ class TreeBuilder {
       this.#openBlocks.push(node);
       return;
     }
+    if (type === ROAM_ATTRIBUTE) {
+      // What its value is, a link or a date, its name is not.
+      (this.#openBlocks.at(-1)?.children ?? this.root).push(node);
+      this.#writeName(node);
+      return;
+    }
     this.#followMarks();
     this.#add(node);
     if (SOURCED_TYPES.has(type)) this.#takeSource(node);
-    if (type === ROAM_ATTRIBUTE) this.#writeName(node);
   }
 
   /** Only the text of an attribute without a value repeats its name. */

@@ -94,6 +94,12 @@ it.each([
   expect(render({ text, blocks }).output.trim()).toBe(output);
 });
 
+it("leaves the name of an attribute out of the link that is its value", () => {
+  const blocks = [{ type: "roam_attribute", parents: [], selfClosing: true, attributes: { key: "By" } }];
+  const marks = [{ type: "link", range: "[0..4)", attributes: { url: "kestrune://internal/3/root/ann" } }];
+  expect(render({ text: "\uFFFCAnn", blocks, marks }).output).toBe("By:: [Ann](./ann.md)");
+});
+
 it("numbers the items of a list whose source calls them bullets", () => {
   const list = { type: "ordered_list", parents: [], selfClosing: false, attributes: { start: 9 } };
   const item = { type: "list_item", parents: ["ordered_list"], selfClosing: false };

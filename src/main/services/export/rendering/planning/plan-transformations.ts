@@ -13,11 +13,18 @@ import type {
   SourceBlockRow,
   TransformationRow,
 } from "../../working-database/rows.ts";
+import { linkStoredFiles } from "../formats/link-stored-files.ts";
 import { convertWithoutRules, type WrittenText } from "./convert-without-rules.ts";
 import { discoverReferences } from "./discover-references.ts";
 
 const SELECT_PAGE_NAMES = "SELECT content FROM source_blocks WHERE container IS NULL";
 const REVERSIBLE_BELOW = 0.5;
+
+/** Roam reads best what it wrote itself. */
+const UNCHANGED: Omit<WrittenText, "transformed_content"> = {
+  ...{ rule_id: "passthrough", rule_type: "annotation", recovery_hint: null },
+  ...{ lossiness_level: "LOSSLESS", lossiness_score: 0, reversibility_level: "PERFECT" },
+};
 
 export interface BlocksPiece {
   readonly blocks: BlockRange;
@@ -81,8 +88,11 @@ function transformBlock(
 }
 
 function transformWithRegistry(row: SourceBlockRow, { registry, contextFactory }: Rules): WrittenText {
-  const { content, annotations_blocks, annotations_marks, annotations_text } = row;
+  const { content, metadata, annotations_blocks, annotations_marks, annotations_text } = row;
   const context = contextFactory.createForBlock(row);
+  if (context.targetFormat === "roam-json" && context.isRoundTrip()) {
+    return { ...UNCHANGED, transformed_content: linkStoredFiles(content, metadata) };
+  }
   const annotations = [annotations_blocks, annotations_marks] as const;
   const result = renderBlockAnnotations(content, ...annotations, registry, context, annotations_text);
   return {

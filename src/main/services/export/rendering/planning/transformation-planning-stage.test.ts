@@ -11,8 +11,14 @@ const CONTENTS = [
   "if [[ -n $x ]]; then",
 ];
 
-async function transform(targetFormat: string, { hasRules }: { hasRules: boolean }) {
+interface Source {
+  readonly hasRules: boolean;
+  readonly datasource?: string;
+}
+
+async function transform(targetFormat: string, { hasRules, datasource = "markdown" }: Source) {
   const opened = await openExport({ targetFormat });
+  opened.vault.run("UPDATE datasource SET name = ?", datasource);
   const { context, addBlock } = opened;
   CONTENTS.forEach((content, index) => {
     const { text, blocks, marks } = kestruneBlockParser(content, "markdown", {});
@@ -73,6 +79,11 @@ it.each([
 ])("converts to $format without any rules", async ({ format, text, ...expected }) => {
   const { rows } = await transform(format, { hasRules: false });
   expect(rows[0]).toMatchObject({ ...expected, rule_type: "block", transformed_content: text });
+});
+
+it("gives Roam its own texts back as they were", async () => {
+  const { texts } = await transform("roam-json", { hasRules: true, datasource: "roam-research" });
+  expect(texts).toEqual(CONTENTS);
 });
 
 it("has nothing to do for an empty selection", async () => {
