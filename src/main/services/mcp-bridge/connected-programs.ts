@@ -17,7 +17,8 @@ export class ConnectedPrograms {
   /** What it calls itself: nobody vouches for that. */
   name(connectionId: string, name: string): void {
     const program = this.#programs.get(connectionId);
-    if (program) this.#programs.set(connectionId, { ...program, name: name.slice(0, LONGEST_NAME) });
+    const visible = name.replace(/\p{C}/gu, "").trim().slice(0, LONGEST_NAME);
+    if (program && visible) this.#programs.set(connectionId, { ...program, name: visible });
   }
 
   findName(connectionId: string): string | undefined {

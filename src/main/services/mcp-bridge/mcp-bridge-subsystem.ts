@@ -226,11 +226,10 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   #register(server: SocketServer, method: string, handler: BridgeHandler): void {
     server.registerHandler(method, (payload, context) => {
       const { connectionId } = context;
-      const clientName = context.clientName ?? this.#identities.findClientName(connectionId);
-      if (clientName) this.#programs.name(connectionId, clientName);
-      if (READS_VAULT.test(method)) {
-        this.#tell(McpBridgeEventType.VAULT_READ, { program: this.#programs.findName(connectionId) });
-      }
+      const name = context.clientName ?? this.#identities.findClientName(connectionId);
+      if (name) this.#programs.name(connectionId, name);
+      const clientName = this.#programs.findName(connectionId);
+      if (READS_VAULT.test(method)) this.#tell(McpBridgeEventType.VAULT_READ, { program: clientName });
       return handler(payload, { ...context, clientName });
     });
   }
