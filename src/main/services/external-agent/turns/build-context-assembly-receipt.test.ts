@@ -1,11 +1,11 @@
 import { expect, it } from "vitest";
 import type { BudgetProvenance } from "../../agent/memory/history/budget/context-budget.ts";
-import { buildContextAssemblyReceipt } from "./build-context-assembly-receipt.ts";
+import { buildContextAssemblyReceipt, type ContextAssembly } from "./build-context-assembly-receipt.ts";
 
-const ASSEMBLY = {
+const ASSEMBLY: Omit<ContextAssembly, "status"> = {
   ...{ assemblyId: "assembly", threadId: "thread-7", vaultId: "vault-7", providerInstanceId: "mine" },
   ...{ providerKind: "codex", provenance: {} as BudgetProvenance },
-} as const;
+};
 
 it("tells how much a program was told, but not of what", () => {
   const counts = { totalMessages: 9, historyTurnCount: 4, summaryCoveredMessageCount: 3 };
