@@ -3,12 +3,12 @@ import type { PlanPreviewPayload } from "../../../../shared/actions/plan-preview
 import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { inPeoplesWords, nameTool, type Tool, tellPurpose } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
 import { describeSchedule, parseSchedule } from "../settings/schedules/schedule.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import { findMissingKey } from "./find-missing-key.ts";
-import { showHidden } from "./show-hidden.ts";
 
 export interface ShownFact {
   readonly label: string;

@@ -1,5 +1,5 @@
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import type { ShownFact } from "./describe-question.ts";
-import { showHidden } from "./show-hidden.ts";
 import { useNames } from "./use-names.ts";
 import { WholeFact } from "./whole-fact.tsx";
 

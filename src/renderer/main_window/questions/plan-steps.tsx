@@ -1,8 +1,8 @@
 import type { PlanStep } from "../../../../shared/actions/plan-preview.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { nameTool } from "../agents/describe-tool.ts";
 import { useTools } from "../agents/use-tools.ts";
 import { countOf } from "../formats/numbers.ts";
-import { showHidden } from "./show-hidden.ts";
 
 /** What a plan does, one after the other. */
 export function PlanSteps({ steps }: { readonly steps: readonly PlanStep[] }) {

@@ -1,5 +1,6 @@
 import { useId } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useAgents } from "../agents/use-agents.ts";
 import { formatClock } from "../formats/times.ts";
 import { Moment } from "../primitives/moment.tsx";
@@ -11,7 +12,6 @@ import { Facts } from "./facts.tsx";
 import { findMissingKey } from "./find-missing-key.ts";
 import { KeyAnswer } from "./key-answer.tsx";
 import { PlanSteps } from "./plan-steps.tsx";
-import { showHidden } from "./show-hidden.ts";
 import { TextAnswer } from "./text-answer.tsx";
 import { useOtherVault } from "./use-other-vault.ts";
 

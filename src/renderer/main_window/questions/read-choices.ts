@@ -1,5 +1,5 @@
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
-import { showHidden } from "./show-hidden.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 
 export interface Choice {
   readonly id: string;

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { TextField } from "../primitives/field.tsx";
 import { AnswerForm } from "./answer-form.tsx";
-import { showHidden } from "./show-hidden.ts";
 import { useTyped } from "./use-typed.ts";
 
 /** Takes a line of text. */

@@ -1,6 +1,6 @@
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useActiveVault } from "../queries/vaults.ts";
-import { showHidden } from "./show-hidden.ts";
 import { useNames } from "./use-names.ts";
 
 /** Which vault a question concerns, unless it is the open one: two may have sources of the same name. */

@@ -1,9 +1,9 @@
 import { ArrowRight, MessageCircleQuestion } from "lucide-react";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useAgents } from "../agents/use-agents.ts";
 import { countOf } from "../formats/numbers.ts";
 import { hrefTo } from "../routing/route.ts";
 import { describeQuestion, nameAsker } from "./describe-question.ts";
-import { showHidden } from "./show-hidden.ts";
 import { useQuestions } from "./use-questions.ts";
 
 /** Leads to what waits for the user, and names the first of it. Nothing while nothing does. */

@@ -1,10 +1,10 @@
 import { useMutation } from "@tanstack/react-query";
 import type { ApprovalFact } from "../../../../shared/actions/approval-payload.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
+import { showHidden } from "../../../../shared/show-hidden.ts";
 import { ask } from "../bridge/ask.ts";
 import { Button } from "../primitives/button.tsx";
 import { explainBriefly } from "../problems/explain-problem.ts";
-import { showHidden } from "./show-hidden.ts";
 
 interface WholeFactProps {
   readonly questionId: string;

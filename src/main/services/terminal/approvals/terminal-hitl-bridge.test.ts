@@ -1,4 +1,5 @@
 import { afterEach, expect, it, onTestFinished, vi } from "vitest";
+import type { ApprovalPayload } from "../../../../../shared/actions/approval-payload.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { userContext } from "../../../database/testing/test-contexts.ts";
@@ -21,8 +22,9 @@ async function start() {
   bridge.start();
   onTestFinished(() => bridge.stop());
   const { actorId } = userContext();
-  const ask = (agentId = "connection:vault-1", runExecutionId = "run-1") =>
+  const ask = (agentId = "connection:vault-1", runExecutionId = "run-1", approvalData?: ApprovalPayload) =>
     manager.createRequest({
+      ...(approvalData && { approvalData }),
       ...{ executionId: "action-1", type: "approval", title: "Delete a note", metadata: { runExecutionId } },
       requestedBy: { actorId: agentId, actorType: "agent" },
       respondTo: { actorId, actorType: "user" },
@@ -47,6 +49,20 @@ it("asks in the chat that began the run, and passes on the answer", async () => 
   });
   expect(await bridge.handleConfirm(id, false)).toBe(true);
   expect(await manager.getResponse(id)).toMatchObject({ accepted: false });
+});
+
+it("tells what exactly would be allowed, with a sign for what is hidden in it", async () => {
+  const { ask, bridge, send } = await start();
+  bridge.trackTurn("run-1", "7", "telegram:7");
+  const inputSummary = [
+    { label: "File", value: "notes\u202Etxt.exe" },
+    { label: "Text", value: "Dear Bo… (900 characters in all)", isCut: true },
+  ];
+  await ask("connection:vault-1", "run-1", { action: "Write", affects: "Garden", inputSummary });
+  expect(send.mock.calls[0]?.[0].text.split("\n")).toEqual([
+    ...["Approval required: Delete a note", "", "Concerns: Garden", "File: notes\uFFFDtxt.exe"],
+    ...["Text: Dear Bo… (900 characters in all)", "", "Kestrune shows all of it on your computer."],
+  ]);
 });
 
 it("says so when an answer comes too late to count", async () => {

@@ -8,6 +8,7 @@ import { getFlagCache } from "../../settings/flag-cache.ts";
 import type { OutboundAction } from "../bot/outbound-action.ts";
 import type { ApprovalAnswers } from "../bot/terminal-services.ts";
 import type { TurnTracker } from "../engine/terminal-engine-adapter.ts";
+import { describeApproval } from "./describe-approval.ts";
 
 type ApprovalMessage = Omit<Extract<OutboundAction, { kind: "sendKeyboard" }>, "kind" | "format">;
 
@@ -90,7 +91,7 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
   #handleCreated(request: HITLRequest | undefined): void {
     const actorId = request?.requestedBy?.actorId;
     if (!request?.id || !actorId || !isConnectionAgentId(actorId)) return;
-    const { id: requestId, title, metadata } = request;
+    const { id: requestId, metadata } = request;
     if (this.#pendingByRequest.has(requestId) || !getFlagCache().isEnabled(FLAG)) return;
     const runExecutionId = metadata?.runExecutionId;
     const turn = typeof runExecutionId === "string" ? this.#tracked.get(runExecutionId) : undefined;
@@ -105,7 +106,7 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
     const button = (text: string, answer: string) => ({ text, callback_data: `c:${requestId}:${answer}` });
     void send({
       chatId: turn.chatId,
-      text: title ? `Approval required: ${title}` : "Approval required",
+      text: describeApproval(request),
       keyboard: { inline_keyboard: [[button("Approve", "a"), button("Deny", "d")]] },
     }).catch((error) => {
       logger.warn("Failed to ask for an approval in the chat", { requestId, error: messageOf(error) });
