@@ -1,13 +1,18 @@
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
-import { McpBridgeEventType, McpBridgeIpcChannel } from "../../../../shared/channels/mcp-bridge.ts";
+import {
+  MCP_BRIDGE_FLAG,
+  McpBridgeEventType,
+  McpBridgeIpcChannel,
+} from "../../../../shared/channels/mcp-bridge.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { createFidelityActions } from "../fidelity/create-fidelity-actions.ts";
+import { getFlagCache } from "../settings/flag-cache.ts";
 import { createVaultActions } from "../vault-query/create-vault-actions.ts";
 import {
   connectClient,
@@ -232,6 +237,14 @@ it("can be switched off and on, and asks for a new token then", async () => {
   await expect(client.listTools()).rejects.toThrow("Invalid or missing authorization token");
   expect((await (await connectClient(bridge)).listTools()).tools).toHaveLength(1);
   expect(events).toEqual([McpBridgeEventType.SERVER_STOPPED, McpBridgeEventType.SERVER_STARTED]);
+});
+
+it("stays off for those who have switched it off", async () => {
+  const flags = getFlagCache();
+  onTestFinished(() => flags.clear());
+  flags.update("user-1", { [MCP_BRIDGE_FLAG]: false });
+  const { bridge } = await startBridge();
+  expect(bridge.handleGetStatus()).toMatchObject({ isRunning: false, startedAt: null });
 });
 
 it("hands the user’s answer to whoever waits for it, once", async () => {

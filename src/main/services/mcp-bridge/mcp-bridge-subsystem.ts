@@ -103,9 +103,10 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   }
 
   override async shutdown(): Promise<void> {
+    // Another copy of the application may listen, or have put its own token there.
+    const isOurs = this.#isRunning() && readBridgeToken(this.#tokenPath) === this.#token;
     await this.#server?.stop("Application shutdown");
-    // Another copy of the application may have put its own there.
-    if (this.#token && readBridgeToken(this.#tokenPath) === this.#token) rmSync(this.#tokenPath);
+    if (isOurs) rmSync(this.#tokenPath);
     await this.#threads.shutdown();
     await super.shutdown();
   }
