@@ -130,6 +130,15 @@ describe("what reaches the agent", () => {
     await until(() => expect(prompts.slice(1)).toEqual(["[document: plan.pdf]", "/translate good\nmorning"]));
   });
 
+  test("nothing that it can't read, which the owner is told", async () => {
+    const { server, texts } = await startBot({});
+    server.write(OWNER, { pinned_message: { message_id: 1 } });
+    server.write(OWNER, { video: { file_id: "v1" }, caption: "Look!" });
+    server.write(OWNER, "Hello");
+    await until(() => expect(texts()).toContain("You said: Hello"));
+    expect(texts()).toEqual(["Messages of this kind don’t reach the assistant.", "You said: Hello"]);
+  });
+
   test("a message written while the bot stops is still put to the agent", async () => {
     const { server, terminal, prompts } = await startBot({ config: { debounceWindowMs: 60_000 } });
     server.write(OWNER, "Just before the end");

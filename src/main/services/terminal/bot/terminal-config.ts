@@ -28,5 +28,6 @@ export const TERMINAL_CONFIG_DEFAULTS = {
   dedupeCacheTtlMs: 5 * 60_000,
   fragmentCoalesceWindowMs: 1_500,
   albumBufferTimeoutMs: 1_000,
-  inboundRateLimit: 60,
+  // People can forward a hundred messages at once.
+  inboundRateLimit: 120,
 } as const satisfies Omit<TerminalConfig, "botToken" | "authorizedUserId">;
