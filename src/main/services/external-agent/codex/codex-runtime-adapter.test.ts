@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
+import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
 import { until } from "../../../../../tests/support/until.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -174,6 +175,28 @@ it("asks the user one question after the other, and tells the program nothing un
   expect(said(1).result).toEqual({ answers: {} });
   const resolutions = events.filter(({ type }) => type.endsWith("approval.resolved"));
   expect(resolutions.map(({ payload }) => payload.status)).toEqual(["approved", "timed_out"]);
+});
+
+it("gives a program that is paid by key the stored one", async () => {
+  const secretStore = { retrieveSecret: () => '{"apiKey":"stored"}' };
+  const { adapter, context, kinds, said } = openTurn([["describe yourself"], COMPLETED], { secretStore });
+  const instance: ProviderInstance = {
+    ...{ ...context.instance, billingPreference: "api_billed", secretRefs: ["api-token:openai_api_key"] },
+  };
+  await adapter.startTurn({ ...context, instance });
+  await hasEnded(kinds);
+  expect(said().env).toMatchObject({ OPENAI_API_KEY: "stored" });
+});
+
+it("keeps several messages of one answer apart", async () => {
+  const write = (itemId: string, delta: string): CodexStep => [
+    ...(["tell", "item/agentMessage/delta", { itemId, delta }] as const),
+  ];
+  const steps = [write("1", "I'll "), write("1", "look."), write("2", "Found."), COMPLETED];
+  const { adapter, context, events, kinds } = openTurn(steps);
+  await adapter.startTurn(context);
+  await hasEnded(kinds);
+  expect(events.map(({ payload }) => payload.delta ?? "").join("")).toBe("I'll look.\n\nFound.");
 });
 
 it("fails a turn whose program dies, once", async () => {
