@@ -143,6 +143,9 @@ it("writes notes in ENML", async () => {
   expect(note.tagName).toBe("en-note");
   expect(note.textContent).toContain("Tom & Jerry ]]> <b>,  5 < 6");
   expect(note.getElementsByTagName("li")).toHaveLength(2);
+  expect(parse(text).getElementsByTagName("mime")[0]!.textContent, "its picture comes with it").toBe(
+    "image/png",
+  );
 });
 
 it("gives a note of Evernote back with its markup, times, tags and files", async () => {

@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
-import { basename } from "node:path";
+import { basename, extname } from "node:path";
+import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { giveUpWithoutDestination } from "../packaging/rendered-files.ts";
@@ -17,7 +18,7 @@ interface Attachment {
 
 const FILES_OF_NOTE = `
   SELECT metadata FROM source_blocks
-  WHERE root_id = ? AND instr(metadata, '"format":"enml"') AND instr(metadata, '"resource_uri"')
+  WHERE root_id = ? AND instr(metadata, '"resource_uri":"res://')
   ORDER BY _id`;
 /** Whole groups of three bytes, so that the pieces in base64 can follow each other. */
 const PIECE_BYTES = 57 * 16_384;
@@ -70,10 +71,11 @@ function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attach
       const properties =
         isRecord(entity) && isRecord(entity.entity_properties) ? entity.entity_properties : {};
       const { resource_uri: uri, mime_type: mime, filename } = properties;
-      if (typeof uri !== "string") continue;
+      if (typeof uri !== "string" || !uri.startsWith("res://")) continue;
       const storedName = basename(uri);
+      const typeOfName = mimeTypeOfExtension(extname(storedName).slice(1)) ?? "application/octet-stream";
       attachments.set(storedName, {
-        ...{ storedName, mime: String(mime ?? "application/octet-stream") },
+        ...{ storedName, mime: String(mime ?? typeOfName) },
         filename: String(filename ?? storedName),
       });
     }

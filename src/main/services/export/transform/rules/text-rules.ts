@@ -3,6 +3,8 @@ import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEncryptedTextRule } from "./encrypted-text.ts";
 import { indentLines, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
+/** They lead to another note, and only the program that has it can follow them. */
+const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
 const STRIPPED = [
@@ -64,7 +66,7 @@ function markerOf(attributes: AnnotationAttributes): string {
 /** Without its address, a link would lead nowhere. */
 function addAddress(text: string, attributes: AnnotationAttributes): string {
   const url = textIn(attributes, "url");
-  const isTold = url === undefined || url.endsWith(text) || url.startsWith("kestrune:");
+  const isTold = url === undefined || url.endsWith(text) || NOTE_ADDRESS.test(url);
   return isTold ? text : `${text} (${url})`;
 }
 
