@@ -16,22 +16,34 @@ interface Attachment {
   readonly filename: string;
 }
 
-const FILES_OF_NOTE = `
-  SELECT metadata FROM source_blocks
-  WHERE root_id = ? AND instr(metadata, '"resource_uri":"res://')
-  ORDER BY _id`;
+const HAS_FILES = `instr(metadata, '"resource_uri":"res://')`;
+const FIND_NOTES_WITH_FILES = `SELECT DISTINCT root_id FROM source_blocks WHERE ${HAS_FILES}`;
+const FILES_OF_NOTE = `SELECT metadata FROM source_blocks WHERE root_id = ? AND ${HAS_FILES} ORDER BY _id`;
 /** Whole groups of three bytes, so that the pieces in base64 can follow each other. */
 const PIECE_BYTES = 57 * 16_384;
 
-/** Notes carry their pictures and files within them. Gives by how much that lets the document grow, in bytes. */
-export async function attachFiles(
+/**
+ * Notes carry their pictures and files within them. What comes back adds those of one note to its document, and gives by
+ * how much that lets it grow, in bytes.
+ */
+export function createFileAttacher(context: ExportStageContext) {
+  const notes = new Set(context.tempDb.execute(FIND_NOTES_WITH_FILES).map(({ root_id }) => root_id));
+  const find = createStoredFileFinder(context);
+  return async (rootId: number, path: string): Promise<number> =>
+    notes.has(rootId) ? attachFiles(context, { rootId, path, find }) : 0;
+}
+
+interface NoteWithFiles {
+  readonly rootId: number;
+  readonly path: string;
+  readonly find: ReturnType<typeof createStoredFileFinder>;
+}
+
+async function attachFiles(
   context: ExportStageContext,
-  rootId: number,
-  path: string,
+  { rootId, path, find }: NoteWithFiles,
 ): Promise<number> {
   const attachments = findAttachments(context, rootId);
-  if (attachments.length === 0) return 0;
-  const find = createStoredFileFinder(context);
   const sizeBefore = statSync(path).size;
   const missing: string[] = [];
   const note = openSync(path, "a");

@@ -1,6 +1,6 @@
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
-import { attachFiles } from "./attach-files.ts";
+import { createFileAttacher } from "./attach-files.ts";
 import { RenderedTrees } from "./rendered-trees.ts";
 import { TREE_FORMATS } from "./tree-formats.ts";
 import { writeDocumentPerRoot } from "./write-document-per-root.ts";
@@ -16,7 +16,7 @@ export async function renderPerTree(
   const restoredFiles = await writeDocumentPerRoot(context, rootIds, trees, {
     what: "files",
     nameOf: format.nameOf,
-    ...(format.attachesFiles && { complete: (rootId, path) => attachFiles(context, rootId, path) }),
+    ...(format.attachesFiles && { complete: createFileAttacher(context) }),
   });
   return { ...trees.result, restoredFiles };
 }
