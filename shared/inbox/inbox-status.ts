@@ -19,6 +19,8 @@ export const InboxEntrySchema = z.object({
   reason: z.string().nullable(),
   /** The datastore that holds it. */
   datastoreGuid: z.string().nullable(),
+  /** Its latest import, if one was begun. */
+  importId: z.string().nullable(),
   /** When it was imported, or else seen last. */
   at: z.number(),
 });

@@ -246,6 +246,7 @@ function toEntry(row: CandidateRow): InboxEntry {
     status: row.status,
     reason: row.error,
     datastoreGuid: row.datastore_guid,
+    importId: row.import_id,
     at: row.imported_at_ms ?? row.last_seen_ms,
   };
 }

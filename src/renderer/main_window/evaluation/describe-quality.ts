@@ -26,7 +26,13 @@ const NAMES: Readonly<Record<string, string>> = {
   ...{ "Header Envelopes": "Senders and subjects", Roles: "Messages with a sender", URLs: "Web addresses" },
   ...{ "Date Headers": "Dates", "Date Fields": "Dates", "Post Dates": "Dates", "Saved Dates": "Dates" },
   ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
-  ...{ Timestamps: "Times", Images: "Pictures in texts", Blocks: "Texts", Alarms: "Reminders" },
+  ...{
+    Timestamps: "Times",
+    Images: "Pictures in texts",
+    Blocks: "Texts",
+    "Logical Blocks": "Texts",
+    Alarms: "Reminders",
+  },
   ...{ "Engagement Metadata": "Posts with likes", Recurrence: "Repeated events", Retweets: "Reposts" },
 };
 

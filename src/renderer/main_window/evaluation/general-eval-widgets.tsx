@@ -2,13 +2,15 @@ import { useEvaluation } from "./evaluation-context.ts";
 import { SourceReport } from "./source-report.tsx";
 
 /** What the entries of a source are in the vault, where nothing else is of that type. */
-const ENTRY_TYPES: Readonly<Record<string, string>> = {
-  ...{ "vcf-contacts": "Contact", "apple-contacts-archive": "Contact", "ics-calendar": "Event" },
-  ...{ "chromium-bookmarks": "Bookmark", raindrop: "Bookmark" },
+const ENTRY_TYPES: Readonly<Record<string, readonly string[]>> = {
+  ...{ "vcf-contacts": ["Contact"], "apple-contacts-archive": ["Contact"] },
+  ...{ "chromium-bookmarks": ["Bookmark"], raindrop: ["Bookmark"] },
+  // A calendar is an entry itself.
+  ...{ "ics-calendar": ["Event", "Archive"], "outlook-pst": ["Email", "Contact", "Event"] },
 };
 
 /** What can be said of every import, for the sources of which nothing more is known. */
 export default function GeneralEvalWidgets() {
-  const type = ENTRY_TYPES[useEvaluation().report.datasourceName];
-  return <SourceReport {...(type && { arrived: `blocksByEntityType.${type}` })} />;
+  const types = ENTRY_TYPES[useEvaluation().report.datasourceName] ?? [];
+  return <SourceReport arrived={types.map((type) => `blocksByEntityType.${type}`)} />;
 }

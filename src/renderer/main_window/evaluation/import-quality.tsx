@@ -11,6 +11,8 @@ import { useEvaluation } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
 
 const MOST_SHOWN = 20;
+/** More are shown only to those who ask. */
+const FEW = 5;
 
 interface ImportQualityProps {
   /** What the importer has counted itself, such as "notes". */
@@ -28,7 +30,7 @@ export function ImportQuality({ alreadyTold }: ImportQualityProps) {
     <div>
       <Findings findings={[verdict]} note={omissions.join(" ")} />
       {losses.length > 0 && (
-        <Folded title="What is missing or differs">
+        <Folded title="What is missing or differs" isOpen={losses.length <= FEW}>
           <ul className="flex list-disc flex-col gap-1.5 pl-5">
             {losses.slice(0, MOST_SHOWN).map((text) => (
               <li key={text} className="break-words">
@@ -69,8 +71,14 @@ export function ImportQuality({ alreadyTold }: ImportQualityProps) {
   );
 }
 
-const Folded = ({ title, children }: { readonly title: string; readonly children: ReactNode }) => (
-  <details className="mt-2.5 ml-6.5">
+interface FoldedProps {
+  readonly title: string;
+  readonly isOpen?: boolean;
+  readonly children: ReactNode;
+}
+
+const Folded = ({ title, isOpen = false, children }: FoldedProps) => (
+  <details open={isOpen} className="mt-2.5 ml-6.5">
     <summary className="w-fit cursor-pointer rounded text-text-secondary hover:text-text-primary">
       {title}
     </summary>

@@ -55,7 +55,13 @@ export class SourceAnalysis {
 }
 
 /** The number that lies there, if there is one. */
-export const countAt = (record: unknown, path: string): number | undefined => toCount(valueAt(record, path));
+const countAt = (record: unknown, path: string): number | undefined => toCount(valueAt(record, path));
+
+/** The sum of the numbers that lie there, if there are any. */
+export function sumAt(record: unknown, paths: readonly string[]): number | undefined {
+  const counts = paths.flatMap((path) => countAt(record, path) ?? []);
+  return counts.length > 0 ? counts.reduce((sum, count) => sum + count) : undefined;
+}
 
 const valueAt = (record: unknown, path: string): unknown =>
   path.split(".").reduce((value, key) => (isRecord(value) ? value[key] : undefined), record);

@@ -12,15 +12,15 @@ import { Findings } from "./findings.tsx";
 import { ImportQuality } from "./import-quality.tsx";
 import { InTheSource, type InTheSourceProps } from "./in-the-source.tsx";
 import { OverTime } from "./over-time.tsx";
-import { countAt } from "./source-analysis.ts";
+import { sumAt } from "./source-analysis.ts";
 
 interface SourceReportProps extends InTheSourceProps {
   /** Where the importer says how many entries there were. This path and those below lead into what it found. */
   readonly total?: string;
   /** Where it says how many more it could not read at all. */
   readonly unread?: string;
-  /** Where the report says how many blocks came of them, if each became one. This path leads into `contentProfile`. */
-  readonly arrived?: string;
+  /** Where the report says how many blocks came of them, if each became one. These paths lead into `contentProfile`. */
+  readonly arrived?: string | readonly string[];
   /** What is missing or damaged: where the count lies, and how the sentence goes on after it. */
   readonly flaws?: readonly (readonly [path: string, one: string, many: string])[];
   /** Where the first and the last time lie. */
@@ -35,7 +35,7 @@ interface SourceReportProps extends InTheSourceProps {
 export function SourceReport({
   total = "",
   unread = "",
-  arrived = "",
+  arrived = [],
   flaws = [],
   span = ["", ""],
   growth,
@@ -48,7 +48,7 @@ export function SourceReport({
   const readable = found.count(total);
   const arrival = {
     found: readable === undefined ? undefined : readable + (found.count(unread) ?? 0),
-    arrived: countAt(content, arrived),
+    arrived: sumAt(content, [arrived].flat()),
     copies: fidelity?.duplicateResolution.resolved,
   };
   const isUncounted = arrival.found === undefined && !arrival.arrived;

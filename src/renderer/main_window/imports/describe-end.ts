@@ -107,8 +107,7 @@ export function explainMishap(run: ImportRun): Mishap {
         needsOtherFile,
       };
     default: {
-      // It says already that something failed.
-      const message = error?.message.replace(/^Failed to [^:]+: /, "") ?? "";
+      const message = withoutPreamble(error?.message ?? "");
       const reason =
         REASONS[code] ??
         (explainBookmarks(message) || explainDocument(message) || inPlainWords(message) || explainCode(code));
@@ -116,6 +115,9 @@ export function explainMishap(run: ImportRun): Mishap {
     }
   }
 }
+
+/** For places that say already that something failed. */
+export const withoutPreamble = (message: string): string => message.replace(/^Failed to [^:]+: /, "");
 
 function explainBookmarks(message: string): string | undefined {
   if (!message.startsWith("ChromiumBookmarksPlugin: ")) return undefined;

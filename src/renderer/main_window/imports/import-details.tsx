@@ -4,6 +4,7 @@ import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
 import { describeOutcome } from "./describe-end.ts";
+import { isWholePath } from "./recognise-export.ts";
 import { useImportRun } from "./use-import-run.ts";
 
 interface ImportDetailsProps {
@@ -18,13 +19,15 @@ export default function ImportDetails(details: ImportDetailsProps) {
   if (!run) return null;
   const { source, outcome, operation, isRereading } = run;
   const { added, changed, removed, files, durationMs } = outcome ?? {};
+  // An export that was packed is read from a folder of its own, which is gone.
+  const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [
     ["Added", added && countOf(added, "text")],
     ["Changed", changed && countOf(changed, "text")],
     ["Removed", removed && countOf(removed, "text")],
     ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
-    ["Read from", operation !== "reparse" && !isRereading && source && <FolderPath path={source} />],
+    ["Read from", isElsewhere && <FolderPath path={source} />],
   ] as const;
   return (
     <ImportEvaluation {...details} summary={describeOutcome(run)}>

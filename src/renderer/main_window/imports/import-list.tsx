@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -16,15 +16,22 @@ import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { Inbox } from "./inbox/inbox.tsx";
+import { useFailuresOfInbox } from "./inbox/use-inbox.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
-/** What runs and waits now, and how earlier imports of the vault ended. */
+const SHOWN_AT_FIRST = 5;
+
+/** What runs and waits now and how the latest imports ended, then all the ways for more to come in. */
 export function ImportList() {
   const { id: vaultId } = useVault();
   const runs = useStore(runStore);
   const earlier = useEarlierImports();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
+  const toldByInbox = useFailuresOfInbox();
+  const listed = ended.filter(({ importId }) => !toldByInbox.has(importId));
+  const [isWhole, setWhole] = useState(false);
+  const hasMore = isWhole ? earlier.hasNextPage : earlier.hasNextPage || listed.length > SHOWN_AT_FIRST;
   const isEmpty = active.length + ended.length === 0;
   const isUnused = isEmpty && earlier.isSuccess;
   const list = useRef<HTMLDivElement>(null);
@@ -43,45 +50,45 @@ export function ImportList() {
             )}
           </section>
         )}
-        <Inbox />
-        <FoundSources />
-        {ended.length > 0 && (
-          <section aria-labelledby="ended-imports">
-            <h2 id="ended-imports" className="mb-1 font-semibold">
-              Earlier
+        {listed.length > 0 && (
+          <section aria-labelledby="latest-imports" className="mb-9">
+            <h2 id="latest-imports" className="mb-1 font-semibold">
+              Latest imports
             </h2>
             <ul className="-mx-3">
-              {ended.map((run) => (
+              {(isWhole ? listed : listed.slice(0, SHOWN_AT_FIRST)).map((run) => (
                 <EndedImport key={run.importId} run={run} isOpen={isOpen(run, [...active, ...ended])} />
               ))}
             </ul>
-            {earlier.hasNextPage && (
+            {hasMore && (
               <Button
                 kind="quiet"
+                size="small"
                 busy={earlier.isFetchingNextPage}
-                onClick={() => earlier.fetchNextPage()}
-                className="mt-3"
+                onClick={() => (isWhole ? earlier.fetchNextPage() : setWhole(true))}
+                className="mt-1"
               >
                 Show earlier imports
               </Button>
             )}
           </section>
         )}
+        {earlier.isPending && isEmpty && <SkeletonLines />}
+        {earlier.isError && (
+          <Problem
+            what="The earlier imports could not be read."
+            error={earlier.error}
+            onRetry={() => earlier.refetch()}
+          />
+        )}
+        {isUnused && (
+          <EmptyState icon={Download} title="Nothing has been imported yet" actions={<ImportButton />}>
+            Bring in an export of a service that holds your records, or what is on this computer.
+          </EmptyState>
+        )}
+        <Inbox />
+        <FoundSources />
       </div>
-      {earlier.isPending && isEmpty && <SkeletonLines />}
-      {earlier.isError && (
-        <Problem
-          what="The earlier imports could not be read."
-          error={earlier.error}
-          onRetry={() => earlier.refetch()}
-        />
-      )}
-      {isUnused && (
-        <EmptyState icon={Download} title="Nothing has been imported yet" actions={<ImportButton />}>
-          Bring in an export of a service that holds your records. What runs, and what each import brought, is
-          listed here.
-        </EmptyState>
-      )}
     </Screen>
   );
 }

@@ -17,6 +17,12 @@ import { useDiscoveryRequest } from "./use-scan.ts";
 export const isImportable = ({ state, apply_status: status, ignored }: ReportedFinding): boolean =>
   !ignored && (state === "new" || state === "update") && (status === "pending" || status === "failed");
 
+/** Its import is told of elsewhere. */
+export const isTakenUp = ({ apply_status: status }: ReportedFinding): boolean =>
+  status === "queued" || status === "importing" || status === "done";
+
+const folderOf = (path: string): string => path.replace(/[\\/][^\\/]+$/, "");
+
 /** A file that was found in the user's folders. */
 export function FindingRow({ finding }: { finding: ReportedFinding }) {
   const { _id: findingId, datasource, source_path: path, state, ignored } = finding;
@@ -35,7 +41,7 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
     <SourceRow
       kind={datasource}
       name={name}
-      path={path}
+      path={folderOf(path)}
       selection={canImport ? { isChosen, onChange: (next) => chooseFindings([findingId], next) } : undefined}
       actions={
         ignored ? (
@@ -64,8 +70,6 @@ function describeState({
   state,
   target_datastore_name: target,
 }: ReportedFinding): string {
-  if (status === "done") return "It is in this vault now.";
-  if (status === "queued" || status === "importing") return "It is being imported.";
   if (status === "failed") return describeFailure(error ?? "");
   if (state === "choose") return "This vault holds the same, from another place.";
   return target && state === "update" ? `It will update “${target}”.` : "";

@@ -8,7 +8,6 @@ import {
 } from "../../../../../shared/imports/local-ai.ts";
 import { ask } from "../../bridge/ask.ts";
 import { useStore } from "../../bridge/store.ts";
-import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
@@ -21,6 +20,7 @@ import type { AppHome } from "../app-homes.ts";
 import { draftStore, EMPTY_DRAFT } from "../import-draft.ts";
 import { datastoreGuidOf, isActive } from "../import-run.ts";
 import { runStore } from "../import-runs.ts";
+import { findImporter } from "../importers.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
 import { chooseHomes, chosenStore } from "./chosen-sources.ts";
@@ -58,16 +58,12 @@ export function HomeRow({ home, datastore }: HomeRowProps) {
         datastore ? <SyncButton home={home} datastore={datastore} /> : <ImportHomeButton home={home} />
       }
     >
-      {!isAssistant(kind) ? (
-        datastore ? (
-          "In this vault."
-        ) : (
-          "Not in this vault yet."
-        )
-      ) : datastore ? (
+      {!datastore ? (
+        findImporter(kind)?.guide.brings
+      ) : isAssistant(kind) ? (
         <LastSync datastore={datastore} />
       ) : (
-        "Its sessions are not in this vault yet."
+        "Kept in this vault."
       )}
     </SourceRow>
   );
@@ -104,8 +100,7 @@ function LastSync({ datastore: { guid } }: { datastore: UiDatastore }) {
   }
   return (
     <>
-      Brought up to date <Moment at={lastSyncAt} />
-      {changedCount > 0 ? `, with ${countOf(changedCount, "change")}.` : ". Nothing had changed."}
+      Brought up to date <Moment at={lastSyncAt} />.{changedCount === 0 && " Nothing had changed."}
     </>
   );
 }

@@ -1,5 +1,5 @@
 import { FolderSearch, Search } from "lucide-react";
-import { countOf } from "../../formats/numbers.ts";
+import { countOf, formatCount } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
@@ -29,7 +29,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
       <div className="flex items-center gap-4 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
         <div className="min-w-0 flex-1">
           <p role="status">
-            Looking through {describePlaces(scan)}: {countOf(foundCount, "source")} so far, in{" "}
+            Looking through {describePlaces(scan)}: {formatCount(foundCount)} found so far, among{" "}
             {countOf(scannedCount, "file")}
           </p>
           <Progress label="Search for sources" className="mt-2" />
@@ -78,7 +78,7 @@ async function searchFolder(start: StartScan): Promise<void> {
 const describePlaces = ({ rootPaths }: LatestScan): string => rootPaths.map((path) => `“${path}”`).join(", ");
 
 function describeEnd(scan: LatestScan): string {
-  const found = countOf(scan.foundCount, "source");
+  const found = countOf(scan.foundCount, "file");
   const places = describePlaces(scan);
   if (scan.status === "completed") return `${found} found in ${places}`;
   if (scan.status === "cancelled") return `${found} found in ${places} before the search was stopped`;

@@ -7,7 +7,7 @@ import { Button } from "../../primitives/button.tsx";
 import { Checkbox } from "../../primitives/checkbox.tsx";
 import type { AppHome } from "../app-homes.ts";
 import { chooseFindings, chooseHomes, chosenStore } from "./chosen-sources.ts";
-import { FindingRow, isImportable } from "./finding-row.tsx";
+import { FindingRow, isImportable, isTakenUp } from "./finding-row.tsx";
 import { HomeRow } from "./home-row.tsx";
 import { useFindings } from "./use-scan.ts";
 
@@ -35,8 +35,9 @@ export function SourceGroup({
   const found = useFindings(scanId, group);
   const [isOpen, setOpen] = useState(!isFolded);
   const chosen = useStore(chosenStore);
-  const total = found.data?.pages[0]?.total ?? 0;
-  const findings = found.data?.pages.flatMap((page) => page.findings) ?? [];
+  const loaded = found.data?.pages.flatMap((page) => page.findings) ?? [];
+  const findings = loaded.filter((finding) => !isTakenUp(finding));
+  const total = (found.data?.pages[0]?.total ?? 0) - (loaded.length - findings.length);
   if (total + homes.length === 0) return null;
   const newHomes = homes.filter((home) => !holderOf(home));
   const ids = findings.filter(isImportable).map(({ _id }) => _id);

@@ -1,10 +1,12 @@
 import type { ReactNode } from "react";
 import { Checkbox } from "../../primitives/checkbox.tsx";
 import { kindOf } from "../../sources/datasource-kinds.ts";
+import { FolderPath } from "../../vaults/folder-path.tsx";
 
 interface SourceRowProps {
   readonly kind: string;
   readonly name: string;
+  /** Of the folder that it is, or lies in. */
   readonly path: string;
   /** What is to be known of it. */
   readonly children: ReactNode;
@@ -32,8 +34,8 @@ export function SourceRow({ kind, name, path, children, actions, selection }: So
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2.5">
           <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
-          <span className="min-w-0 flex-1 truncate text-text-tertiary" title={path}>
-            {path}
+          <span className="min-w-0 flex-1 text-text-tertiary">
+            <FolderPath path={path} />
           </span>
         </p>
         <p className="text-text-secondary">{children}</p>

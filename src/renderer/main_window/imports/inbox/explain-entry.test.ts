@@ -12,6 +12,7 @@ it.each([
     "No Word documents could be imported. letter.docx: Failed to read DOCX archive: End of central directory not found.",
     "“letter.docx” is damaged, or not what its name says. What another program still opens can be saved there anew, and then imported.",
   ],
+  ["Failed to parse shard conversations.json: The file breaks off.", "The file breaks off."],
   ["Import launch failed: Import queue full (100 queued).", "Too many others were waiting already."],
 ])("explains %s", (reason, explanation) => {
   expect(explainEntry({ reason })).toBe(explanation);

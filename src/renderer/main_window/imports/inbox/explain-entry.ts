@@ -1,15 +1,21 @@
 import type { InboxEntry } from "../../../../../shared/inbox/inbox-status.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { explainDocument } from "../describe-end.ts";
+import { explainDocument, withoutPreamble } from "../describe-end.ts";
 
 const HARMFUL = "as archives do that mean harm.";
 
 /** What stands in the record of a file, and what it means for a person. */
 const REASONS: readonly (readonly [reason: RegExp, explanation: string])[] = [
   [/^unsupported extension "\(none\)"/, "Its name has no ending that tells what it is."],
-  [/^a bare \.json/, "It is only a part of an export. Put in the whole export, packed as you got it."],
+  [
+    /^a bare \.json/,
+    "Its name doesn’t tell which service it is from. Put in the whole export, packed, or import it yourself.",
+  ],
   [/the archive is empty|no extractable files/, "There is nothing in it."],
-  [/no export that is known/, "It is packed, and none of the exports that Kestrune knows."],
+  [
+    /no export that is known/,
+    "It is packed, and no export that Kestrune knows. Unpack it, and import what is in it.",
+  ],
   [/unsafe entry path/, `It would write files elsewhere on this computer, ${HARMFUL}`],
   [/beyond all measure/, `It would take up far more room than an export does, ${HARMFUL}`],
   [/several exports/, "It holds several exports. Unpack it, and put in each by itself."],
@@ -29,5 +35,5 @@ export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
   if (explanation) return explanation;
   const [, ending] = /^unsupported extension "(.+)"/.exec(text) ?? [];
   if (ending) return `Kestrune can’t import ${ending} files.`;
-  return explainDocument(text) ?? explainBriefly(new Error(text));
+  return explainDocument(text) ?? explainBriefly(new Error(withoutPreamble(text)));
 }

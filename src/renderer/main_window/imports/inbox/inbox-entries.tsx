@@ -2,30 +2,25 @@ import { useRef, useState } from "react";
 import type { InboxEntry, InboxStatus } from "../../../../../shared/inbox/inbox-status.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
-import { Moment } from "../../primitives/moment.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
-import { useDatastores } from "../../queries/datastores.ts";
-import { placeOfDatastore } from "../../reading/place-of-block.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { explainEntry } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
 
-/** What came into the inbox: what needs the person first, then the latest. */
+/** What came into the inbox and could not be imported. All else is among the latest imports. */
 export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | "counts">) {
   const [isWhole, setWhole] = useState(false);
   const list = useRef<HTMLDivElement>(null);
   const retry = useRetryOfAll();
-  const told = entries.filter(({ status }) => status !== "pending");
+  const told = entries.filter(({ status }) => status === "failed" || status === "unsupported");
   const shown = isWhole ? told : told.slice(0, SHOWN_AT_FIRST);
   const failed = entries.filter(({ status }) => status === "failed");
   useFocusKept(list, told.length);
   return (
     <div ref={list} tabIndex={-1} className="mt-3 outline-none">
-      {counts.pending > 0 && (
-        <p className="text-text-secondary">Importing {countOf(counts.pending, "file")}.</p>
-      )}
+      <p className="text-text-secondary">{describeCounts(counts)}</p>
       <ul className="-mx-3">
         {shown.map((entry) => (
           <InboxRow key={entry.rowId} entry={entry} />
@@ -47,41 +42,24 @@ export function InboxEntries({ entries, counts }: Pick<InboxStatus, "entries" | 
   );
 }
 
+function describeCounts({ pending, imported }: InboxStatus["counts"]): string {
+  if (pending > 0) return `Importing ${countOf(pending, "file")}.`;
+  return imported > 0 ? `${countOf(imported, "file")} imported so far.` : "Nothing was put into it yet.";
+}
+
 function InboxRow({ entry }: { readonly entry: InboxEntry }) {
-  const { path, status, at, datastoreGuid } = entry;
-  const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuid);
+  const { path, status, rowId } = entry;
   const name = nameOfPath(path);
   return (
     <li className="flex items-start gap-3 px-3 py-2">
       <div className="min-w-0 flex-1">
-        <p className="flex items-baseline gap-2.5">
-          <span className="truncate font-medium" title={path}>
-            {name}
-          </span>
-          <Moment at={at} className="shrink-0 text-text-tertiary" />
+        <p className="truncate font-medium" title={path}>
+          {name}
         </p>
-        <p className="break-words text-text-secondary">
-          {status !== "imported"
-            ? explainEntry(entry)
-            : datastore
-              ? "Imported."
-              : "Imported, and deleted since."}
-        </p>
+        <p className="break-words text-text-secondary">{explainEntry(entry)}</p>
       </div>
-      {datastore && (
-        <Button
-          size="small"
-          aria-label={`Read “${datastore.name}”`}
-          onClick={() => {
-            window.location.hash = placeOfDatastore(datastore._id);
-          }}
-          className="self-center"
-        >
-          Read
-        </Button>
-      )}
-      {status === "failed" && <RetryButton rowId={entry.rowId} name={name} />}
-      {status === "unsupported" && <DismissButton rowId={entry.rowId} name={name} />}
+      {status === "failed" && <RetryButton rowId={rowId} name={name} />}
+      {status === "unsupported" && <DismissButton rowId={rowId} name={name} />}
     </li>
   );
 }

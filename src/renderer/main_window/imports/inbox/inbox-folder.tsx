@@ -30,7 +30,9 @@ export function InboxFolder({ folderPath, hasOwnFolder, problem, onChange }: Inb
   ]);
   return (
     <div className="mt-4">
-      <p className="break-all text-text-secondary">{folderPath}</p>
+      <p className="break-all text-text-secondary" title={folderPath ?? ""}>
+        {hasOwnFolder ? "The folder “Inbox” of this vault" : folderPath}
+      </p>
       {problem && (
         <p role="alert" className="mt-1 text-error-foreground">
           This folder can’t be followed. {explainBriefly(new Error(problem))}

@@ -20,7 +20,7 @@ export function Inbox() {
       </h2>
       <Switch
         label="Import by itself what is put into a folder"
-        hint="Each file is imported once, and stays where it is. Exports can be left packed."
+        hint="For files and packed exports, not for folders. Each is imported once, and stays where it is."
         checked={isOn}
         onChange={(enabled) => settings.mutate({ enabled })}
       />

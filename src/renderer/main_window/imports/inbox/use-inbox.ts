@@ -17,6 +17,13 @@ export function useInbox() {
   });
 }
 
+/** The imports whose failure the inbox tells of, where it can be made good. */
+export function useFailuresOfInbox(): ReadonlySet<string | null> {
+  const { enabled, entries = [] } = useInbox().data ?? {};
+  const failed = enabled ? entries.filter(({ status }) => status === "failed") : [];
+  return new Set(failed.map(({ importId }) => importId));
+}
+
 /** Has one thing done to the inbox, and shows what came of it. */
 function useInboxAction<Input extends object>(actionId: string, failure: string) {
   const { id: vaultId } = useVault();
