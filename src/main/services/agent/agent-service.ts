@@ -4,6 +4,7 @@ import type { StreamChatRequest, StreamChatResult } from "../../../../shared/age
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
 import type { HITLManager } from "./approvals/hitl-manager.ts";
+import type { OpenAttachmentServices } from "./attachments/open-attachment-services.ts";
 import type {
   ConnectionAgentConfig,
   ConnectionAgentConfigPatch,
@@ -47,6 +48,8 @@ export interface AgentService extends ProviderManagerOwner {
   getOrCreateConnectionAgent?(): Promise<ConnectionAgent | undefined>;
   getConnectionAgentConfig?(vaultId: string): Promise<ConnectionAgentConfig>;
   setConnectionAgentConfig?(agentId: string, patch: ConnectionAgentConfigPatch): Promise<void>;
+  /** What keeps the files that go with messages, also those for programs outside. */
+  openAttachmentServices?(): Promise<OpenAttachmentServices>;
   /** Whether the assistant has no model to work with. */
   isDegraded?(): Promise<boolean>;
   /** The agents that can run. They are read when somebody first asks. */

@@ -27,6 +27,7 @@ import { answerChatRequests } from "./assistant/answer-chat-requests.ts";
 import { AssistantHost } from "./assistant/assistant-host.ts";
 import { forgetDeletedVault } from "./assistant/forget-deleted-vault.ts";
 import { RunScopes } from "./attachments/actions/run-scopes.ts";
+import type { OpenAttachmentServices } from "./attachments/open-attachment-services.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
 import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
 import type {
@@ -166,6 +167,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
     await threads.deleteAllOfAgent(agentId);
     await this.#workspaces.deleteFilesOfAgent(agentId);
+  }
+
+  /** What keeps the files that go with messages, also those for programs outside. */
+  openAttachmentServices(): Promise<OpenAttachmentServices> {
+    return this.#openAttachments();
   }
 
   // Agents and their models

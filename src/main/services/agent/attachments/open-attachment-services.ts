@@ -3,10 +3,13 @@ import type { DatabaseInfrastructure } from "../../../database/database-infrastr
 import { ReplaceableDatabase } from "../../../database/replaceable-database.ts";
 import { AttachmentGrantService } from "../memory/attachments/attachment-grant-service.ts";
 import { AttachmentGrantStore } from "../memory/attachments/attachment-grant-store.ts";
+import { AttachmentReceiptService } from "../memory/attachments/attachment-receipt-service.ts";
+import { AttachmentReceiptStore } from "../memory/attachments/attachment-receipt-store.ts";
 import type { AgentWorkspaceService } from "../workspace/agent-workspace-service.ts";
 
 export interface OpenAttachmentServices {
   readonly grantService: AttachmentGrantService;
+  readonly receiptService: AttachmentReceiptService;
   readonly workspaceService: AgentWorkspaceService;
 }
 
@@ -20,8 +23,10 @@ export async function openAttachmentServices(
     ...{ database: "agent-receipts.db", schemaType: "agent-receipts", content: "The record of actions" },
   });
   await receipts.open();
+  const connect = () => receipts.connect();
   return {
-    grantService: new AttachmentGrantService(new AttachmentGrantStore(() => receipts.connect()), eventBus),
+    grantService: new AttachmentGrantService(new AttachmentGrantStore(connect), eventBus),
+    receiptService: new AttachmentReceiptService(new AttachmentReceiptStore(connect), eventBus),
     workspaceService: await openWorkspaces(),
   };
 }
