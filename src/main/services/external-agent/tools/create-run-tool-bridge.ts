@@ -1,0 +1,59 @@
+import { SourceNumbers } from "../../agent/engine/steps/tool-calls/source-numbers.ts";
+import { toErrorResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
+import type { ExternalToolBridge, ExternalToolResult } from "../runtime/external-runtime-adapter.ts";
+import type { ExternalAgentFacade } from "./external-agent-facade.ts";
+import type { ScopedMcpSessionRegistry, ToolRunRefs } from "./scoped-mcp-session-registry.ts";
+
+export interface RunToolBridgeParts {
+  readonly facade: Pick<ExternalAgentFacade, "listTools" | "callTool">;
+  readonly sessions: ScopedMcpSessionRegistry;
+  readonly refs: ToolRunRefs;
+  /** How the user knows the program, for questions whether it may do something. */
+  readonly callerName?: string;
+}
+
+export interface RunToolBridge extends ExternalToolBridge {
+  readonly token: string;
+}
+
+/** Gives one run the vault's tools, until it ends. */
+export function createRunToolBridge({
+  facade,
+  sessions,
+  refs,
+  callerName,
+}: RunToolBridgeParts): RunToolBridge {
+  const { token, executionContext, signal: abortSignal } = sessions.create(refs);
+  const sourceNumbers = new SourceNumbers();
+  return {
+    token,
+    listTools: () => facade.listTools(executionContext.actorId),
+    async callTool(name, args) {
+      if (!sessions.validate(token, refs)) {
+        return toErrorResult(`Tool '${name}' can't be called any more: this run has ended.`);
+      }
+      const endCall = sessions.beginCall(token);
+      try {
+        const result = await facade.callTool(name, args, executionContext, { abortSignal, callerName });
+        return continueSourceNumbers(result, sourceNumbers);
+      } finally {
+        endCall();
+      }
+    },
+    expire: (reason) => sessions.expire(token, reason),
+  };
+}
+
+/** Every search counts its sources from 1, but an answer cites those of the whole run. */
+function continueSourceNumbers(result: ExternalToolResult, numbers: SourceNumbers): ExternalToolResult {
+  const { content, structuredContent, privateMeta } = result;
+  const [first, ...others] = content;
+  if (!first || !privateMeta) return result;
+  const visible = { text: first.text, ...(structuredContent && { structuredContent }) };
+  const continued = numbers.continueIn({ modelVisible: visible, privateMeta });
+  const { text, ...structured } = continued.modelVisible as typeof visible;
+  return {
+    ...{ ...result, ...structured, content: [{ ...first, text }, ...others] },
+    ...(continued.privateMeta && { privateMeta: continued.privateMeta }),
+  };
+}

@@ -1,0 +1,97 @@
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import type { ActionInvokeOptions } from "../../action-registry/action-registry.ts";
+import { toActionId } from "../../agent/tools/provider-tool-name.ts";
+import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";
+import { McpToolAdapter, type McpToolAdapterParts } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
+import { type McpToolResult, toErrorResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
+import type { ExternalTool, ExternalToolResult } from "../runtime/external-runtime-adapter.ts";
+import { keepCitations } from "../turns/keep-citations.ts";
+import { type AgentToolOptions, agentToolPredicate } from "./agent-tool-predicate.ts";
+
+export type ExternalAgentFacadeParts = McpToolAdapterParts & AgentToolOptions;
+
+export interface RunRequest {
+  readonly method: string;
+  readonly params?: unknown;
+  readonly executionContext: ExecutionContext;
+}
+
+const INITIALIZED = {
+  protocolVersion: "2024-11-05",
+  serverInfo: { name: "kestrune-external-agent", version: "0.1.0" },
+  capabilities: { tools: {} },
+} as const;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.external-agent-facade");
+
+/** Offers a vault to programs that answer in the place of one of its agents: they may call what the agent may. */
+export class ExternalAgentFacade {
+  readonly #parts: ExternalAgentFacadeParts;
+  readonly #adapter: McpToolAdapter;
+
+  constructor(parts: ExternalAgentFacadeParts) {
+    this.#parts = parts;
+    this.#adapter = new McpToolAdapter(parts);
+  }
+
+  async listTools(agentId: string): Promise<ExternalTool[]> {
+    const { registry } = this.#parts;
+    const isAllowed = await agentToolPredicate(registry, agentId, this.#parts);
+    const offered = await this.#adapter.getMcpTools();
+    const tools = offered.filter(({ name }) => isAllowed(toActionId(name)));
+    if (offered.length > 0 && tools.length === 0) {
+      const attributes = { agentId, mcpSurfaceCount: offered.length };
+      logger.warn(
+        "External agent tool catalog projected to zero tools from a non-empty MCP surface",
+        attributes,
+      );
+    }
+    return tools.map((tool) => {
+      const sideEffectClass = registry.get(toActionId(tool.name))?.sideEffectClass;
+      return { ...tool, ...(sideEffectClass && { sideEffectClass }) };
+    });
+  }
+
+  async callTool(
+    name: string,
+    args: Readonly<PlainRecord>,
+    context: ExecutionContext,
+    options: Pick<ActionInvokeOptions, "callerName" | "abortSignal"> = {},
+  ): Promise<ExternalToolResult> {
+    const isAllowed = await agentToolPredicate(this.#parts.registry, context.actorId, this.#parts);
+    if (!isAllowed(toActionId(name))) {
+      return toErrorResult(`Tool '${name}' is not available to this external agent runtime.`);
+    }
+    const result = await this.#adapter.dispatch(name, args, context, options);
+    const privateMeta = extractToolPrivateMeta(result);
+    const { _meta, ...visible } = result;
+    return { ...visible, ...(privateMeta && { privateMeta }) };
+  }
+
+  /** Answers a program in the words of the Model Context Protocol. */
+  async handleRequest({ method, params, executionContext }: RunRequest): Promise<object> {
+    switch (method) {
+      case "initialize":
+        return INITIALIZED;
+      case "initialized":
+        return {};
+      case "tools/list":
+        return { tools: await this.listTools(executionContext.actorId) };
+      case "tools/call": {
+        const { name, arguments: args } = isRecord(params) ? params : {};
+        const call = [typeof name === "string" ? name : "", isRecord(args) ? args : {}] as const;
+        const { privateMeta, ...result } = await this.callTool(...call, executionContext);
+        return result;
+      }
+      default:
+        throw new MethodNotFoundError(method);
+    }
+  }
+}
+
+/** The sources that a tool has shown, which only the application is told. */
+function extractToolPrivateMeta({ _meta }: McpToolResult): Readonly<PlainRecord> | undefined {
+  return keepCitations(_meta);
+}
