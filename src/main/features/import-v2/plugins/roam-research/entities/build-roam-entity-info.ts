@@ -24,9 +24,11 @@ export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) 
   const title = textOf(entity, ":node/title");
   const string = textOf(entity, ":block/string");
   const text = readRoamText(string ?? title ?? "");
-  const components = string ? collectRoamComponentEntities(text) : [];
+  const hasComponents = string && text.images.length + text.components.length > 0;
+  const components = hasComponents ? collectRoamComponentEntities(text) : [];
   const isDated = title !== undefined && isRoamDailyNoteTitle(title);
-  const note = describeNote(entity, text, database);
+  const media = flagMedia(text);
+  const note = describeNote(entity, text, media, database);
   return {
     entity: {
       type: EntityType.Note,
@@ -37,7 +39,7 @@ export function buildRoamEntityInfo(entity: RoamEntity, database: RoamDatabase) 
     },
     component_entities: components.length > 0 ? (components as readonly EmbeddedEntity[]) : undefined,
     shape: isPage ? OutlineShapes.container.page(isDated ? ["daily"] : []) : OutlineShapes.container.block(),
-    propertyFlags: { ...flagMedia(text), hasAttachments: components.length > 0, hasLink: text.hasLink },
+    propertyFlags: { ...media, hasAttachments: components.length > 0, hasLink: text.hasLink },
   };
 }
 
@@ -53,8 +55,12 @@ export function flagMedia({ images, components, codeBlockCount }: RoamText) {
   };
 }
 
-function describeNote(entity: RoamEntity, text: RoamText, database: RoamDatabase) {
-  const { hasImage, hasVideo, hasDocument } = flagMedia(text);
+function describeNote(
+  entity: RoamEntity,
+  text: RoamText,
+  { hasImage, hasVideo, hasDocument }: ReturnType<typeof flagMedia>,
+  database: RoamDatabase,
+) {
   return {
     created_at: toISOString(entity[":create/time"] as number) ?? undefined,
     updated_at: toISOString(entity[":edit/time"] as number) ?? undefined,

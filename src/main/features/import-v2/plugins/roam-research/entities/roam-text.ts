@@ -39,7 +39,18 @@ const findComponents = enclosureFinder({ open: "{{", close: "}}", end: /\}\}|\n/
 /** Some signs before it would make it a part of a word or of an address. */
 const SINGLE_WORD_TAG = /(?<![\p{L}\p{N}_&/#])#([\p{L}\p{N}_./-]*[\p{L}\p{N}_])/gu;
 
+/** Most texts hold none of the signs that mean anything to Roam. */
+const SIGNS = /[[({#`]/;
+const PLAIN_TEXT = {
+  ...{ pageLinks: [], blockRefs: [], tags: [], hasLink: false },
+  ...{ images: [], components: [], codeBlockCount: 0 },
+};
+
 export function readRoamText(text: string): RoamText {
+  return { ...(SIGNS.test(text) ? readSyntax(text) : PLAIN_TEXT), wordCount: countWords(text) };
+}
+
+function readSyntax(text: string): Omit<RoamText, "wordCount"> {
   const links = extractRoamLinks(text);
   const wideTags = findWideTags(text).map(({ result }) => result);
   return {
@@ -52,7 +63,6 @@ export function readRoamText(text: string): RoamText {
       return { kind: componentType.toLowerCase(), value: componentValue };
     }),
     codeBlockCount: Math.floor((text.split("```").length - 1) / 2),
-    wordCount: countWords(text),
   };
 }
 

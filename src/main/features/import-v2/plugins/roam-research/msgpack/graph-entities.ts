@@ -13,10 +13,10 @@ const RUNS_AHEAD = 100;
 export class GraphEntities implements RoamEntities {
   readonly #eavt: Datoms;
   readonly #fold: (entity: UnfinishedEntity, datom: Datom) => void;
-  readonly #firstRuns = new Map<number, number>();
+  /** By the numbers of the entities; only where these don't ascend. */
+  readonly #firstRuns: ReadonlyMap<number, number> | undefined;
   /** Of entities whose datoms are scattered. */
   readonly #laterRuns = new Map<number, number[]>();
-  #isSorted = true;
   // Replaced when they are full: what an emptied map had held stays in the memory for long.
   #cache = new Map<number, RoamEntity>();
   #ahead = new Map<number, RoamEntity>();
@@ -30,28 +30,29 @@ export class GraphEntities implements RoamEntities {
   constructor(eavt: Datoms, fold: (entity: UnfinishedEntity, datom: Datom) => void) {
     this.#eavt = eavt;
     this.#fold = fold;
-    let last = Number.NEGATIVE_INFINITY;
-    for (const [run, id] of eavt.runIds.entries()) {
-      if (id > last) {
-        this.#firstRuns.set(id, run);
-        last = id;
-      } else this.#addEarlierId(id, run);
-    }
+    // Backups list the entities in the order of their numbers, but nothing says so.
+    if (!isAscending(eavt.runIds)) this.#firstRuns = this.#indexRuns();
   }
 
-  /** Backups list the entities in the order of their numbers, but nothing says so. */
-  #addEarlierId(id: number, run: number): void {
-    this.#isSorted = false;
-    const laterRuns = this.#laterRuns.get(id);
-    if (!this.#firstRuns.has(id)) this.#firstRuns.set(id, run);
-    else if (laterRuns) laterRuns.push(run);
-    else this.#laterRuns.set(id, [run]);
+  #indexRuns(): ReadonlyMap<number, number> {
+    const firstRuns = new Map<number, number>();
+    for (const [run, id] of this.#eavt.runIds.entries()) {
+      const laterRuns = this.#laterRuns.get(id);
+      if (!firstRuns.has(id)) firstRuns.set(id, run);
+      else if (laterRuns) laterRuns.push(run);
+      else this.#laterRuns.set(id, [run]);
+    }
+    return firstRuns;
+  }
+
+  #findFirstRun(id: number): number | undefined {
+    return this.#firstRuns ? this.#firstRuns.get(id) : findInAscending(this.#eavt.runIds, id);
   }
 
   get(id: number): RoamEntity | undefined {
     const known = this.#ahead.get(id) ?? this.#behind.get(id) ?? this.#cache.get(id);
     if (known) return known;
-    const run = this.#firstRuns.get(id);
+    const run = this.#findFirstRun(id);
     if (run === undefined) return undefined;
     if (this.#laterRuns.has(id)) return this.#assemble(id);
     const isNext = run >= this.#aheadEnd && run < this.#aheadEnd + RUNS_AHEAD;
@@ -75,11 +76,11 @@ export class GraphEntities implements RoamEntities {
   }
 
   #sortedIds(): Iterable<number> {
-    return this.#isSorted ? this.#eavt.runIds : Float64Array.from(this.#firstRuns.keys()).sort();
+    return this.#firstRuns ? Float64Array.from(this.#firstRuns.keys()).sort() : this.#eavt.runIds;
   }
 
   #runsOf(id: number): readonly number[] {
-    return [this.#firstRuns.get(id)!, ...(this.#laterRuns.get(id) ?? [])];
+    return [this.#findFirstRun(id)!, ...(this.#laterRuns.get(id) ?? [])];
   }
 
   /** Most are needed in their order, and many are read faster than one by one. */
@@ -108,6 +109,21 @@ export class GraphEntities implements RoamEntities {
     this.#cache.set(id, entity);
     return entity;
   }
+}
+
+const isAscending = (numbers: readonly number[]): boolean =>
+  numbers.every((number, place) => place === 0 || number > numbers[place - 1]!);
+
+/** The place of a number. */
+function findInAscending(numbers: readonly number[], wanted: number): number | undefined {
+  let start = 0;
+  let end = numbers.length;
+  while (start < end) {
+    const middle = (start + end) >>> 1;
+    if (numbers[middle]! < wanted) start = middle + 1;
+    else end = middle;
+  }
+  return numbers[start] === wanted ? start : undefined;
 }
 
 const startEntity = (): UnfinishedEntity => ({ _meta: { lastTransaction: 0 } });
