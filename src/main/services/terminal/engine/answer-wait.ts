@@ -21,6 +21,7 @@ interface RunEvent {
   readonly delta?: unknown;
   readonly finalText?: unknown;
   readonly error?: unknown;
+  readonly willRetry?: boolean;
 }
 
 /**
@@ -51,7 +52,9 @@ export class AnswerWait {
         this.#deltas.push(delta);
       }),
       this.#follow(AgentEventType.STREAM_COMPLETE, ({ finalText }) => this.#complete(finalText)),
-      this.#follow(AgentEventType.STREAM_ERROR, ({ error }) => {
+      this.#follow(AgentEventType.STREAM_ERROR, ({ error, willRetry }) => {
+        // The next attempt writes the answer anew.
+        if (willRetry) return void this.#deltas.splice(0);
         const failure = error instanceof Error ? error : new Error(describe(error), { cause: error });
         this.#fail("Stream error", failure);
       }),

@@ -81,6 +81,20 @@ it("answers with what the run writes, in the order in which it comes", async () 
   expect(bridge.clearTurn).toHaveBeenCalledExactlyOnceWith("run-1");
 });
 
+it("waits for another attempt where there is one, and else fails as the run did", async () => {
+  const { adapter, tell } = start();
+  const answer = adapter.collectStream("run-1", "thread-1");
+  tell(AgentEventType.STREAM_CHUNK, { delta: "Good mor" });
+  tell(AgentEventType.STREAM_ERROR, { error: { message: "Overloaded" }, willRetry: true });
+  tell(AgentEventType.STREAM_CHUNK, { delta: "Good morning" });
+  tell(AgentEventType.STREAM_COMPLETE, { finalText: null });
+  expect(await answer).toEqual({ text: "Good morning" });
+
+  const failure = expect(adapter.collectStream("run-1", "thread-1")).rejects.toThrow("Overloaded");
+  tell(AgentEventType.STREAM_ERROR, { error: { message: "Overloaded" }, willRetry: false });
+  await failure;
+});
+
 it("tells once that a run waits long, and stops waiting for one that is cancelled in the queue", async () => {
   const { adapter, tell } = start();
   const onQueueWait = vi.fn(async () => {});
@@ -138,5 +152,8 @@ it("keeps one conversation for each chat and vault, also after a restart, until 
 
   await createAdapter().clearThread("telegram:7");
   expect(threads.filter(({ isArchived }) => isArchived).map(({ id }) => id)).toEqual(["thread-1"]);
-  expect(await find(createAdapter())).toBe("thread-3");
+  expect(await find()).toBe("thread-3");
+  // In the window.
+  for (const thread of threads) thread.isArchived = true;
+  expect(await find()).toBe("thread-4");
 });

@@ -30,7 +30,6 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   readonly handlesTimeouts = true;
   readonly #parts: TerminalEngineParts;
   /** By vault and session: each vault's agent has a conversation of its own with the chat. */
-  readonly #threadCache = new Map<string, string>();
   readonly #pendingThreads = new Map<string, Promise<string>>();
   #hitlBridge: TurnTracker | null = null;
 
@@ -88,20 +87,18 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     }
   }
 
+  /** Looks at each message anew: the conversation may have been put away in the window. */
   async getOrCreateThread(sessionKey: string): Promise<string> {
     const agent = await this.#findAgent();
-    const key = cacheKey(agent, sessionKey);
-    const known = this.#threadCache.get(key) ?? this.#pendingThreads.get(key);
+    const key = JSON.stringify([agent?.vaultId, sessionKey]);
+    const known = this.#pendingThreads.get(key);
     if (known) return known;
     const pending = this.rehydrateOrCreateThread(sessionKey, agent);
     this.#pendingThreads.set(key, pending);
-    const isWanted = () => this.#pendingThreads.get(key) === pending;
     try {
-      const threadId = await pending;
-      if (isWanted()) this.#threadCache.set(key, threadId);
-      return threadId;
+      return await pending;
     } finally {
-      if (isWanted()) this.#pendingThreads.delete(key);
+      this.#pendingThreads.delete(key);
     }
   }
 
@@ -127,14 +124,9 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   /** Never fails because of the former conversation. */
   async clearThread(sessionKey: string): Promise<void> {
     const { getAgentSubSystem, logger } = this.#parts;
-    const agent = await this.#findAgent();
-    const key = cacheKey(agent, sessionKey);
-    const known = this.#threadCache.get(key);
-    this.#threadCache.delete(key);
-    this.#pendingThreads.delete(key);
     const agents = getAgentSubSystem();
-    const threadId =
-      known ?? (agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey)));
+    const agent = await this.#findAgent();
+    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
     if (!threadId) return;
     try {
       await agents.archiveThread(threadId);
@@ -147,6 +139,3 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     return this.#parts.getAgentSubSystem().getOrCreateConnectionAgent();
   }
 }
-
-const cacheKey = (agent: ConnectionAgent | undefined, sessionKey: string): string =>
-  JSON.stringify([agent?.vaultId, sessionKey]);
