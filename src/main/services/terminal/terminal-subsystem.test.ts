@@ -95,6 +95,7 @@ it("finds the owner of a new bot with a code, and then answers the owner and nob
   expect(secrets.size).toBe(0);
   await ask(TerminalIpcChannel.START_GATEKEEPER, { token: TOKEN, userInitiated: true });
   expect(terminal.handleGetStatus()).toMatchObject({ status: "connecting", setupState: "token_only" });
+  expect(terminal.handleStartBot({ userInitiated: true })).toMatchObject({ accepted: false });
   const { code } = await ask<LinkCode>(TerminalIpcChannel.GENERATE_LINK_CODE);
   server.write(99, "/start");
   server.write(99, "What does the owner keep?");

@@ -112,6 +112,8 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
     if (this.#connection.status === "connected") return refuse("Bot is already running");
     if (!this.#parts.externalDeps) return refuse(NO_DEPENDENCIES);
     if (request.userInitiated !== true) return refuse(USER_ACTION_REQUIRED);
+    // Telegram lets only one of two bots with the same token go on.
+    if (this.#setup.isWaitingForOwner) return refuse("The bot is waiting for its owner");
     const { logger } = this.#parts.externalDeps;
     void this.startBot(request.token).catch((error) =>
       logger.error("Failed to start bot", { error: messageOf(error) }),

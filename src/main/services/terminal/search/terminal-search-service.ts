@@ -93,7 +93,7 @@ export class TerminalSearchService implements TerminalSearch {
       return active ? { id: toVaultId(active.id) } : null;
     } catch (error) {
       this.#parts.logger.error("Failed to resolve active vault", { error: messageOf(error) });
-      return null;
+      throw error;
     }
   }
 

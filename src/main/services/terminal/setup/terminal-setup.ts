@@ -43,6 +43,10 @@ export class TerminalSetup {
     this.#parts = parts;
   }
 
+  get isWaitingForOwner(): boolean {
+    return this.#gatekeeperBot !== null;
+  }
+
   /** Stores nothing. */
   async validateToken(token: string): Promise<TokenCheck> {
     if (!token) return { valid: false, error: "Token is required" };
@@ -56,7 +60,7 @@ export class TerminalSetup {
   async startGatekeeper(token: string, externalDeps: TerminalExternalDeps): Promise<void> {
     const { connection, runner, client } = this.#parts;
     const { logger } = externalDeps;
-    this.#cancelCleanup();
+    this.#awaitWizard();
     // First of all, so that nothing changes for a token that is refused.
     const identity = BOT_API_TOKEN.test(token) ? await askBotIdentity(token, client) : undefined;
     await this.#stopGatekeeper();
