@@ -47,7 +47,7 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   telegram.write(ADA, "Hello");
   await hear("Hello Ada.");
   telegram.write(ADA, "I take the early ferry");
-  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain("Approval required");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain(FACT.content);
   telegram.press(ADA, "Approve");
   await hear("Noted.");
   expect(telegram.callsOf("answerCallbackQuery").at(-1)).toMatchObject({ text: "Approved" });

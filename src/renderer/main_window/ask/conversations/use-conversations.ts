@@ -7,6 +7,7 @@ import { ask } from "../../bridge/ask.ts";
 import { usePushed } from "../../bridge/use-pushed.ts";
 import { queryClient } from "../../queries/query-client.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { nameConversation } from "./name-conversation.ts";
 
 export interface ConversationFilter {
   readonly search: string;
@@ -31,13 +32,14 @@ export function useConversations({ search, isArchived, projectId }: Conversation
   usePushed(CHANGES, () => void refetchConversations());
   return useInfiniteQuery({
     queryKey: [FAMILY, vaultId, search, isArchived, projectId],
-    queryFn: ({ pageParam: offset }) => {
+    queryFn: async ({ pageParam: offset }) => {
       const agent = projectId === undefined ? {} : { agent: `project:${vaultId}:${projectId}` };
       const request: ListThreadsRequest = {
         ...{ vaultId, offset, filters: { isArchived, ...agent } },
         ...(search && { search }),
       };
-      return ask<ThreadListPage>(AgentIpcChannel.LIST_THREADS, request);
+      const page = await ask<ThreadListPage>(AgentIpcChannel.LIST_THREADS, request);
+      return { ...page, threads: page.threads.map(nameConversation) };
     },
     initialPageParam: 0,
     getNextPageParam: ({ hasMore, offset, threads }) => (hasMore ? offset + threads.length : undefined),

@@ -31,6 +31,7 @@ export function ComparedRun({ title, run }: ComparedRunProps) {
       </p>
       {steps.length > 0 && <Steps steps={steps} isGrowing={false} />}
       <AnswerText text={run.answer} />
+      {run.isUnfinished && <p className="text-text-tertiary">It ends here, unfinished.</p>}
     </section>
   );
 }

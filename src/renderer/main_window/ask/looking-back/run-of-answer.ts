@@ -1,5 +1,6 @@
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
+import { unfinishedAnswerIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import { listTurns } from "../transcript/list-turns.ts";
 import { type ConversationUsage, sumUsage } from "../transcript/sum-usage.ts";
@@ -17,6 +18,8 @@ export interface RunOfAnswer {
   readonly model: string;
   readonly provider: string;
   readonly usage: ConversationUsage;
+  /** It was stopped, or failed on the way. */
+  readonly isUnfinished: boolean;
 }
 
 /** The answers of a conversation, the latest first. Those that were taken over from another one have no run here. */
@@ -38,6 +41,7 @@ export function listRuns(
         ...{ executionId, askedAt, question: question?.text ?? "", answer: text },
         ...{ parts: answer?.parts ?? [], usage: sumUsage(ofRun) },
         ...{ model: String(model), provider: String(provider) },
+        isUnfinished: answer?.id === unfinishedAnswerIdOf(executionId),
       };
     })
     .toReversed();

@@ -44,11 +44,11 @@ function Cost({ figures: { tokens, models } }: { readonly figures: ThreadDashboa
       </p>
       {models.modelBreakdown.length > 1 && (
         <Rows>
-          {models.modelBreakdown.map(({ model, provider, totalTokens }) => (
+          {models.modelBreakdown.map(({ model, provider, totalTokens, estimatedCostUsd: costUsd }) => (
             <Row
               key={`${provider} ${model}`}
               name={nameModel(catalog?.models ?? [], `${provider}/${model}`)}
-              value={`${formatCount(totalTokens)} tokens`}
+              value={costUsd > 0 ? formatDollars(costUsd) : `${formatCount(totalTokens)} tokens`}
             />
           ))}
         </Rows>

@@ -121,6 +121,7 @@ interface FooterProps {
 
 function Footer({ text, answeredAt, cost, grade, menu, onAskAgain }: FooterProps) {
   const [isCopied, copy] = useCopy();
+  const figures = [cost, grade && `Grade ${grade}`].filter(Boolean).join(" · ");
   return (
     <div className="-mt-1.5 -ml-1.5 flex h-7 items-center text-text-tertiary">
       {text && (
@@ -132,10 +133,10 @@ function Footer({ text, answeredAt, cost, grade, menu, onAskAgain }: FooterProps
           <IconButton icon={Ellipsis} label="More for this answer" />
         </Menu>
       )}
-      <span className="ml-2 text-xs opacity-0 transition-opacity group-hover/turn:opacity-100">
+      <span className="ml-2 text-xs opacity-0 transition-opacity group-focus-within/turn:opacity-100 group-hover/turn:opacity-100">
         {answeredAt !== undefined && <Moment at={answeredAt} />}
-        {cost && ` · ${cost}`}
-        {grade && ` · Grade ${grade}`}
+        {answeredAt !== undefined && figures && " · "}
+        {figures}
       </span>
     </div>
   );

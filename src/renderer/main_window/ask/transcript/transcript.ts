@@ -6,6 +6,7 @@ import type {
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
+import { nameConversation } from "../conversations/name-conversation.ts";
 
 export interface TranscriptState {
   /** Oldest first, without a gap up to the latest one. */
@@ -43,7 +44,7 @@ export class Transcript {
       if (page.hasFailed) throw new Error("Failed to read the conversation");
       this.store.set(({ messages, hasOlder }) => ({
         ...joinLatest(messages, hasOlder, page),
-        thread: page.thread ?? null,
+        thread: page.thread ? nameConversation(page.thread) : null,
       }));
     } catch (error) {
       this.store.set((state) => ({ ...state, error }));

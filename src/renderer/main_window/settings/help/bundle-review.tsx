@@ -54,7 +54,7 @@ export function BundleReview({ operationId, contents: { files, missing }, onAppr
             <button
               type="button"
               onClick={() => setShown(name)}
-              className="min-w-0 flex-1 truncate text-left text-text-link underline-offset-2 hover:underline"
+              className="min-w-0 flex-1 wrap-anywhere text-left text-text-link underline-offset-2 hover:underline"
             >
               {describeBundleFile(name)}
             </button>

@@ -1,14 +1,16 @@
 import type { TerminalStatus } from "../../../../../../shared/terminal/terminal-state.ts";
 
-export type BotCondition = "missing" | "waiting" | "unfinished" | "starting" | "running" | "stopped";
+export type BotCondition =
+  "missing" | "waiting" | "unfinished" | "starting" | "running" | "stopped" | "refused";
 
-type State = Pick<TerminalStatus, "setupState" | "status">;
+type State = Pick<TerminalStatus, "setupState" | "status" | "problem">;
 
-export function conditionOf({ setupState, status }: State): BotCondition {
+export function conditionOf({ setupState, status, problem }: State): BotCondition {
   if (status === "connected") return "running";
   if (setupState === "unconfigured") return "missing";
   if (setupState === "token_only") return status === "connecting" ? "waiting" : "unfinished";
-  return status === "connecting" ? "starting" : "stopped";
+  if (status === "connecting") return "starting";
+  return problem?.includes("token") ? "refused" : "stopped";
 }
 
 const HINTS: Readonly<Record<BotCondition, string>> = {
@@ -20,12 +22,14 @@ const HINTS: Readonly<Record<BotCondition, string>> = {
   running: "It runs as long as Kestrune does, and answers nobody but you.",
   stopped:
     "It doesn’t run. After each start of Kestrune you start it yourself, since its token is locked away.",
+  refused: "@BotFather gives you a new one, with which you set it up again.",
 };
 
-export function describeBot(bot: State & Pick<TerminalStatus, "problem" | "isOffline">): string {
+export function describeBot(bot: State & Pick<TerminalStatus, "isOffline">): string {
   const condition = conditionOf(bot);
   if (bot.isOffline) return "Telegram can’t be reached. The bot goes on as soon as it can.";
-  return condition !== "missing" && bot.problem ? `It has ended. ${bot.problem}` : HINTS[condition];
+  if (condition === "missing" || !bot.problem) return HINTS[condition];
+  return `It has ended. ${bot.problem}${condition === "refused" ? ` ${HINTS.refused}` : ""}`;
 }
 
 /** Why Telegram didn't take a token. */

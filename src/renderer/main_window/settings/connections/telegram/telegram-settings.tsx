@@ -26,6 +26,7 @@ const WORK: Readonly<Record<BotCondition, readonly [label: string, work: Work]>>
   starting: ["Stop", "stop"],
   running: ["Stop", "stop"],
   stopped: ["Start", "start"],
+  refused: ["Set up", "set up"],
 };
 
 /** The bot through which the user talks with the assistant from elsewhere. */
