@@ -317,8 +317,16 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["horizontal_rule", (_, key) => <hr key={key} />],
   ["media", showMedia],
   ["image", showMedia],
-  // The file itself is an attachment of the block.
-  ["evernote_media", () => null],
+  [
+    "evernote_media",
+    // A file that is there is an attachment of the block.
+    ({ attributes, children }, key) =>
+      children.length > 0 ? null : (
+        <span key={key} className="text-text-tertiary">
+          {/^image\b/.test(String(attributes.type)) ? "Picture" : "File"} missing from the export
+        </span>
+      ),
+  ],
 ]);
 
 const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([

@@ -1,8 +1,12 @@
+import { closeSync, openSync, readSync } from "node:fs";
+import { StringDecoder } from "node:string_decoder";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 
 const MOST_ACCEPTED_LOSSINESS = 0.5;
+const CHUNK_BYTES = 1 << 16;
+const END_OF_BODY = "</en-note>\n]]>";
 
 interface RenderedNote {
   readonly filename: string;
@@ -46,7 +50,7 @@ async function checkNotes({ tempDb, fsApi, renderDir, logger }: ExportStageConte
   const notes = tempDb.execute<RenderedNote>("SELECT filename FROM export_queue WHERE status = 'COMPLETED'");
   for (const { filename } of notes) {
     try {
-      const text = await fsApi.readFile(fsApi.join(renderDir, filename));
+      const text = readBeginning(fsApi.toPhysicalPath(fsApi.join(renderDir, filename)));
       const { issues, errorCount } = validateEnml(extractNoteContent(text));
       filesChecked++;
       totalIssues += errorCount;
@@ -68,6 +72,24 @@ async function checkNotes({ tempDb, fsApi, renderDir, logger }: ExportStageConte
   if (totalIssues > 0) logger.warn("ENML validation found issues", { filesChecked, totalIssues });
   else if (filesChecked > 0) logger.info("ENML validation passed", { filesChecked });
   return warnings;
+}
+
+/** What follows the body are files, which can be larger than any text. */
+function readBeginning(path: string): string {
+  const file = openSync(path, "r");
+  try {
+    const decoder = new StringDecoder();
+    const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
+    let text = "";
+    for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
+      const searchedFrom = Math.max(0, text.length - END_OF_BODY.length);
+      text += decoder.write(buffer.subarray(0, length));
+      if (text.includes(END_OF_BODY, searchedFrom)) break;
+    }
+    return text;
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** What stands in the character data of a note's content. */
