@@ -83,7 +83,7 @@ export function ImportList() {
         )}
         {isUnused && (
           <EmptyState icon={Download} title="Nothing has been imported yet" actions={<ImportButton />}>
-            Bring in an export of a service that holds your records, or what is on this computer.
+            Bring in the export of a service, or what is on this computer.
           </EmptyState>
         )}
         <Inbox />

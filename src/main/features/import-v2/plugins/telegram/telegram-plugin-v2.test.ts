@@ -131,6 +131,17 @@ it("loses no message for a number that is missing or was given twice", async () 
   expect(new Set(uids).size).toBe(4);
 });
 
+it("says how many files of messages the export lacks", async () => {
+  const photos = [
+    "photos/a.jpg",
+    "photos/b.jpg",
+    "(File not included. Change data exporting settings to download.)",
+  ];
+  const messages = photos.map((photo, index) => message(index + 1, { photo }));
+  const { warnings } = await importExport({ id: 5, messages }, { "photos/a.jpg": PIXEL });
+  expect(warnings).toMatchObject([{ code: "MEDIA_NOT_IN_EXPORT", leftOutFiles: 2 }]);
+});
+
 it("counts what an export holds", async () => {
   const analyze = async (result: unknown) =>
     (await importExport(result)).result.metadata.sourceAnalysis as TelegramSourceAnalysis;

@@ -82,7 +82,8 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       batch = [];
     }
     await this.#write(batch, context);
-    const { blocksWritten } = this.#state;
+    const { blocksWritten, media } = this.#state;
+    media?.reportMissing();
     context.emitProgress(100, `Completed: ${blocksWritten} blocks`);
     context.logger.info("[Telegram] Transformation complete", { blocksWritten, ...this.#counters });
     return [];

@@ -34,10 +34,25 @@ export class ExportMedia {
   /** The last message that shows a content, by its SHA-256. */
   readonly #messages = new Map<string, string>();
 
+  #missingCount = 0;
+
   constructor(folder: string, context: PluginContext, recallFile: RecallFile) {
     this.#folder = folder;
     this.#context = context;
     this.#recallFile = recallFile;
+  }
+
+  /** Tells of what messages show and the export lacks. To be called once all of them were read. */
+  reportMissing(): void {
+    if (this.#missingCount === 0) return;
+    const isOne = this.#missingCount === 1;
+    this.#context.pushWarning({
+      code: "MEDIA_NOT_IN_EXPORT",
+      message: isOne
+        ? "1 picture or other file of a message is not in the export."
+        : `${this.#missingCount} pictures and other files of messages are not in the export.`,
+      leftOutFiles: this.#missingCount,
+    });
   }
 
   get count(): number {
@@ -141,7 +156,11 @@ export class ExportMedia {
     return components.map((component, index) => {
       const { location } = component.entity_properties as { location?: { path?: string } | null };
       const entry = location?.path && this.#find(location.path);
-      if (!entry) return this.#recall(component, index, messageUid) ?? component;
+      if (!entry) {
+        const recalled = this.#recall(component, index, messageUid);
+        if (!recalled) this.#missingCount += 1;
+        return recalled ?? component;
+      }
       const { sha256, originalName, mimeType: mime_type, sizeBytes: size_bytes } = entry;
       this.#messages.set(sha256, messageUid);
       const stored = { resource_uri: resourceUriOf(sha256, originalName), sha256, mime_type, size_bytes };
