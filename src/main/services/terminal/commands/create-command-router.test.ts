@@ -144,7 +144,9 @@ test("an approval tells whether it counted", async () => {
 test("a cleared conversation starts anew, and what is no command goes to the agent", async () => {
   const cleared: string[] = [];
   const chat = startChat({ threads: { clearThread: async (key) => void cleared.push(key) } });
-  await chat.write("clear");
+  expect(await chat.write("clear")).toEqual([
+    "The conversation is cleared. Your next message starts a new one.",
+  ]);
   expect(cleared).toEqual(["telegram:1"]);
   await chat.write("debug");
   expect(chat.session().debugMode).toBe(true);

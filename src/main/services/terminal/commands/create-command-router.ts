@@ -39,7 +39,12 @@ async function showHelp(context: CommandContext, router: CommandRouter): Promise
 }
 
 async function clearConversation(context: CommandContext): Promise<void> {
-  await context.deps.threads.clearThread(context.sessionKey);
+  try {
+    await context.deps.threads.clearThread(context.sessionKey);
+  } catch (error) {
+    await reply(context, "The conversation could not be cleared. Please try again.");
+    throw error;
+  }
   context.updateSession({ threadId: undefined });
   await reply(context, "The conversation is cleared. Your next message starts a new one.");
 }
