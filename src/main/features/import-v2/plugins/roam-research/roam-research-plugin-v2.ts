@@ -198,10 +198,11 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
   ): Generator<PendingOutput> {
     const analysis = new RoamAnalysis();
     const createBlock = this.createBlock.bind(this);
-    for (const { row, childCount } of rows) {
+    for (const tableRow of rows) {
+      const { row } = tableRow;
       const text = readRowText(row);
       analysis.add(row, text);
-      const build = () => buildRowBlock(row, text, childCount, createBlock);
+      const build = () => buildRowBlock(tableRow, text, createBlock);
       yield { findUid: () => row.uid, build };
     }
     this.#state.collectedAnalyses.push(analysis.summarize(description));

@@ -15,6 +15,8 @@ export interface RoamEdnConversionStats {
 
 export interface RoamTableRow {
   readonly row: Required<RoamCsvRow>;
+  /** As the backup has them: reading them from the row again would nearly double the work for a block. */
+  readonly times: Pick<RoamEdnEntity, "createTime" | "editTime">;
   /** How many rows stand below this one. */
   readonly childCount: number;
 }
@@ -57,13 +59,15 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Pr
   };
   const rows = {
     *[Symbol.iterator]() {
-      for (const page of pages) yield { row: buildRoamCsvRow(page, entities), childCount: page.rowCount };
+      for (const page of pages) {
+        yield { row: buildRoamCsvRow(page, entities), times: page, childCount: page.rowCount };
+      }
       for (const block of blocks) {
         const row = buildRoamCsvRow(block, entities);
         row.parent = block.parent.uid ?? "";
         row.string = block.string;
         row.order = String(block.order);
-        yield { row, childCount: block.rowCount };
+        yield { row, times: block, childCount: block.rowCount };
       }
     },
   };

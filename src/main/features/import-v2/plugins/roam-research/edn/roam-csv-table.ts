@@ -25,10 +25,4 @@ export function writeRoamTime(milliseconds: number | undefined): string {
   return Number.isNaN(time) ? "" : isoTextOf(time);
 }
 
-/** Milliseconds since the epoch. */
-export function readRoamTime(cell: string | undefined): number | undefined {
-  const time = cell ? Date.parse(cell) : Number.NaN;
-  return Number.isNaN(time) ? undefined : time;
-}
-
 export const isPageRow = ({ parent }: RoamCsvRow): boolean => !parent;

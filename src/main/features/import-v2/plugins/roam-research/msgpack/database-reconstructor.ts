@@ -47,7 +47,7 @@ export class DatabaseReconstructor {
     const entities = new GraphEntities(eavt, (entity, datom) => this.#fold(entity, datom));
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
-    const surveyed = new Map(this.#attributeNames.map((name, id) => [id, isValueSurveyed(name)]));
+    const surveyed = this.#attributeNames.map(isValueSurveyed);
     return { metadata, entities, outlines: entities.outlines(surveyed) };
   }
 

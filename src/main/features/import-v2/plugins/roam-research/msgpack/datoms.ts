@@ -8,7 +8,7 @@ export type Datom = readonly [entityId: number, attributeId: number, value: unkn
 export const unpackr = new Unpackr({ useRecords: false, int64AsType: "number" });
 
 /** Of each known attribute, whether its values are needed, or else its name; null when neither is. */
-export type NeededAttributes = ReadonlyMap<number, boolean | null>;
+export type NeededAttributes = readonly (boolean | null)[];
 
 /** A graph's datoms. They are decoded when they are read: all of them at once may not fit into memory. */
 export class Datoms {
@@ -52,7 +52,7 @@ export class Datoms {
       const attribute = findValueEnd(this.#bytes, this.#findItems(at));
       const value = findValueEnd(this.#bytes, attribute);
       const attributeId = this.#decode(attribute) as number;
-      const needsValue = attributes.get(attributeId);
+      const needsValue = attributes[attributeId];
       if (needsValue !== null) visit([id, attributeId, needsValue ? this.#decode(value) : undefined, 0]);
       at = findValueEnd(this.#bytes, findValueEnd(this.#bytes, value));
     }
