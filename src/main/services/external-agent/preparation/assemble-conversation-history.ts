@@ -5,7 +5,6 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { AgentEngine } from "../../agent/engine/agent-engine.ts";
 import type { ExternalHistory } from "../../agent/engine/chat/hydrate-external-history.ts";
 import { computeContextBudget } from "../../agent/memory/history/budget/compute-context-budget.ts";
-import type { BudgetProvenance } from "../../agent/memory/history/budget/context-budget.ts";
 import type { HistoryMessage } from "../../agent/memory/history/checkpoints/checkpoint-summarizer.ts";
 import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import { isInjectedSummary } from "../../agent/memory/history/injected-summary.ts";
@@ -36,39 +35,42 @@ export async function assembleConversationHistory(
   findEngine: FindHistorySource,
 ): Promise<AssembledHistory> {
   const { threadId, vaultId, scopeLockHash, attachmentContext, attachmentRefs } = request;
-  const { id: providerInstanceId, providerKind } = instance;
+  const { id: externalRuntimeInstanceId, providerKind } = instance;
+  const run = { threadId, vaultId, providerKind, externalRuntimeInstanceId };
   const modelId = request.model ?? instance.model ?? providerKind;
-  const history = await readHistory(request, instance, modelId, findEngine);
-  const { messages = [], summaryCheckpoints, metrics } = history ?? {};
-  const conversationHistory = messages.filter((message) => !isInjectedSummary(message));
+  const history = await readHistory(request, modelId, findEngine, run);
+  const { messages, metrics, provenance, summaryCheckpoints } = history ?? nothingKnownOf(modelId);
   const { selected = [], omitted = [] } = summaryCheckpoints ?? {};
+  const conversationHistory = messages.filter((message) => !isInjectedSummary(message));
+  const historyTurnCount = conversationHistory.length;
+  if (history) {
+    logger.info("External runtime conversation history assembled", {
+      ...{ ...run, historyTurnCount, summaryCheckpointCount: selected.length },
+      ...{ totalMessages: metrics.totalMessages, budgetSource: provenance.source },
+      effectiveContextWindow: provenance.effectiveContextWindow,
+    });
+  }
   return {
     conversationHistory,
     conversationSummary: messages.filter(isInjectedSummary),
     contextAssemblyReceipt: buildContextAssemblyReceipt({
-      ...{ assemblyId: randomUUID(), threadId, vaultId, providerInstanceId, providerKind, scopeLockHash },
-      status: history ? "ok" : "fail-open",
+      ...{ assemblyId: randomUUID(), threadId, vaultId, providerKind, scopeLockHash, provenance },
+      ...{ providerInstanceId: externalRuntimeInstanceId, status: history ? "ok" : "fail-open" },
       attachmentCount: attachmentContext?.selectedCount ?? attachmentRefs?.length,
-      historyTurnCount: conversationHistory.length,
-      ...metrics,
+      ...{ historyTurnCount, ...metrics },
       summaryCheckpointSelectedCount: selected.length,
       summaryCheckpointOmittedCount: omitted.length,
-      summaryCoveredMessageCount: selected.reduce(
-        (sum, { coveredMessageCount }) => sum + coveredMessageCount,
-        0,
-      ),
-      provenance: history?.provenance ?? defaultProvenance(modelId),
+      summaryCoveredMessageCount: selected.reduce((sum, entry) => sum + entry.coveredMessageCount, 0),
     }),
   };
 }
 
 async function readHistory(
-  { threadId, vaultId, message, attachmentContext }: ExternalTurnRequest,
-  { id: externalRuntimeInstanceId, providerKind }: ProviderInstance,
+  { threadId, message, attachmentContext }: ExternalTurnRequest,
   modelId: string,
   findEngine: FindHistorySource,
+  run: object,
 ): Promise<ExternalHistory | undefined> {
-  const run = { threadId, vaultId, providerKind, externalRuntimeInstanceId };
   try {
     const engine = await findEngine();
     if (!engine) {
@@ -77,17 +79,7 @@ async function readHistory(
       return undefined;
     }
     const reserveInputTokens = estimateTokens(message) + estimateTokens(attachmentContext?.contextText ?? "");
-    const history = await engine.hydrateThreadHistoryWithReceipt(threadId, { modelId, reserveInputTokens });
-    const { messages, summaryCheckpoints, metrics, provenance } = history;
-    logger.info("External runtime conversation history assembled", {
-      ...run,
-      historyTurnCount: messages.filter((message) => !isInjectedSummary(message)).length,
-      summaryCheckpointCount: summaryCheckpoints?.selected.length ?? 0,
-      totalMessages: metrics.totalMessages,
-      budgetSource: provenance.source,
-      effectiveContextWindow: provenance.effectiveContextWindow,
-    });
-    return history;
+    return await engine.hydrateThreadHistoryWithReceipt(threadId, { modelId, reserveInputTokens });
   } catch (error) {
     const details = { ...run, error: messageOf(error) };
     logger.warn("External runtime conversation history hydration failed", details);
@@ -95,6 +87,7 @@ async function readHistory(
   }
 }
 
-function defaultProvenance(modelId: string): BudgetProvenance {
-  return computeContextBudget({ modelId, providerId: null, model: null }).provenance;
+function nothingKnownOf(modelId: string): ExternalHistory {
+  const { provenance } = computeContextBudget({ modelId, providerId: null, model: null });
+  return { messages: [], provenance, metrics: { totalMessages: 0, selectedTokenEstimate: 0 } };
 }
