@@ -322,7 +322,7 @@ const BLOCKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
     // A file that is there is an attachment of the block.
     ({ attributes, children }, key) =>
       children.length > 0 ? null : (
-        <span key={key} className="text-text-tertiary">
+        <span key={key} className="mx-1 text-text-tertiary">
           {/^image\b/.test(String(attributes.type)) ? "Picture" : "File"} missing from the export
         </span>
       ),
