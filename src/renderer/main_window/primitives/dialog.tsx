@@ -37,6 +37,8 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
           }}
           className={cx(
             "fixed top-1/2 left-1/2 z-40 flex max-h-[calc(100vh-2rem)] w-[calc(100vw-2rem)] -translate-1/2 animate-fade flex-col rounded-xl border border-border-subtle bg-surface-0 shadow-floating outline-none dark:bg-surface-1",
+            // Where there is hardly any height, its middle would vanish between title and buttons.
+            "[@media(max-height:30rem)]:overflow-y-auto",
             WIDTHS[width],
           )}
         >
@@ -51,7 +53,11 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
             </div>
             <IconButton icon={X} label="Close" onClick={onClose} className="-mr-1.5" />
           </header>
-          {children && <div className="min-h-0 flex-1 overflow-y-auto px-5 py-1">{children}</div>}
+          {children && (
+            <div className="min-h-0 flex-1 overflow-y-auto px-5 py-1 [@media(max-height:30rem)]:flex-none">
+              {children}
+            </div>
+          )}
           {actions && <footer className="flex flex-wrap justify-end gap-2 px-5 pt-4 pb-5">{actions}</footer>}
         </Base.Content>
       </Base.Portal>

@@ -63,7 +63,7 @@ export default function SettingsScreen() {
 const Sections = ({ shown }: { shown: SettingsSectionId }) => (
   <nav
     aria-label="Settings"
-    className="shrink-0 border-border-subtle border-b px-3 py-2 @2xl:w-52 @2xl:overflow-y-auto @2xl:border-r @2xl:border-b-0 @2xl:py-4"
+    className="max-h-2/5 shrink-0 overflow-y-auto border-border-subtle border-b px-3 py-2 @2xl:max-h-none @2xl:w-52 @2xl:border-r @2xl:border-b-0 @2xl:py-4"
   >
     <ul className="flex flex-wrap gap-px @2xl:flex-col">
       {SETTINGS_SECTIONS.map(({ id, title, icon: Icon }) => (
