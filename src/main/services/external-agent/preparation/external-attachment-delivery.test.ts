@@ -67,6 +67,19 @@ it("lets a program read the files of a message, and records each before", async 
   ]);
 });
 
+it.each([{ datastoreIds: ["1"] }, { datastoreIds: ["1"], projectId: "7" }])(
+  "sends entries beside files from what the conversation may read: %j",
+  async (scope) => {
+    const { addBlock, deliver, receipts } = await start();
+    const entry: AttachmentRef = { type: "block", blockId: addBlock("From the vault") };
+    await deliver([fileRef("a.txt", "A"), entry], underScope(scope));
+    expect(receipts()).toMatchObject([
+      { source_kind: "pending_upload", project_id: scope.projectId ?? null },
+      { source_kind: "block", attachment_id: `block-${entry.blockId}` },
+    ]);
+  },
+);
+
 it("gives what needs no file as text alone", async () => {
   const { addBlock, deliver, openServices, receipts } = await start();
   expect(await deliver([])).not.toHaveProperty("attachmentContext");
