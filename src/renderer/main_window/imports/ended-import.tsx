@@ -9,6 +9,7 @@ import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { describeLeftOut, describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
+import { TextWithActions } from "./text-with-actions.tsx";
 
 /** For so long after an import, what it suggests is offered in the list. */
 const NEWS_MS = 3_600_000;
@@ -28,11 +29,27 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   return (
     <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
-      <div className="min-w-0 flex-1">
-        <p className="flex items-baseline gap-2.5">
+      <TextWithActions
+        actions={
+          isDone &&
+          datastore && (
+            <Button
+              size="small"
+              aria-label={`Read “${datastore.name}”`}
+              onClick={() => {
+                window.location.hash = placeOfDatastore(datastore._id);
+              }}
+              className="relative"
+            >
+              Read
+            </Button>
+          )
+        }
+      >
+        <p className="flex flex-wrap items-baseline gap-x-2.5">
           <a
             href={report}
-            className="truncate font-medium outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-focus"
+            className="max-w-full truncate font-medium outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-focus"
           >
             {datastoreName || kind}
           </a>
@@ -59,19 +76,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
         {isDone && datastore && Date.now() - endedAt < NEWS_MS && (
           <ScheduleOffer datastore={datastore} size="small" className="relative mt-2" />
         )}
-      </div>
-      {isDone && datastore && (
-        <Button
-          size="small"
-          aria-label={`Read “${datastore.name}”`}
-          onClick={() => {
-            window.location.hash = placeOfDatastore(datastore._id);
-          }}
-          className="relative self-center"
-        >
-          Read
-        </Button>
-      )}
+      </TextWithActions>
     </li>
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { Checkbox } from "../../primitives/checkbox.tsx";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { FolderPath } from "../../vaults/folder-path.tsx";
+import { TextWithActions } from "../text-with-actions.tsx";
 
 interface SourceRowProps {
   readonly kind: string;
@@ -31,16 +32,15 @@ export function SourceRow({ kind, name, path, children, actions, selection }: So
         />
       )}
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
-      <div className="min-w-0 flex-1">
-        <p className="flex items-baseline gap-2.5">
-          <span className="max-w-full shrink-0 truncate font-medium">{name}</span>
-          <span className="min-w-0 flex-1 text-text-tertiary">
+      <TextWithActions actions={actions && <div className="flex shrink-0 items-center gap-1">{actions}</div>}>
+        <p className="flex flex-wrap items-baseline gap-x-2.5">
+          <span className="max-w-full font-medium wrap-anywhere">{name}</span>
+          <span className="min-w-24 flex-1 text-text-tertiary">
             <FolderPath path={path} />
           </span>
         </p>
         <p className="text-text-secondary">{children}</p>
-      </div>
-      {actions && <div className="flex shrink-0 items-center gap-1 self-center">{actions}</div>}
+      </TextWithActions>
     </li>
   );
 }

@@ -4,6 +4,7 @@ import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { nameOfPath } from "../recognise-export.ts";
+import { TextWithActions } from "../text-with-actions.tsx";
 import { explainEntry } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
@@ -51,15 +52,21 @@ function InboxRow({ entry }: { readonly entry: InboxEntry }) {
   const { path, status, rowId } = entry;
   const name = nameOfPath(path);
   return (
-    <li className="flex items-start gap-3 px-3 py-2">
-      <div className="min-w-0 flex-1">
+    <li className="flex px-3 py-2">
+      <TextWithActions
+        actions={
+          status === "failed" ? (
+            <RetryButton rowId={rowId} name={name} />
+          ) : (
+            <DismissButton rowId={rowId} name={name} />
+          )
+        }
+      >
         <p className="truncate font-medium" title={path}>
           {name}
         </p>
         <p className="break-words text-text-secondary">{explainEntry(entry)}</p>
-      </div>
-      {status === "failed" && <RetryButton rowId={rowId} name={name} />}
-      {status === "unsupported" && <DismissButton rowId={rowId} name={name} />}
+      </TextWithActions>
     </li>
   );
 }
@@ -77,7 +84,6 @@ function RetryButton({ rowId, name }: FileButtonProps) {
       aria-label={`Try “${name}” again`}
       busy={retry.isPending}
       onClick={() => retry.mutate({ rowId })}
-      className="self-center"
     >
       Try again
     </Button>
@@ -94,7 +100,6 @@ function DismissButton({ rowId, name }: FileButtonProps) {
       aria-label={`Take “${name}” off the list`}
       busy={dismissal.isPending}
       onClick={() => dismissal.mutate({ rowId })}
-      className="self-center"
     >
       Hide
     </Button>
