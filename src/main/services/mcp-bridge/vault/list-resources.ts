@@ -22,10 +22,10 @@ interface ResourceRow {
   readonly mtime: number | null;
 }
 
-/** For queries that also have the datasource: what the AI may know of, but for the documents of projects. */
+/** What the AI may know of. */
 export const LISTED_DATASTORES = `
   datastore JOIN datasource ON datasource._id = datastore.datasource
-  WHERE ${OPEN_TO_AI} AND datastore.status <> 'deleting' AND datastore.source_domain IS NOT 'project'`;
+  WHERE ${OPEN_TO_AI} AND datastore.status <> 'deleting'`;
 
 const RESOURCES = `
   SELECT type, _id, guid, name, mtime FROM (

@@ -4,9 +4,8 @@ import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts"
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
-import { findBlocksWithin } from "../../../vault-query/visible-datastores.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 import { searchBridgeTexts } from "./search-bridge-texts.ts";
-import { findDatastoresHiddenFromPrograms } from "./visible-to-programs.ts";
 
 export interface BridgeSliceRequest {
   readonly targetBlockId: string;
@@ -52,8 +51,6 @@ function readBlock(
 }
 
 function isHidden(db: QueryConnection, blockId: number): boolean {
-  return (
-    !Number.isNaN(blockId) &&
-    findBlocksWithin(db.raw, findDatastoresHiddenFromPrograms(db), [blockId]).size > 0
-  );
+  const hidden = findHiddenDatastores(db.raw, { isForAi: true });
+  return !Number.isNaN(blockId) && findBlocksWithin(db.raw, hidden, [blockId]).size > 0;
 }

@@ -7,7 +7,7 @@ import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { takeSnippet } from "../../../search/full-text/take-snippet.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
-import { findDatastoresHiddenFromPrograms } from "./visible-to-programs.ts";
+import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 
 export interface BridgeTextRequest {
   readonly query: string;
@@ -42,7 +42,7 @@ export function searchBridgeTexts(
 ): BridgeTextAnswer {
   const scope = projectId === undefined ? undefined : findProjectScope(db, projectId);
   if (projectId !== undefined && !scope) return NOTHING;
-  const inDeletion = [...findDatastoresHiddenFromPrograms(db)];
+  const inDeletion = [...findHiddenDatastores(db.raw, { isForAi: true })];
   const search = { query, scope, isByDatastore: !scope, inDeletion };
   const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
