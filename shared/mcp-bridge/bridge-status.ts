@@ -11,6 +11,8 @@ export interface McpBridgeClient {
   /** As it calls itself, once it has said so. */
   readonly name?: string | undefined;
   readonly connectedAt: number;
+  /** It has the token of an earlier start, or none. */
+  readonly isRefused: boolean;
 }
 
 /** What an AI program has to know to reach the vault, in the form in which Claude Desktop and others take it. */

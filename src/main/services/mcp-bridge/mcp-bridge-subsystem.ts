@@ -153,7 +153,6 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
       appVersion: this.#parts.application.version,
     });
     for (const [method, handler] of Object.entries(methods)) this.#register(server, method, handler);
-    this.logger.info(`${TAG} Wired ${Object.keys(methods).length} handlers to socket server`);
     await server.start();
     this.logger.info(`${TAG} Server started at ${this.#socketPath}`);
   }
@@ -210,8 +209,10 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
         this.#identities.release(connectionId);
         this.#tell(CONNECTION_CLOSED, { connectionId, reason });
       },
-      onAuthFailed: (connectionId, reason) =>
-        this.#tell(McpBridgeEventType.AUTH_FAILED, { connectionId, reason }),
+      onAuthFailed: (connectionId, reason) => {
+        this.#programs.refuse(connectionId);
+        this.#tell(McpBridgeEventType.AUTH_FAILED, { connectionId, reason });
+      },
       onRequestReceived: ({ traceId, method, connectionId }) =>
         this.#tell(McpBridgeEventType.REQUEST_RECEIVED, { traceId, method, connectionId }),
       onResponseSent: ({ traceId, method }, success, durationMs) =>
@@ -227,8 +228,7 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   #register(server: SocketServer, method: string, handler: BridgeHandler): void {
     server.registerHandler(method, (payload, context) => {
       const { connectionId } = context;
-      const name = context.clientName ?? this.#identities.findClientName(connectionId);
-      if (name) this.#programs.name(connectionId, name);
+      this.#programs.admit(connectionId, context.clientName ?? this.#identities.findClientName(connectionId));
       const clientName = this.#programs.findName(connectionId);
       if (READS_VAULT.test(method)) this.#tell(McpBridgeEventType.VAULT_READ, { program: clientName });
       return handler(payload, { ...context, clientName });

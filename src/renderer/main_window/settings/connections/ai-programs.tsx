@@ -85,12 +85,22 @@ export function AiPrograms() {
 }
 
 const Connected = ({ clients }: { clients: readonly McpBridgeClient[] }) => (
-  <SettingRow label="Connected now" hint={clients.length === 0 ? "No program." : undefined}>
+  <SettingRow
+    label="Connected now"
+    hint={
+      clients.length === 0
+        ? "No program. One that was started before Kestrune has to be started again."
+        : undefined
+    }
+  >
     {clients.length > 0 && (
       <ul aria-label="Connected programs" className="text-right">
-        {clients.map(({ connectionId, name, connectedAt }) => (
+        {clients.map(({ connectionId, name, connectedAt, isRefused }) => (
           <li key={connectionId}>
-            {name ?? "A program"} <span className="text-text-tertiary">since {formatAgo(connectedAt)}</span>
+            {name ?? "A program"}{" "}
+            <span className="text-text-tertiary">
+              {isRefused ? "has to be started again" : `since ${formatAgo(connectedAt)}`}
+            </span>
           </li>
         ))}
       </ul>
@@ -115,7 +125,7 @@ function ProgramSettings() {
     <div>
       <SettingRow
         label="Connect a program"
-        hint="Add this to its settings for MCP servers, and start the program again. In Claude Desktop you find them under Settings, Developer, Edit Config."
+        hint="In Claude Desktop, open Settings, Developer, Edit Config, and add this to the file. To a coding assistant, paste it into a conversation and ask it to add this MCP server. Then start the program again."
       >
         <Button icon={Copy} onClick={copy}>
           Copy
