@@ -53,7 +53,6 @@ export class BridgeClient {
 
   disconnect(): void {
     this.#socket?.destroy();
-    this.#socket = undefined;
   }
 
   /** Whether it is connected afterwards. */

@@ -44,6 +44,8 @@ it("shows an AI program what is open to it, and nothing else", async () => {
   const { text } = await search({});
   expect(text).toContain("&lt;b&gt;kestrel&lt;/b&gt; in the notes");
   expect(text).not.toContain("diary");
+  const whole = await client.callTool({ name: "vault_search_lexical", arguments: { query: "kestrel" } });
+  expect(JSON.stringify(whole)).not.toContain("<b>");
   for (const vaultId of [FOREIGN_VAULT, OTHER_VAULT]) {
     expect((await search({ vaultId })).text).toContain("Projected 0 source(s)");
   }
@@ -83,7 +85,7 @@ it("has an AI program’s changes wait for the user, who learns which program it
     questions.push(question);
     return answer(question, questions.length > 1, { comment: "Bo must not know" });
   });
-  const client = await connectClient(bridge, "Claude");
+  const client = await connectClient(bridge, "“Claude”\u2028");
   const call = (to: string) => textOf(client.callTool({ name: "letter_send", arguments: { to } }));
   const refused = await call("Bo");
   expect(refused).toMatchObject({ isError: true, text: expect.stringContaining("denied") });
@@ -183,10 +185,13 @@ it("gives parts of documents and reports on imports only of what is open to the 
   );
   const note = addBlock(VAULT, "A note");
   const secret = addBlock(VAULT, "A secret", { ai_access: "denied" });
+  const draft = addBlock(VAULT, "A draft", { source_domain: "project" });
   const socket = await connectToSocket(bridge);
   const slice = (targetBlockId: unknown, database = "1a") =>
     socket.request("bridge.document.getBoundedSlice", { database, targetBlockId, limit: 1e9 });
   expect(await slice(note)).toMatchObject({ targetBlock: { content: "A note" }, totalCount: 1 });
+  expect(await slice(draft)).toMatchObject({ targetBlock: { content: "A draft" } });
+  expect(await socket.request("bridge.search", { query: "draft" })).toEqual({ results: [] });
   const nothing = { targetBlock: null, blocks: [], totalCount: 0, hasMore: false, nextOffset: null };
   for (const id of [secret, "x"]) expect(await slice(id)).toEqual(nothing);
   await expect(slice(note, FOREIGN_VAULT)).rejects.toThrow("internal error");
@@ -235,6 +240,7 @@ it("can be switched off and on, and asks for a new token then", async () => {
   expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: true });
   await vi.waitFor(() => expect(bridge.handleGetStatus().startedAt).not.toBeNull());
   await expect(client.listTools()).rejects.toThrow("Invalid or missing authorization token");
+  expect(bridge.handleGetStatus().clients).toMatchObject([{ isRefused: true }]);
   expect((await (await connectClient(bridge)).listTools()).tools).toHaveLength(1);
   expect(events).toEqual([McpBridgeEventType.SERVER_STOPPED, McpBridgeEventType.SERVER_STARTED]);
 });

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { McpToolAdapter } from "../tools/mcp-tool-adapter.ts";
 import { type McpToolResult, toErrorResult } from "../tools/mcp-tool-result.ts";
 import { type McpHandler, type McpHandlerContext, McpHandlerRegistry } from "./mcp-handler-registry.ts";
@@ -85,7 +86,11 @@ async function callTool(
   if (!toolAdapter) return toErrorResult(`Tool ${name} cannot be executed: MCP tool adapter not wired`);
   const decision = rateLimiter?.check(identityStore?.resolve(connectionId) ?? connectionId);
   if (decision?.allowed === false) return refuseForNow(name, decision.retryAfterSeconds);
-  return toolAdapter.dispatch(name, input ?? {}, undefined, { callerName: clientName });
+  const { _meta, ...result } = await toolAdapter.dispatch(name, input ?? {}, undefined, {
+    callerName: clientName,
+  });
+  // It is none of the model's business, but some clients show it everything.
+  return { ...result, ...(_meta && { _meta: escapeVaultTexts(_meta) }) };
 }
 
 function refuseForNow(name: string, retryAfterSeconds: number): McpToolResult {

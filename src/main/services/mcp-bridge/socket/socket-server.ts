@@ -102,7 +102,9 @@ export class SocketServer {
     if (!listener) return;
     for (const connection of this.#connections.values()) this.#drop(connection, "Server stopping");
     await new Promise((resolve) => listener.close(resolve));
-    if (this.#listener === listener) this.#listener = undefined;
+    // Somebody else may have stopped it meanwhile.
+    if (this.#listener !== listener) return;
+    this.#listener = undefined;
     this.#config.onStop?.(reason);
   }
 
