@@ -1,5 +1,9 @@
+import { useRef } from "react";
+import { useStore } from "../../bridge/store.ts";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import type { AppHome } from "../app-homes.ts";
+import { chosenStore } from "./chosen-sources.ts";
 import { holdsHome } from "./home-row.tsx";
 import { ImportChosen } from "./import-chosen.tsx";
 import { ScanPanel } from "./scan-panel.tsx";
@@ -15,6 +19,9 @@ export function FoundSources() {
   const homes = useFoundHomes();
   const datastores = useDatastores().data;
   const { data: scan = null, isPending } = useLatestScan();
+  const { findingIds, homes: chosenHomes } = useStore(chosenStore);
+  const section = useRef<HTMLElement>(null);
+  useFocusKept(section, findingIds.length + chosenHomes.length);
   if (!datastores || isPending) return null;
   const holderOf = (home: AppHome) => datastores.find((each) => holdsHome(each, home));
   const { known = [], unknown = [] } = Object.groupBy(homes, (home) =>
@@ -22,7 +29,7 @@ export function FoundSources() {
   );
   const scanId = scan?.scanId ?? NO_SCAN;
   return (
-    <section aria-labelledby="found-sources" className="mb-9">
+    <section ref={section} tabIndex={-1} aria-labelledby="found-sources" className="mb-9 outline-none">
       <h2 id="found-sources" className="mb-2 font-semibold">
         Found on this computer
       </h2>

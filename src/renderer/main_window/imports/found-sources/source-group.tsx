@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { FindingGroup } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Checkbox } from "../../primitives/checkbox.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import type { AppHome } from "../app-homes.ts";
 import { chooseFindings, chooseHomes, chosenStore } from "./chosen-sources.ts";
 import { FindingRow, isImportable, isTakenUp } from "./finding-row.tsx";
@@ -38,6 +39,8 @@ export function SourceGroup({
   const loaded = found.data?.pages.flatMap((page) => page.findings) ?? [];
   const findings = loaded.filter((finding) => !isTakenUp(finding));
   const total = (found.data?.pages[0]?.total ?? 0) - (loaded.length - findings.length);
+  const list = useRef<HTMLUListElement>(null);
+  useFocusKept(list, findings.length);
   if (total + homes.length === 0) return null;
   const newHomes = homes.filter((home) => !holderOf(home));
   const ids = findings.filter(isImportable).map(({ _id }) => _id);
@@ -62,7 +65,7 @@ export function SourceGroup({
           {title} <span className="text-text-tertiary">{formatCount(total + homes.length)}</span>
         </h3>
       </header>
-      <ul className="-mx-3">
+      <ul ref={list} tabIndex={-1} className="-mx-3 outline-none">
         {homes.map((home) => (
           <HomeRow key={home.path} home={home} datastore={holderOf(home)} />
         ))}
