@@ -29,7 +29,7 @@ interface PreparedStatement {
 }
 
 const MAX_KEPT_STATEMENTS = 200;
-/** For looking blocks up. While they are only added, it would make that take half as long again. */
+/** For looking blocks up. While they are only added, filling it takes longer than it saves. */
 const LOOKUP_CACHE_KIB = 64 * 1024;
 const WRITTEN_TABLE =
   /\b(?:insert(?:\s+or\s+\w+)?\s+into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from|create\s+temp\s+table(?:\s+if\s+not\s+exists)?)\s+["`[]?(\w+)/i;
@@ -140,8 +140,8 @@ export class TempDbConnection {
 
   #indexNewState(raw: Database.Database): void {
     if (this.#newStateIndexed) return;
-    raw.pragma(`cache_size = -${LOOKUP_CACHE_KIB}`);
     raw.exec(NEW_STATE_INDEXES);
+    raw.pragma(`cache_size = -${LOOKUP_CACHE_KIB}`);
     // A transaction that fails takes the indexes with it.
     this.#newStateIndexed = !raw.inTransaction;
   }
