@@ -24,6 +24,10 @@ it("Somebody with a problem looks through a support bundle and saves what others
   await ada.read('"integrityCheck": "ok"');
   await ada.press("Escape");
   await ada.click("checkbox", "Include Picture of this window");
+  // Whoever looks at something else meanwhile finds their choice again.
+  await ada.click("link", "Home");
+  await ada.click("link", "Settings");
+  await ada.click("link", "Help");
   await ada.click("button", "Save as a file");
   await ada.read("The support bundle is saved.");
   const names = [...readZip(saved).keys()];

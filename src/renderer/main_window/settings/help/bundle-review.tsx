@@ -7,6 +7,8 @@ import type {
   BundleFileContent,
 } from "../../../../../shared/support-bundle/support-bundle.ts";
 import { ask } from "../../bridge/ask.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { useStore } from "../../bridge/store.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Checkbox } from "../../primitives/checkbox.tsx";
@@ -24,9 +26,16 @@ interface BundleReviewProps {
 /** What is always in a bundle: without it, the rest can't be read. */
 const MANIFEST = "manifest.json";
 
+/** What somebody wants to keep to themselves stays left out when they come back to the screen. */
+const lastChoice = remembered<{ readonly operationId: string; readonly names: readonly string[] }>(
+  "support-bundle-left-out",
+  { operationId: "", names: [] },
+);
+
 /** Shows each file of a packed bundle, and saves those that the person agrees to. */
 export function BundleReview({ operationId, contents: { files, missing }, onApproved }: BundleReviewProps) {
-  const [leftOut, setLeftOut] = useState<readonly string[]>([]);
+  const choice = useStore(lastChoice);
+  const leftOut = choice.operationId === operationId ? choice.names : [];
   const [shown, setShown] = useState<string>();
   const approval = useMutation({
     mutationFn: () => ask(SupportBundleIpcChannel.APPROVE_CONTENTS, { operationId, leftOut }),
@@ -36,7 +45,10 @@ export function BundleReview({ operationId, contents: { files, missing }, onAppr
     mutationFn: () => ask(SupportBundleIpcChannel.CANCEL_BUNDLE, { operationId }),
   });
   const include = (name: string, isIncluded: boolean) =>
-    setLeftOut((names) => (isIncluded ? names.filter((other) => other !== name) : [...names, name]));
+    lastChoice.set({
+      operationId,
+      names: isIncluded ? leftOut.filter((other) => other !== name) : [...leftOut, name],
+    });
   return (
     <div>
       <p className="font-medium">

@@ -13,9 +13,16 @@ export async function createBundle(): Promise<void> {
       const show = { label: "Show", run: () => void showFile(answer.filePath) };
       notify("success", "The support bundle is saved.", { action: show });
     } else if ("error" in answer) {
-      notify("error", `The support bundle could not be made. ${answer.error}`);
+      notify("error", explainFailure(answer.error));
     }
   } catch (error) {
     notify("error", `The support bundle could not be made. ${explainBriefly(error)}`);
   }
+}
+
+function explainFailure(error: string): string {
+  const [, fileName] = /^Failed to save support bundle to (.+)/s.exec(error) ?? [];
+  return fileName
+    ? `${fileName} could not be saved there. Try a folder that has room and that you may write to.`
+    : `The support bundle could not be made. ${error}`;
 }
