@@ -17,7 +17,9 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   timeout: 120_000,
 }, async () => {
   const remember: ModelReply = { calls: [{ name: "memory_remember", input: FACT }] };
-  const replies = [{ text: "Hello **Ada**." }, remember, { text: "Noted." }];
+  // The provider is down for a moment: longer than a single attempt at an answer lasts.
+  const failures: ModelReply[] = Array(3).fill({ refusal: "provider-down" });
+  const replies = [...failures, { text: "Hello **Ada**." }, remember, { text: "Noted." }];
   const services = await ModelServices.start(() => replies.shift() ?? { text: "Again." });
   onTestFinished(() => services.close());
   const telegram = await BotApiServer.start();
@@ -46,6 +48,7 @@ it("A person talks with their assistant on Telegram, and allows there what it as
 
   telegram.write(ADA, "Hello");
   await hear("Hello Ada.");
+  expect(telegram.messages.filter(({ text }) => text.startsWith("Sorry"))).toEqual([]);
   telegram.write(ADA, "I take the early ferry");
   await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain(FACT.content);
   telegram.press(ADA, "Approve");
