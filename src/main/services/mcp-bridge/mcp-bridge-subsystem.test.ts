@@ -57,6 +57,7 @@ it("shows an AI program what is open to it, and nothing else", async () => {
     return (contents[0] as { text: string }).text;
   };
   expect(await read(resources[0]!.uri)).toContain('"name": "Notes"');
+  expect(await read("kestrune://datasource/My%20files")).toContain('"name": "My files"');
   expect(await read(`kestrune://block/${note}`)).toBe("A &lt;b&gt;kestrel&lt;/b&gt; in the notes");
   const closed = [`block/${secret}`, "datastore/2", `vault/${FOREIGN_VAULT}/block/1`, "nothing/1"];
   for (const uri of closed) await expect(read(`kestrune://${uri}`)).rejects.toThrow("internal error");

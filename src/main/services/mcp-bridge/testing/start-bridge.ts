@@ -52,7 +52,7 @@ export async function startBridge(
     const vault = vaults.vault(vaultId);
     const datasource =
       vault.get<{ _id: number }>("SELECT _id FROM datasource")?._id ??
-      addRow(vault, "datasource", { name: "files" });
+      addRow(vault, "datasource", { name: "My files" });
     const datastore = addRow(vault, "datastore", { status: "active", datasource, ...datastoreValues });
     return addRow(vault, "block", {
       ...{ content, datastore, container: null, root_id: null, id_path: "[]" },

@@ -42,8 +42,8 @@ export class ResourceReader {
     const { uri } = BridgeResourceReadRequestSchema.parse(payload);
     const { vaultId, datastoreGuid } = FIDELITY_URI.exec(uri)?.groups ?? {};
     if (vaultId && datastoreGuid) return this.handleFidelityResourceRead(uri, vaultId, datastoreGuid);
-    const resource = parseResourceUri(uri);
-    const found = resource && (await this.#read(resource));
+    // Clients escape the names that they put into the templates. The vault's own addresses have them as they are.
+    const found = (await this.#find(uri)) ?? (await this.#find(unescapeUri(uri)));
     if (!found) throw new Error(`There is no resource ${uri}`);
     return { uri, ...found };
   }
@@ -63,6 +63,11 @@ export class ResourceReader {
       message: `No fidelity analysis result found for datastore ${datastoreGuid} in vault ${vaultId}.`,
     };
     return { uri, title: `Fidelity Report: ${datastoreGuid}`, content: toText(report) };
+  }
+
+  async #find(uri: string): Promise<Text | undefined> {
+    const resource = parseResourceUri(uri);
+    return resource ? this.#read(resource) : undefined;
   }
 
   async #read(resource: ParsedResourceUri): Promise<Text | undefined> {
@@ -116,6 +121,14 @@ export class ResourceReader {
     const user = await this.#parts.contextService.getActiveUserContext(wanted);
     if (!user) throw new Error("No active user context");
     return { user, vaultId: wanted ?? user.environment.activeVaultId };
+  }
+}
+
+function unescapeUri(uri: string): string {
+  try {
+    return decodeURIComponent(uri);
+  } catch {
+    return uri;
   }
 }
 
