@@ -125,7 +125,7 @@ function ProgramSettings() {
     <div>
       <SettingRow
         label="Connect a program"
-        hint="In Claude Desktop, open Settings, Developer, Edit Config, and add this to the file. To a coding assistant, paste it into a conversation and ask it to add this MCP server. Then start the program again."
+        hint="In Claude Desktop, open Settings, Developer, Edit Config, and add this to the file. With a coding assistant, paste this into a conversation and ask it to add the MCP server. Then start the program again."
       >
         <Button icon={Copy} onClick={copy}>
           Copy
