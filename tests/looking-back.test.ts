@@ -95,6 +95,10 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.read("Grade: A");
   expect(look("actors.db", "SELECT count(*) FROM usage_tracking WHERE model = 'gpt-5.4'")).toBe(1);
   await ada.click("button", "Done");
+  // The grade took the place of the form, and leads back to where that was opened.
+  await expect
+    .poll(() => ada.page.evaluate(() => document.activeElement?.ariaLabel))
+    .toBe("More for this answer");
 
   // The question goes on in a conversation of its own, which begins with no cost.
   toBasil.push({ text: "Now in the pot.", usage });

@@ -7,6 +7,9 @@ import { returnFocus } from "./use-screen-focus.ts";
 
 const WIDTHS = { small: "max-w-md", normal: "max-w-xl", large: "max-w-3xl" };
 
+/** By the dialog that it has opened. */
+const openers = new WeakMap<Element, Element | null>();
+
 interface DialogProps {
   readonly title: string;
   readonly description?: ReactNode;
@@ -28,12 +31,13 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
           {...(description ? {} : { "aria-describedby": undefined })}
           onOpenAutoFocus={(event) => {
             event.preventDefault();
+            openers.set(event.currentTarget as HTMLElement, opener);
             focusFirst(event.currentTarget as HTMLElement);
           }}
           onCloseAutoFocus={(event) => {
             // By itself it would look for a trigger, which a dialog that a command opens doesn't have.
             event.preventDefault();
-            returnFocus(opener);
+            returnFocus(findOpener(opener));
           }}
           className={cx(
             "fixed top-1/2 left-1/2 z-40 flex max-h-[calc(100vh-2rem)] w-[calc(100vw-2rem)] -translate-1/2 animate-fade flex-col rounded-xl border border-border-subtle bg-surface-0 shadow-floating outline-none dark:bg-surface-1",
@@ -63,6 +67,12 @@ export function Dialog({ title, description, width = "normal", onClose, actions,
       </Base.Portal>
     </Base.Root>
   );
+}
+
+/** A dialog that took the place of another one leads back to where that was opened. */
+function findOpener(opener: Element | null): Element | null {
+  const replaced = opener?.isConnected ? null : opener?.closest("[role=dialog]");
+  return replaced ? findOpener(openers.get(replaced) ?? null) : opener;
 }
 
 /** The first field, or else the first of the dialog's own buttons, which is the harmless one. */
