@@ -1,3 +1,4 @@
+import type { Context } from "grammy";
 import { messageOf } from "../../../libs/message-of.ts";
 import { PollingBot, type PollingBotOptions } from "../bot/polling-bot.ts";
 import type { LinkCodeService } from "./link-code-service.ts";
@@ -22,31 +23,31 @@ export function createGatekeeperBot(options: GatekeeperBotOptions): GatekeeperBo
     allowedUpdates: ["message"],
   });
   const { bot } = polling;
+  const report = (error: unknown, { update }: Context) =>
+    logger.error("Gatekeeper bot error", { error: messageOf(error), updateId: update.update_id });
+  // Not waited for: a reply to somebody who floods the bot would hold up the owner's code.
+  const reply = (context: Context, text: string) =>
+    void context.reply(text).catch((error: unknown) => report(error, context));
+
   const privateChats = bot.chatType("private");
   privateChats.command("start", (context) =>
-    context.reply("This bot is being set up. Please complete the setup in the Kestrune desktop app."),
+    reply(context, "This bot is being set up. Please complete the setup in the Kestrune desktop app."),
   );
-  privateChats.command("link", async (context) => {
+  privateChats.command("link", (context) => {
     const userId = context.from?.id;
     if (userId === undefined) return;
     const code = context.match.trim();
-    if (code === "") return void (await context.reply("Please provide a code: /link <code>"));
+    if (code === "") return reply(context, "Please provide a code: /link <code>");
     const chatId = String(context.chat.id);
     const answer = linkCodeService.validate(code, userId, chatId);
     if (!answer.valid) {
       logger.warn("Link code validation failed", { userId, reason: answer.reason });
-      return void (await context.reply(answer.reason));
+      return reply(context, answer.reason);
     }
+    reply(context, "Linked successfully! You can now use this bot from the Kestrune app.");
     logger.info("Link code validated successfully", { userId, chatId });
-    // The code is used up: the link holds even if the reply can't be sent.
-    try {
-      await context.reply("Linked successfully! You can now use this bot from the Kestrune app.");
-    } finally {
-      void onLinkCompleted(userId, chatId);
-    }
+    void onLinkCompleted(userId, chatId);
   });
-  bot.catch(({ error, ctx }) =>
-    logger.error("Gatekeeper bot error", { error: messageOf(error), updateId: ctx.update.update_id }),
-  );
+  bot.catch(({ error, ctx }) => report(error, ctx));
   return polling;
 }
