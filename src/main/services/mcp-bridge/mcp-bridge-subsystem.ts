@@ -106,7 +106,7 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
     // Another copy of the application may listen, or have put its own token there.
     const isOurs = this.#isRunning() && readBridgeToken(this.#tokenPath) === this.#token;
     await this.#server?.stop("Application shutdown");
-    if (isOurs) rmSync(this.#tokenPath);
+    if (isOurs) rmSync(this.#tokenPath, { force: true });
     await this.#threads.shutdown();
     await super.shutdown();
   }
