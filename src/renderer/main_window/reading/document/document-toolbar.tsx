@@ -109,7 +109,7 @@ async function exportDocument(request: ExportDocumentRequest): Promise<void> {
     const answer = await ask<ExportDocumentResponse>(DocumentIpcChannel.EXPORT, request);
     if (answer.cancelled) return;
     const { success, blockCount, missingFiles = 0 } = answer;
-    const done = `Exported ${countOf(blockCount, "block")}`;
+    const done = `Exported ${countOf(blockCount, "text")}`;
     if (missingFiles > 0)
       notify("warning", `${done}, but ${countOf(missingFiles, "file")} could not be found`);
     else if (success) notify("success", done);
