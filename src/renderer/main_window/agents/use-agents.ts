@@ -3,6 +3,7 @@ import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { queryClient } from "../queries/query-client.ts";
+import { tellAgentName } from "./tell-agent-name.ts";
 
 const AGENTS_KEY = ["agents"];
 
@@ -10,7 +11,10 @@ const AGENTS_KEY = ["agents"];
 export const useAgents = () =>
   useQuery({
     queryKey: AGENTS_KEY,
-    queryFn: () => ask<AgentSettings[]>(AgentIpcChannel.LIST_AGENTS),
+    queryFn: async () => {
+      const agents = await ask<AgentSettings[]>(AgentIpcChannel.LIST_AGENTS);
+      return agents.map((agent) => ({ ...agent, name: tellAgentName(agent.name) }));
+    },
     // Those of projects and connections come and go without a word.
     staleTime: 0,
   });
