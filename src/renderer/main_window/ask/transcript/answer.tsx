@@ -62,6 +62,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const cited = useMemo(() => listCitedEntries(handles.split(" "), sources), [handles, sources]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
   useAcknowledged(failure ? asked.filter(isMereNews) : NO_QUESTIONS);
+  const cost = tellCost(artifacts);
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
   return (
     <CitedEntriesContext value={cited}>
@@ -81,7 +82,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
             <QuestionCard key={question.id} question={question} />
           ))}
         {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
-        {failure && <Failure failure={failure} onAskAgain={onAskAgain} />}
+        {failure && <Failure failure={failure} cost={cost} onAskAgain={onAskAgain} />}
         {!failure && !isGrowing && (isStopped || !text) && (
           <p className="text-text-tertiary">{isStopped ? "Stopped" : "There is no answer to this."}</p>
         )}
@@ -91,7 +92,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
           <Footer
             text={text}
             answeredAt={message?.timestamp}
-            cost={tellCost(artifacts)}
+            cost={cost}
             grade={grade}
             menu={text && isRunKnown ? lookBackMenu(executionId) : []}
             onAskAgain={onAskAgain}
