@@ -28,6 +28,7 @@ import { Sources } from "./sources.tsx";
 import { Steps } from "./steps.tsx";
 import { tellCost } from "./tell-cost.ts";
 import { textOfMessage } from "./text-of-message.ts";
+import { toCopiedText } from "./to-copied-text.ts";
 import { useArtifactsOf } from "./use-artifacts.ts";
 import { useCopy } from "./use-copy.ts";
 
@@ -90,7 +91,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
         {!isGrowing && <Sources entries={cited} />}
         {!isGrowing && !failure && (
           <Footer
-            text={text}
+            text={text && toCopiedText(text, cited)}
             answeredAt={message?.timestamp}
             cost={cost}
             grade={grade}
