@@ -1,9 +1,13 @@
 import { useMemo } from "react";
+import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
 import { formatCount, formatDollars } from "../../formats/numbers.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { nameModel } from "../../settings/assistant/model-choice.tsx";
+import { listCitedHandles } from "../markdown/citations.ts";
 import { AnswerText } from "../transcript/answer-text.tsx";
 import { groupParts } from "../transcript/group-parts.ts";
+import { listCitedEntries } from "../transcript/list-cited-entries.ts";
+import { Sources } from "../transcript/sources.tsx";
 import { Steps } from "../transcript/steps.tsx";
 import type { RunOfAnswer } from "./run-of-answer.ts";
 
@@ -19,6 +23,10 @@ export function ComparedRun({ title, run }: ComparedRunProps) {
     () => groupParts(run.parts).flatMap((piece) => (piece.kind === "steps" ? piece.steps : [])),
     [run.parts],
   );
+  const cited = useMemo(
+    () => listCitedEntries(listCitedHandles(run.answer), run.sources),
+    [run.answer, run.sources],
+  );
   return (
     <section aria-label={title} className="flex min-w-0 flex-col gap-3">
       <h3 className="font-semibold">{title}</h3>
@@ -30,7 +38,10 @@ export function ComparedRun({ title, run }: ComparedRunProps) {
         {formatCount(readTokens + writtenTokens)} tokens
       </p>
       {steps.length > 0 && <Steps steps={steps} isGrowing={false} />}
-      <AnswerText text={run.answer} />
+      <CitedEntriesContext value={cited}>
+        <AnswerText text={run.answer} />
+      </CitedEntriesContext>
+      <Sources entries={cited} />
       {run.isUnfinished && <p className="text-text-tertiary">It ends here, unfinished.</p>}
     </section>
   );

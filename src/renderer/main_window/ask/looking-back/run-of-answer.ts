@@ -14,6 +14,7 @@ export interface RunOfAnswer {
   readonly question: string;
   readonly answer: string;
   readonly parts: readonly TurnPart[];
+  readonly sources: HistoryMessage["sources"];
   /** As its provider names it. */
   readonly model: string;
   readonly provider: string;
@@ -39,7 +40,7 @@ export function listRuns(
       if (!executionId || !ofRun || !text) return [];
       return {
         ...{ executionId, askedAt, question: question?.text ?? "", answer: text },
-        ...{ parts: answer?.parts ?? [], usage: sumUsage(ofRun) },
+        ...{ parts: answer?.parts ?? [], sources: answer?.sources, usage: sumUsage(ofRun) },
         ...{ model: String(model), provider: String(provider) },
         isUnfinished: answer?.id === unfinishedAnswerIdOf(executionId),
       };
