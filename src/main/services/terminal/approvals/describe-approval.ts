@@ -9,12 +9,15 @@ const dollars = new Intl.NumberFormat("en", { style: "currency", currency: "USD"
 export function describeApproval(question: Question): string {
   const { title, approvalData } = question;
   const facts = listFacts(question).map(([label, value]) => `${label}: ${value}`);
+  const isFinal =
+    approvalData?.sideEffectClass === "destructive" && approvalData.reversibility === "irreversible";
   const isCut = approvalData?.inputSummary?.some((fact) => fact.isCut);
   return showHidden(
     [
       title ? `Approval required: ${title}` : "Approval required",
       ...(facts.length > 0 ? ["", ...facts] : []),
       ...(isCut ? ["", "Kestrune shows all of it on your computer."] : []),
+      ...(isFinal ? ["", "This can’t be undone."] : []),
     ].join("\n"),
   );
 }
@@ -25,7 +28,7 @@ function listFacts({ approvalData, costPreviewData, planPreviewData }: Question)
   const costUsd = costPreviewData?.runTotalEstimate ?? totalCostEstimate;
   const facts: [string, string | undefined][] = [
     ["What", summary],
-    ["Concerns", affects],
+    ["Concerns", inputSummary.some(({ value }) => value === affects) ? undefined : affects],
     ...inputSummary.map(({ label, value }): [string, string] => [label, value]),
     ["Effect", impact],
     ["Changed entries", affectsBlockCount?.toString()],

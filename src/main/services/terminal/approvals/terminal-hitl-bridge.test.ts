@@ -58,10 +58,14 @@ it("tells what exactly would be allowed, with a sign for what is hidden in it", 
     { label: "File", value: "notes\u202Etxt.exe" },
     { label: "Text", value: "Dear Bo… (900 characters in all)", isCut: true },
   ];
-  await ask("connection:vault-1", "run-1", { action: "Write", affects: "Garden", inputSummary });
+  await ask("connection:vault-1", "run-1", {
+    ...{ action: "Write", affects: "Garden", inputSummary },
+    ...{ sideEffectClass: "destructive", reversibility: "irreversible" },
+  });
   expect(send.mock.calls[0]?.[0].text.split("\n")).toEqual([
     ...["Approval required: Delete a note", "", "Concerns: Garden", "File: notes\uFFFDtxt.exe"],
     ...["Text: Dear Bo… (900 characters in all)", "", "Kestrune shows all of it on your computer."],
+    ...["", "This can’t be undone."],
   ]);
 });
 
