@@ -25,15 +25,27 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
     io: "input",
     // The action checks what comes in any case.
     unrepresentable: "any",
-    override: ({ jsonSchema: { propertyNames }, jsonSchema }) => {
+    override: ({ jsonSchema: { propertyNames, pattern }, jsonSchema }) => {
       // How long a field's name may be helps no model, and OpenAI complains about it.
       if (isRecord(propertyNames) && !propertyNames.enum) delete jsonSchema.propertyNames;
+      // One such pattern, and strict providers refuse all tools.
+      if (pattern !== undefined && !isSchemaPattern(pattern)) delete jsonSchema.pattern;
     },
   });
   const input = toRecordSchema(json, id);
   if (vaultScoped && "vaultId" in input.properties) throw new VaultIdNotStrippableError(id);
   described.set(action, input);
   return input;
+}
+
+/** Patterns of JSON Schema know less than those of the code, which may have the flag "v". */
+function isSchemaPattern(pattern: string): boolean {
+  try {
+    new RegExp(pattern, "u");
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function toRecordSchema(schema: JsonSchema, actionId: string): ToolInputSchema {

@@ -26,6 +26,8 @@ it("lists what AI programs may call, with the input that they have to send", asy
     { id: "note.text", inputSchema: z.string() },
     { id: "note.page", inputSchema: z.object({ limit: z.int().default(20), after: z.string().optional() }) },
     { id: "note.read", inputSchema: z.object({ vaultId, id: z.string() }), vaultScoped: true },
+    { id: "note.mark", inputSchema: z.object({ mark: z.string().regex(/^\p{RGI_Emoji}$/v) }) },
+    { id: "note.code", inputSchema: z.object({ code: z.string().regex(/^\p{L}+$/u) }) },
     { id: "note.refined", inputSchema: z.object({ vaultId }).refine(() => true), vaultScoped: true },
     { id: "note.inner", agentExposable: false },
     { id: "note.window", surfaces: ["in-app"] },
@@ -38,6 +40,12 @@ it("lists what AI programs may call, with the input that they have to send", asy
     note_page: {
       type: "object",
       properties: { limit: expect.objectContaining({ default: 20 }), after: text },
+    },
+    note_mark: { type: "object", properties: { mark: text }, required: ["mark"] },
+    note_code: {
+      type: "object",
+      properties: { code: { ...text, pattern: "^\\p{L}+$" } },
+      required: ["code"],
     },
     note_read: { type: "object", properties: { id: text }, required: ["id"] },
   });
