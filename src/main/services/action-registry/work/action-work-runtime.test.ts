@@ -213,6 +213,24 @@ describe("work that an agent has begun", () => {
   });
 });
 
+describe("work that the user has begun", () => {
+  it.each([
+    ["in-app", "mcp", "actor-mismatch"],
+    ["mcp", "mcp", "canceled"],
+    ["mcp", "in-app", "canceled"],
+  ] as const)("on the surface %s is cancelled on the surface %s: %s", async (begun, surface, outcome) => {
+    const { runtime, execute, invocation } = start();
+    const { job } = await execute({ surface: begun });
+    const answer = runtime.cancelJob(job!.jobId, { ...invocation, surface });
+    expect(
+      await answer.then(
+        ({ status }) => status,
+        ({ code }) => code,
+      ),
+    ).toBe(outcome);
+  });
+});
+
 describe("ActionWorkDescriptorRegistry", () => {
   it("takes one descriptor for each known action", () => {
     const descriptors = new ActionWorkDescriptorRegistry({ hasAction: (id) => id === ACTION });

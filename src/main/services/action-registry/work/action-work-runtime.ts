@@ -109,10 +109,7 @@ export class ActionWorkRuntime {
     if (job.vaultId !== activeVaultOf(actionContext.ctx)) {
       throw new ActionWorkRuntimeError("vault-mismatch", `Job '${jobId}' does not belong to active vault`);
     }
-    if (!isOpenTo(job, actionContext)) {
-      const message = `Job '${jobId}' does not belong to invoking actor`;
-      throw new ActionWorkRuntimeError("actor-mismatch", message);
-    }
+    if (!isOpenTo(job, actionContext)) throw actorMismatch(jobId);
     return job;
   }
 
@@ -128,7 +125,9 @@ export class ActionWorkRuntime {
 
   /** Running work is only asked to stop: its job is cancelled when it does. */
   async cancelJob(jobId: string, actionContext: ActionWorkContext): Promise<ActionWorkJob> {
-    const { actionId } = await this.getJob(jobId, actionContext);
+    const job = await this.getJob(jobId, actionContext);
+    const { actionId } = job;
+    if (!mayCancel(job, actionContext)) throw actorMismatch(jobId);
     if (!this.descriptors.get(actionId)?.cancellable) {
       throw new ActionWorkRuntimeError("not-cancellable", `Action-work job '${jobId}' is not cancellable`);
     }
@@ -310,6 +309,16 @@ function activeVaultOf({ environment }: ActionWorkContext["ctx"]): string {
 function isOpenTo({ actorId, actorType }: ActionWorkJob, { ctx, surface }: ActionWorkContext): boolean {
   if (actorId === ctx.actorId && actorType === ctx.type) return true;
   return actorType === "agent" && ctx.type === "user" && surface === "in-app";
+}
+
+/** AI programs outside come as the user, but stop nothing that the user has begun in the application. */
+function mayCancel(job: ActionWorkJob, { ctx, surface }: ActionWorkContext): boolean {
+  return ctx.type !== "user" || surface !== "mcp" || job.surface === "mcp";
+}
+
+function actorMismatch(jobId: string): ActionWorkRuntimeError {
+  const message = `Job '${jobId}' does not belong to invoking actor`;
+  return new ActionWorkRuntimeError("actor-mismatch", message);
 }
 
 function toRuntimeError(error: unknown): ActionWorkRuntimeError {
