@@ -14,14 +14,15 @@ export interface AttachmentActionScope {
 /** Where an action may attach something: nowhere but in the caller's own conversation. */
 export function resolveAttachmentActionScope(
   requestedThreadId: string | undefined,
-  { ctx }: Pick<ActionInvocationContext, "ctx">,
+  { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
   run: RunScope | undefined,
 ): AttachmentActionScope {
   const { allowedVaults, datastoreScope } = ctx.capabilities.data;
   const ownThreadId = datastoreScope?.threadId ?? run?.threadId;
   const threadId = requestedThreadId ?? ownThreadId;
   if (!threadId) throw new Error("Attachment action requires a thread");
-  if (ownThreadId && threadId !== ownThreadId) {
+  // AI programs outside come as the user, but have no part in the conversations.
+  if (threadId !== ownThreadId && (ownThreadId || surface === "mcp")) {
     throw new Error("Attachment action cannot target a different thread");
   }
   const firstAllowed = allowedVaults.find((id) => id !== "*");

@@ -75,6 +75,9 @@ it("makes references to blocks that can be sent with a message", async () => {
   expect(await askInRun("run-1", "attach.block", { blockId, threadId: "thread-2" })).toContain(
     "Attachment action cannot target a different thread",
   );
+  expect(await ask("attach.block", { blockId, threadId: "thread-1" }, { ...USER, surface: "mcp" })).toContain(
+    "Attachment action cannot target a different thread",
+  );
   const attach = (input: object) =>
     ask("attach.block", { blockId, threadId: "thread-1", ...input }, agentOf(notes));
   expect(await attach({ datastoreId: notes })).toMatchObject({ attachmentRef: { blockId } });
