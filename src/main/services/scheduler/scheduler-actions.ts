@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
+import { mayKnowTask } from "./may-know-task.ts";
 import {
   TaskListResponseSchema,
   TaskRequestSchema,
@@ -30,7 +31,10 @@ export function createSchedulerActions(
       vaultScoped: false,
       longRunning: false,
       tags: ["scheduling", "read"],
-      execute: async ({ taskId }) => ({ task: scheduler.getTask(taskId) }),
+      execute: async ({ taskId }, invocation) => {
+        const task = scheduler.getTask(taskId);
+        return { task: task && (await mayKnowTask(task, invocation)) ? task : undefined };
+      },
     }),
     defineAction({
       ...MCP_READ_PRESET,
@@ -43,9 +47,11 @@ export function createSchedulerActions(
       vaultScoped: false,
       longRunning: false,
       tags: ["scheduling", "read"],
-      execute: async ({ taskKind }) => ({
-        tasks: taskKind ? scheduler.getTasksByKind(taskKind) : scheduler.getAllTasks(),
-      }),
+      execute: async ({ taskKind }, invocation) => {
+        const tasks = taskKind ? scheduler.getTasksByKind(taskKind) : scheduler.getAllTasks();
+        const isKnown = await Promise.all(tasks.map((task) => mayKnowTask(task, invocation)));
+        return { tasks: tasks.filter((_, index) => isKnown[index]) };
+      },
     }),
     defineAction({
       ...MCP_WRITE_PRESET,

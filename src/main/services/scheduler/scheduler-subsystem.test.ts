@@ -16,6 +16,7 @@ import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
+import { TaskListResponseSchema, TaskResponseSchema } from "./scheduler-channel-config.ts";
 import { SchedulerSubsystem } from "./scheduler-subsystem.ts";
 
 const HOUR_MS = 60 * 60_000;
@@ -300,5 +301,34 @@ describe("SchedulerSubsystem", () => {
     await expect(trigger.execute({ taskId: "nightly" }, invocation)).resolves.toMatchObject({
       success: true,
     });
+  });
+
+  it("tells AI programs of no task of another vault or of a datastore that is closed to them", async () => {
+    const findDatastoreOpenToAi = async (vaultId: string, { value }: { value: string }) =>
+      vaultId === "vault-1a" && value === "open" ? 1 : null;
+    const datastores = { service: { findDatastoreOpenToAi } } as never;
+    DIContainer.getInstance().bind(ServiceTokens.DatastoreSubsystem, datastores, { type: "singleton" });
+    const inputs = {
+      update: {},
+      open: { vaultId: "vault-1a", datastoreId: "open" },
+      "open-export": { exportConfig: { datastoreId: "open" } },
+      elsewhere: { vaultId: "vault-2b" },
+      closed: { vaultId: "vault-1a", datastoreId: "closed" },
+      "closed-export": { exportConfig: { datastoreId: "closed" } },
+    };
+    for (const [id, actionInput] of Object.entries(inputs)) {
+      await scheduler.registerTask({ ...NIGHTLY, id, actionInput });
+    }
+    const ctx = userContext("vault-1a", "vault-2b");
+    ctx.updatePath("environment", "activeVaultId", "vault-1a");
+    const ask = async (surface: "mcp" | "in-app") => {
+      const invocation = testInvocation(ctx, { surface });
+      const list = await actions.get("scheduler.listTasks")!.execute({}, invocation);
+      const found = await actions.get("scheduler.getTask")!.execute({ taskId: "closed" }, invocation);
+      const { tasks } = TaskListResponseSchema.parse(list);
+      return [tasks.map(({ id }) => id), TaskResponseSchema.parse(found).task?.id];
+    };
+    expect(await ask("mcp")).toEqual([["update", "open", "open-export"], undefined]);
+    expect(await ask("in-app")).toEqual([Object.keys(inputs), "closed"]);
   });
 });

@@ -1,8 +1,8 @@
 import type { ExportStartRequest } from "../../../../../shared/exports/export-requests.ts";
-import { toVaultId } from "../../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { DatastoreService } from "../../datastore/datastore-service.ts";
+import { mayKnowDatastore } from "../../datastore/may-know-datastore.ts";
 
 export type DatastoreLookups = Pick<DatastoreService, "findDatastoreOpenToAi" | "getDatastoreByGuid">;
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
@@ -16,16 +16,12 @@ export function callerTypeOf({ ctx, surface = "internal" }: Invocation): string 
 /** For agents and AI programs outside, a datastore that is closed to them isn't there. */
 export async function mayExport(
   { datastoreId }: Pick<ExportStartRequest, "datastoreId">,
-  { ctx, surface }: Invocation,
+  invocation: Invocation,
   datastores: DatastoreLookups,
 ): Promise<boolean> {
+  const { ctx, surface } = invocation;
   if (!actsForAnAgent(ctx.type, surface)) return true;
   const vaultId = ctx.environment.activeVaultId;
   if (!vaultId) return false;
-  const id = await datastores.findDatastoreOpenToAi(vaultId, { column: "guid", value: datastoreId });
-  if (id === null) return false;
-  const { datastoreScope: scope } = ctx.capabilities.data;
-  return (
-    !scope || (toVaultId(scope.vaultId) === toVaultId(vaultId) && scope.datastoreIds.includes(String(id)))
-  );
+  return mayKnowDatastore(vaultId, datastoreId, invocation, datastores);
 }
