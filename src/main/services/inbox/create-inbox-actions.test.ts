@@ -6,9 +6,14 @@ import { createInboxActions, type InboxOperations, UNKNOWN_INBOX } from "./creat
 it("tells agents of the inboxes of vaults that are open to them, and lets only people change any", async () => {
   const config = { vaultId: "vault-1", enabled: true, folderPath: null, createdAt: 1, updatedAt: 1 };
   const status = { ...UNKNOWN_INBOX.status, folderPath: "/inbox" };
+  const unsupported = { path: "/inbox/a.xyz", datastoreGuid: null };
+  const closed = { path: "/inbox/diary.md", datastoreGuid: "closed" };
+  const entries = [unsupported, closed].map((entry, rowId) => ({
+    ...{ ...entry, rowId, status: "imported", reason: null, importId: null, at: 1 },
+  }));
   const operations = {
     getConfig: () => ({ config }),
-    getStatus: async () => status,
+    getStatus: async () => ({ ...status, entries }),
     retry: async () => ({ retried: true }),
   };
   const actions = new ActionRegistry();
@@ -23,7 +28,10 @@ it("tells agents of the inboxes of vaults that are open to them, and lets only p
     const answer = await actions.invoke(actionId, { vaultId, rowId: 1 }, context, { surface });
     return answer.success ? answer.data : answer.error.type;
   };
-  expect(await ask("inbox.getStatus", "vault-1")).toEqual(status);
+  expect(await ask("inbox.getStatus", "vault-1")).toEqual({ ...status, entries: entries.slice(0, 1) });
+  const ada = userContext("vault-1");
+  ada.updatePath("environment", "activeVaultId", "vault-1");
+  expect(await ask("inbox.getStatus", "vault-1", ada, "in-app")).toEqual({ ...status, entries });
   expect(await ask("inbox.getStatus", "vault-2")).toEqual(UNKNOWN_INBOX.status);
   expect(await ask("inbox.getConfig", "vault-1")).toEqual({ config });
   expect(await ask("inbox.getConfig", "vault-2")).toEqual({ config: null });

@@ -9,6 +9,7 @@ import { type InboxStatus, InboxStatusSchema } from "../../../../shared/inbox/in
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
+import { keepWhatCallerMayKnow } from "../datastore/may-know-datastore.ts";
 import type { InboxManager } from "./inbox-manager.ts";
 
 export type InboxOperations = Pick<
@@ -72,8 +73,11 @@ export function createInboxActions(operations: InboxOperations): ActionDefinitio
       tags: ["inbox", "status", "read"],
       inputSchema: VaultSchema,
       outputSchema: InboxStatusSchema,
-      execute: async ({ vaultId }, invocation) =>
-        mayRead(vaultId, invocation) ? operations.getStatus(vaultId) : UNKNOWN_INBOX.status,
+      execute: async ({ vaultId }, invocation) => {
+        if (!mayRead(vaultId, invocation)) return UNKNOWN_INBOX.status;
+        const status = await operations.getStatus(vaultId);
+        return { ...status, entries: await keepWhatCallerMayKnow(status.entries, vaultId, invocation) };
+      },
     }),
     defineAction({
       ...WRITE,

@@ -19,6 +19,9 @@ it("shows the jobs of a vault to those who may enter it", async () => {
   expect(JobListResponseSchema.parse(answer)).toEqual(answer);
   expect(answer.jobs).toMatchObject([{ jobId, status: "pending", actorId: "ada" }]);
   expect(answer.jobs[0]).not.toHaveProperty("contextSnapshot");
+  // No datastore is open to the AI here.
+  const fromOutside = testInvocation(context, { surface: "mcp" });
+  expect(await execute({ vaultId: VAULT_ID }, fromOutside)).toEqual({ jobs: [] });
 });
 
 const fail = () => {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
+import { keepWhatCallerMayKnow } from "../../datastore/may-know-datastore.ts";
 import { type AugmentationJob, AugmentationPauseReason } from "./augmentation-job.ts";
 
 const TypeSchema = z.enum(["embedding", "entity_augmentation", "graph_projection"]);
@@ -65,7 +66,10 @@ export function createListJobsAction(
     longRunning: false,
     idempotent: true,
     tags: ["augmentation", "job-management", "query"],
-    execute: async (request, invocation) =>
-      checkActionVaultAccess(request.vaultId, invocation).allowed ? listJobs(request) : { jobs: [] },
+    async execute(request, invocation) {
+      if (!checkActionVaultAccess(request.vaultId, invocation).allowed) return { jobs: [] };
+      const { jobs } = await listJobs(request);
+      return { jobs: await keepWhatCallerMayKnow(jobs, request.vaultId, invocation) };
+    },
   };
 }

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { ActionSurface } from "../../../../../../shared/actions/action-capabilities.ts";
 import type { ImportedRoamGraph } from "../../../../../../shared/imports/found-sources.ts";
 import { userContext } from "../../../../database/testing/test-contexts.ts";
 import { toFolderKey } from "../../orchestration/discovery/to-folder-key.ts";
@@ -13,7 +14,11 @@ function imported(name: string, datastoreStatus: string): ImportedRoamGraph {
   return { graphPath, graphKey: toFolderKey(graphPath), sourceUri: `${graphPath}/latest.edn`, ...datastore };
 }
 
-async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
+async function discover(
+  discovery: Partial<RoamDiscovery>,
+  input: object = {},
+  surface: ActionSurface = "in-app",
+) {
   const { registry } = await startImportActions(
     {},
     {
@@ -34,8 +39,7 @@ async function discover(discovery: Partial<RoamDiscovery>, input: object = {}) {
       },
     },
   );
-  const options = { surface: "in-app" } as const;
-  const result = await registry.invoke("import.discoverRoamGraphs", input, userContext(VAULT), options);
+  const result = await registry.invoke("import.discoverRoamGraphs", input, userContext(VAULT), { surface });
   return result.success ? result.data : result;
 }
 
@@ -63,6 +67,13 @@ it("tells which graphs lie on this machine, and which of them can still be sched
       importedStateKnown: true,
     },
     errors: [],
+  });
+});
+
+it("tells AI programs outside of no datastore that is closed to them", async () => {
+  expect(await discover({}, {}, "mcp")).toMatchObject({
+    graphs: [{ name: "yard", importedDatastore: null }, { name: "home" }, { name: "bare" }],
+    importedGraphs: [],
   });
 });
 

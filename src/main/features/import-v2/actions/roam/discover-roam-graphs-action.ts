@@ -7,6 +7,7 @@ import type {
   ActionInvocationContext,
 } from "../../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../../services/action-registry/check-action-vault-access.ts";
+import { keepWhatCallerMayKnow } from "../../../../services/datastore/may-know-datastore.ts";
 import {
   buildRoamGraphDiscoveryResult,
   type RoamDiscoveryError,
@@ -72,7 +73,8 @@ async function listImportedGraphs(
     return { graphs: [], error: { source, message: `No access to vault "${vaultId}"` } };
   }
   try {
-    const { graphs, errors } = await discovery.handleRoamListImportedGraphs({ vaultId });
+    const { graphs: imported, errors } = await discovery.handleRoamListImportedGraphs({ vaultId });
+    const graphs = vaultId ? await keepWhatCallerMayKnow(imported, vaultId, invocation) : [];
     const message = errors.map((error) => error.message).join("; ");
     return errors.length > 0 ? { graphs, error: { source, message } } : { graphs };
   } catch (error) {
