@@ -12,6 +12,9 @@ export interface ToolInputSchema extends JsonSchema {
   readonly properties: NonNullable<JsonSchema["properties"]>;
 }
 
+/** Zod writes them down as formats, beside the pattern that says the same. */
+const CHECKS_WITHOUT_FORMAT = ["starts_with", "ends_with", "includes", "lowercase", "uppercase"];
+
 const described = new WeakMap<PreparedActionDefinition, ToolInputSchema>();
 
 /** Throws where an action has no form that a model could be offered. */
@@ -25,11 +28,12 @@ export function describeToolInput(action: PreparedActionDefinition): ToolInputSc
     io: "input",
     // The action checks what comes in any case.
     unrepresentable: "any",
-    override: ({ jsonSchema: { propertyNames, pattern }, jsonSchema }) => {
+    override: ({ jsonSchema: { propertyNames, pattern, format = "" }, jsonSchema }) => {
       // How long a field's name may be helps no model, and OpenAI complains about it.
       if (isRecord(propertyNames) && !propertyNames.enum) delete jsonSchema.propertyNames;
-      // One such pattern, and strict providers refuse all tools.
+      // One pattern or format that they don't know, and strict providers refuse all tools.
       if (pattern !== undefined && !isSchemaPattern(pattern)) delete jsonSchema.pattern;
+      if (CHECKS_WITHOUT_FORMAT.includes(format)) delete jsonSchema.format;
     },
   });
   const input = toRecordSchema(json, id);

@@ -28,6 +28,7 @@ it("lists what AI programs may call, with the input that they have to send", asy
     { id: "note.read", inputSchema: z.object({ vaultId, id: z.string() }), vaultScoped: true },
     { id: "note.mark", inputSchema: z.object({ mark: z.string().regex(/^\p{RGI_Emoji}$/v) }) },
     { id: "note.code", inputSchema: z.object({ code: z.string().regex(/^\p{L}+$/u) }) },
+    { id: "note.link", inputSchema: z.object({ link: z.string().startsWith("res:") }) },
     { id: "note.refined", inputSchema: z.object({ vaultId }).refine(() => true), vaultScoped: true },
     { id: "note.inner", agentExposable: false },
     { id: "note.window", surfaces: ["in-app"] },
@@ -46,6 +47,11 @@ it("lists what AI programs may call, with the input that they have to send", asy
       type: "object",
       properties: { code: { ...text, pattern: "^\\p{L}+$" } },
       required: ["code"],
+    },
+    note_link: {
+      type: "object",
+      properties: { link: { ...text, pattern: "^res:.*" } },
+      required: ["link"],
     },
     note_read: { type: "object", properties: { id: text }, required: ["id"] },
   });
