@@ -9,7 +9,7 @@ export interface Attempt {
   readonly keepsWords?: boolean;
 }
 
-/** Removes what an earlier attempt at an answer has left, whose place another one takes. */
+/** Removes what the conversation shows of an earlier attempt, whose place another one takes. Its journal stays. */
 export async function forgetAttempt(
   { connection }: Pick<EngineStores, "connection">,
   { threadId, executionId, keepsWords = false }: Attempt,
@@ -22,8 +22,6 @@ export async function forgetAttempt(
       if (!keepsWords) {
         connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
       }
-      connection.run("DELETE FROM agent_steps WHERE run_id = ?", executionId);
-      connection.run("DELETE FROM agent_runs WHERE run_id = ?", executionId);
     },
   );
 }

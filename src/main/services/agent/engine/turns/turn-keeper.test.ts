@@ -114,7 +114,10 @@ describe("a turn of the assistant", () => {
       "Hello",
       ended("Hel", {
         ...{ outcome: "failed_transient", error: new Error("Lost") },
-        journalSteps: [{ ...broken, modelResponse: { ...broken.modelResponse, toolCalls: [call] } }, broken],
+        journalSteps: [
+          { ...broken, modelResponse: { ...broken.modelResponse, toolCalls: [call] } },
+          step(2, "Hel"),
+        ],
       }),
     );
     expect(await readMessages()).toEqual([
@@ -133,12 +136,11 @@ describe("a turn of the assistant", () => {
     expect(await readMessages()).toHaveLength(2);
 
     // One that has no words, but has done something.
-    const { modelResponse, ...silent } = step(7, null);
+    const { modelResponse, ...silent } = step(1, null);
     const worked = { ...silent, modelResponse: { ...modelResponse, toolCalls: [call] } };
     await keep("job-1", "Hello", ended("", { outcome: "cancelled", journalSteps: [worked] }));
     expect(await readMessages()).toContainEqual(["assistant", "Hel"]);
     expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([{ kind: "tool_call" }]);
-    expect(await stores.stepJournalStore.getSteps("job-1")).toMatchObject([{ stepNumber: 7 }]);
 
     for (let time = 1; time <= 2; time += 1) {
       await keep("job-1", "Hello", ended("Hello to you"));
@@ -151,9 +153,19 @@ describe("a turn of the assistant", () => {
     expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([
       { kind: "text", text: "Hello to you" },
     ]);
-    const journal = await stores.stepJournalStore.getRunSnapshot("job-1");
-    expect(journal).toMatchObject({ run: { outcome: "completed" }, steps: [{ stepNumber: 1 }] });
     expect(await keeper.hasAnswer("job-1")).toBe(true);
+  });
+
+  it("has every attempt in its journal, also those without words", async () => {
+    const silent = { outcome: "failed_transient", error: new Error("Silence") } as const;
+    await keep("job-1", "Hello", ended("", silent));
+    await keep("job-1", "Hello", ended("", { ...silent, journalSteps: [step(1, null), step(2, null)] }));
+    await keep("job-1", "Hello", ended("Hello to you"));
+    const totalUsage = { promptTokens: 9, completionTokens: 6, totalTokens: 15 };
+    expect(await stores.stepJournalStore.getRunSnapshot("job-1")).toMatchObject({
+      run: { outcome: "completed", totalSteps: 4, totalUsage, totalCost: 1.5 },
+      steps: [1, 2, 3, 4].map((stepNumber) => ({ stepNumber })),
+    });
   });
 
   it("keeps what was said before it was stopped, with the thoughts that the user has seen", async () => {

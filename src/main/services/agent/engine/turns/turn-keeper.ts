@@ -16,8 +16,8 @@ import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-tur
 import { forgetAttempt } from "./forget-attempt.ts";
 import { readAnswerText } from "./read-answer-text.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
+import { writeAttemptJournal } from "./write-attempt-journal.ts";
 import { writeQuestion } from "./write-question.ts";
-import { writeRunJournal } from "./write-run-journal.ts";
 
 export interface TurnKeeperParts extends ExternalTurnKeeperParts {
   readonly answers: Pick<LiveAnswers, "getLatestParts">;
@@ -138,7 +138,7 @@ export class TurnKeeper implements ChatTurnKeeper {
     const { startedAt, accumulatedUsage: totalUsage, accumulatedCost: totalCost } = state;
     const completedAt = Date.now();
     const totals = { totalSteps: steps.length, totalUsage, totalCost };
-    await writeRunJournal(this.#parts.stores.stepJournalStore, {
+    await writeAttemptJournal(this.#parts.stores.stepJournalStore, {
       run: {
         ...{ runId: executionId, agentId, threadId, vaultId, outcome, budgetConfig: {} },
         ...{ startedAt, completedAt, ...totals },
