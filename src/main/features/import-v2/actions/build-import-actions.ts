@@ -6,6 +6,7 @@ import type {
   ActionInvocationContext,
 } from "../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
+import { mayKnowDatastore } from "../../../services/datastore/may-know-datastore.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
 
@@ -101,7 +102,14 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       description: "Tell what the last update of a local AI tool's conversations has done",
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({}),
-      execute: async (input) => ({ ...(await imports.handleGetLocalAiSyncStatus(input)) }),
+      execute: async (input, invocation) => {
+        const { activeVaultId = "" } = invocation.ctx.environment;
+        if (await mayKnowDatastore(activeVaultId, input.datastoreId, invocation)) {
+          return { ...(await imports.handleGetLocalAiSyncStatus(input)) };
+        }
+        const { buildLocalAiSyncStatusResponse } = await import("../orchestration/local-ai/sync-status.ts");
+        return { ...buildLocalAiSyncStatusResponse(() => null) };
+      },
     }),
     ...SCHEDULES.map(({ handler, id, source }) =>
       define({

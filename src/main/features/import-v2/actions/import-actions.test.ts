@@ -76,6 +76,17 @@ it("imports into the caller's own vault only, and never as the application's own
   expect(handleStartImport).toHaveBeenCalledExactlyOnceWith({ ...REQUEST, vaultId: VAULT });
 });
 
+it("tells AI programs of the updates of no datastore that is closed to them", async () => {
+  const handleGetLocalAiSyncStatus = async () => ({ lastSyncStatus: "succeeded" }) as never;
+  const { registry, vault } = await startImportActions({}, { handleGetLocalAiSyncStatus });
+  const ask = (surface: "mcp" | "in-app") =>
+    registry.invoke("import.getLocalAiSyncStatus", { datastoreId: "notes" }, userContext(VAULT), { surface });
+  expect(await ask("mcp")).toMatchObject({ data: { lastSyncStatus: "succeeded" } });
+  vault.run("UPDATE datastore SET ai_access = 'denied'");
+  expect(await ask("mcp")).toMatchObject({ data: { lastSyncStatus: "idle" } });
+  expect(await ask("in-app")).toMatchObject({ data: { lastSyncStatus: "succeeded" } });
+});
+
 it("announces each artifact of an import once", () => {
   const finished = { vaultId: VAULT, datastoreGuid: "notes", artifactsReady: ["blocks", "report", "blocks"] };
   expect(buildArtifactsReadyNotice({ ...finished, eventSequence: null })).toEqual({
