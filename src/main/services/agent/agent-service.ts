@@ -1,5 +1,5 @@
 import type { CreateThreadRequest } from "../../../../shared/agent/agent-requests.ts";
-import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
+import type { AgentThreadSummary, HistoryMessage } from "../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import type { CatalogProviderManager } from "../model-catalog/sources/catalog-provider-manager.ts";
 import type { AgentRegistry } from "./agents/agent-registry.ts";
@@ -40,6 +40,8 @@ export interface AgentService extends ProviderManagerOwner {
   streamChat?(request: StreamChatRequest): Promise<StreamChatResult>;
   /** False where there is nothing to cancel any more. */
   cancelExecution?(executionId: string): Promise<boolean>;
+  /** What an answer cites, by the handles in its text. */
+  getSources?(threadId: string, executionId: string): Promise<HistoryMessage["sources"]>;
   createThread?(request: CreateThreadRequest): Promise<AgentThreadSummary>;
   archiveThread?(threadId: string): Promise<void>;
   /** The conversation that goes on in a chat outside the application. */

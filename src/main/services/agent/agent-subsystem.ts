@@ -1,6 +1,6 @@
 import type { CreateThreadRequest } from "../../../../shared/agent/agent-requests.ts";
 import { AgentStatusEventType } from "../../../../shared/agent/agent-status-event-type.ts";
-import type { AgentThreadSummary } from "../../../../shared/agent/agent-threads.ts";
+import type { AgentThreadSummary, HistoryMessage } from "../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { findService } from "../../core/container/find-service.ts";
@@ -134,6 +134,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   /** False where there is nothing to cancel any more. */
   async cancelExecution(executionId: string): Promise<boolean> {
     return (await this.engine.open()).cancelExecution(executionId);
+  }
+
+  /** What an answer cites, by the handles in its text. */
+  async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
+    return (await this.engine.open()).engine.getSources(threadId, executionId);
   }
 
   async createThread(request: CreateThreadRequest): Promise<AgentThreadSummary> {

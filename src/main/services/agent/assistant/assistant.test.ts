@@ -75,6 +75,20 @@ it("answers a message, asks the user before it changes something, and keeps what
   ]);
 });
 
+it("tells what an answer cites as soon as it is written", async () => {
+  const search = { name: "vault_search_lexical", input: { query: "heron" } };
+  const { addDatastore, agents, eventBus, say } = await startAssistant(({ sent }) =>
+    sent.includes("is fed") ? { text: "It is fed [S1]." } : { calls: [search] },
+  );
+  addDatastore("Notes", ["The heron is fed"]);
+  const written = new Promise((resolve) => eventBus.subscribe(AgentEventType.STREAM_COMPLETE, resolve));
+  const { executionId, threadId } = await say("What of the heron?");
+  await written;
+  expect(await agents.getSources(threadId, executionId)).toEqual({
+    S1: { blockId: expect.any(String), title: expect.any(String) },
+  });
+});
+
 it("goes on after a start with the answer that the last end interrupted", async () => {
   const started = await startAssistant(() => ({ text: "One moment", ending: "never" }));
   const { agents, say, readHistory, services, startSubsystem, waitForEnd } = started;

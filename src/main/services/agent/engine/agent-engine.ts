@@ -11,6 +11,7 @@ import type {
   ActiveChat,
   AgentThreadSummary,
   ForkThreadResult,
+  HistoryMessage,
   ThreadHistoryPage,
   ThreadListPage,
 } from "../../../../../shared/agent/agent-threads.ts";
@@ -225,6 +226,12 @@ export class AgentEngine {
 
   getToolResults(executionId: string): Promise<Readonly<Record<string, unknown>>> {
     return this.#parts.history.getToolResults(executionId);
+  }
+
+  /** What an answer cites, by the handles in its text. The answer may still be on its way into the conversation. */
+  async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
+    await this.#parts.jobManager.waitForEnd(executionId);
+    return this.#parts.history.getSources(threadId, executionId);
   }
 
   branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {

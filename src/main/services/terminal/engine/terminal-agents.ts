@@ -9,6 +9,7 @@ export type TerminalAgents = Required<
     | "getOrCreateConnectionAgent"
     | "streamChat"
     | "cancelExecution"
+    | "getSources"
     | "findThreadBySessionKey"
     | "createThread"
     | "archiveThread"

@@ -5,6 +5,7 @@ import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { AgentTimeoutError } from "../bot/agent-timeout-error.ts";
+import { convertMarkdownToTelegram } from "../format/convert-markdown-to-telegram.ts";
 import type { TerminalAgents } from "./terminal-agents.ts";
 import { TerminalEngineAdapter } from "./terminal-engine-adapter.ts";
 
@@ -34,6 +35,9 @@ function start() {
     }),
     streamChat: vi.fn(async ({ threadId = "" }) => ({ executionId: "run-1", threadId })),
     cancelExecution: vi.fn(async () => true),
+    getSources: vi.fn<TerminalAgents["getSources"]>(async () => ({
+      S4: { blockId: "7", title: "herbs_*2026*.md" },
+    })),
     findThreadBySessionKey: async (_vaultId, agentId, sessionKey) =>
       threads.find((one) => one.agentId === agentId && one.sessionKey === sessionKey && !one.isArchived)?.id,
     createThread: async ({ agentId, metadata }) => {
@@ -79,6 +83,20 @@ it("answers with what the run writes, in the order in which it comes", async () 
   tell(AgentEventType.STREAM_COMPLETE);
   expect(await answer).toEqual({ text: "Good day" });
   expect(bridge.clearTurn).toHaveBeenCalledExactlyOnceWith("run-1");
+});
+
+it("names what an answer cites, since a chat shows no sources", async () => {
+  const { adapter, agents, tell } = start();
+  const ask = async (finalText: string) => {
+    const answer = adapter.chat("thread-1", "What grows?", undefined, OPTIONS);
+    await vi.advanceTimersByTimeAsync(0);
+    tell(AgentEventType.STREAM_COMPLETE, { finalText });
+    return convertMarkdownToTelegram((await answer).text, { escapeSpecialChars: false });
+  };
+  expect(await ask("Basil [S4].")).toBe("Basil [1].\n\n[1] herbs_*2026*.md");
+  expect(agents.getSources).toHaveBeenCalledExactlyOnceWith("thread-1", "run-1");
+  agents.getSources.mockRejectedValue(new Error("Database locked"));
+  expect(await ask("Basil [S4].")).toBe("Basil [S4].");
 });
 
 it("waits for another attempt where there is one, and else fails as the run did", async () => {

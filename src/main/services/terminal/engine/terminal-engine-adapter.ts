@@ -1,3 +1,6 @@
+import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
+import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
+import { nameSources } from "../../../../../shared/agent/name-sources.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -24,6 +27,7 @@ export interface TerminalEngineParts {
 const SOURCE = "kestrune-terminal";
 const STREAM_SAFETY_TIMEOUT_MS = 10 * 60_000;
 const QUEUE_NOTICE_DELAY_MS = 5_000;
+const MARKDOWN_SIGNS = /[!-/:-@[-`{-~]/g;
 
 /** Has the assistant answer chats: each goes on in one conversation, which is found again after a restart. */
 export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
@@ -64,7 +68,8 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     if (agent) this.#hitlBridge?.trackTurn(executionId, chatId, sessionKey);
     const { logger } = this.#parts;
     logger.info("Chat submitted to agent queue", { executionId, threadId, agentId: agent?.agentId });
-    return this.collectStream(executionId, threadId, options);
+    const { text } = await this.collectStream(executionId, threadId, options);
+    return { text: await this.#nameSources(text, threadId, executionId) };
   }
 
   async collectStream(
@@ -84,6 +89,21 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       return await wait.answer;
     } finally {
       this.#hitlBridge?.clearTurn(executionId);
+    }
+  }
+
+  async #nameSources(text: string, threadId: string, executionId: string): Promise<string> {
+    const { getAgentSubSystem, logger } = this.#parts;
+    const handles = listCitedHandles(text);
+    if (handles.length === 0) return text;
+    try {
+      const sources = await getAgentSubSystem().getSources(threadId, executionId);
+      return nameSources(text, listCitedEntries(handles, sources), (title) =>
+        title.replace(MARKDOWN_SIGNS, "\\$&"),
+      );
+    } catch (error) {
+      logger.warn("The sources of an answer are not named", { executionId, error: messageOf(error) });
+      return text;
     }
   }
 

@@ -1,12 +1,12 @@
 import { useMemo } from "react";
+import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
+import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
 import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
 import { formatCount, formatDollars } from "../../formats/numbers.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { nameModel } from "../../settings/assistant/model-choice.tsx";
-import { listCitedHandles } from "../markdown/citations.ts";
 import { AnswerText } from "../transcript/answer-text.tsx";
 import { groupParts } from "../transcript/group-parts.ts";
-import { listCitedEntries } from "../transcript/list-cited-entries.ts";
 import { Sources } from "../transcript/sources.tsx";
 import { Steps } from "../transcript/steps.tsx";
 import type { RunOfAnswer } from "./run-of-answer.ts";

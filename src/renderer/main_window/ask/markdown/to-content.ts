@@ -1,6 +1,6 @@
 import type { Definition, Nodes, PhrasingContent, RootContent } from "mdast";
+import { BLOCK_TOKEN, CITATIONS, handlesIn } from "../../../../../shared/agent/citations.ts";
 import type { ContentElement, ContentNode } from "../../content/content-tree.ts";
-import { BLOCK_TOKEN, CITATIONS, handlesIn } from "./citations.ts";
 
 export type Definitions = ReadonlyMap<string, Definition>;
 

@@ -1,7 +1,10 @@
 import { Check, Copy, Ellipsis, RotateCw } from "lucide-react";
 import { useMemo } from "react";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
+import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
+import { nameSources } from "../../../../../shared/agent/name-sources.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import { useStore } from "../../bridge/store.ts";
 import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
@@ -14,21 +17,18 @@ import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { grades } from "../looking-back/grade.ts";
 import { lookBackMenu } from "../looking-back/looked-at-answer.ts";
-import { listCitedHandles } from "../markdown/citations.ts";
 import { isMereNews, useAcknowledged } from "./acknowledge.ts";
 import { AnswerText } from "./answer-text.tsx";
 import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
 import { findKeptAnswer } from "./find-kept-answer.ts";
 import { groupParts } from "./group-parts.ts";
-import { listCitedEntries } from "./list-cited-entries.ts";
 import { Notices } from "./notices.tsx";
 import { ProgressLine } from "./progress-line.tsx";
 import { Sources } from "./sources.tsx";
 import { Steps } from "./steps.tsx";
 import { tellCost } from "./tell-cost.ts";
 import { textOfMessage } from "./text-of-message.ts";
-import { toCopiedText } from "./to-copied-text.ts";
 import { useArtifactsOf } from "./use-artifacts.ts";
 import { useCopy } from "./use-copy.ts";
 
@@ -91,7 +91,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
         {!isGrowing && <Sources entries={cited} />}
         {!isGrowing && !failure && (
           <Footer
-            text={text && toCopiedText(text, cited)}
+            text={text && nameSources(text, cited)}
             answeredAt={message?.timestamp}
             cost={cost}
             grade={grade}

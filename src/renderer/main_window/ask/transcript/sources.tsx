@@ -1,4 +1,4 @@
-import type { CitedEntry } from "../../content/links/entry-mention.tsx";
+import type { CitedEntry } from "../../../../../shared/agent/list-cited-entries.ts";
 import { openResource } from "../../routing/open-resource.ts";
 
 /** What an answer rests on, by name. */

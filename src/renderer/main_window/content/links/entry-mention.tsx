@@ -1,19 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { createContext, type ReactNode, use } from "react";
+import type { CitedEntry } from "../../../../../shared/agent/list-cited-entries.ts";
 import { findFirst } from "../../queries/find-first.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { openResource } from "../../routing/open-resource.ts";
 import { titleOf } from "../../search/hits.ts";
-
-/** What stands behind a citation such as "[S2]". */
-export interface CitedEntry {
-  /** A reader counts the sources from the first one that is cited. */
-  readonly number: number;
-  /** Unknown while the text is still being written. */
-  readonly blockId?: string;
-  readonly title?: string;
-}
 
 /** By their handles. Give it a value that stays the same object. */
 export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry>>(new Map());

@@ -1,6 +1,6 @@
 import type { GetHistoryRequest } from "../../../../../../shared/agent/agent-requests.ts";
 import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared/agent/agent-threads.ts";
-import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
@@ -37,6 +37,12 @@ export class ThreadHistory {
     const steps = await this.#stores.stepJournalStore.getSteps(executionId);
     const results = steps.flatMap(({ toolResults }) => toolResults);
     return Object.fromEntries(results.map(({ toolCallId, result }) => [toolCallId, result]));
+  }
+
+  /** What an answer cites, by the handles in its text. */
+  async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
+    const answer = await this.#stores.messageStore.getMessage(threadId, answerIdOf(executionId));
+    return answer ? toHistoryMessage(answer, new Map()).sources : undefined;
   }
 
   async #read({ threadId, limit = PAGE_SIZE, before }: GetHistoryRequest): Promise<ThreadHistoryPage> {

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { toCopiedText } from "./to-copied-text.ts";
+import { nameSources } from "./name-sources.ts";
 
 it("names the sources of a copied answer, and leaves alone what is none", () => {
   const cited = new Map([
@@ -7,8 +7,8 @@ it("names the sources of a copied answer, and leaves alone what is none", () => 
     ["S2", { number: 2, blockId: "8", title: "Herbs" }],
     ["S9", { number: 3 }],
   ]);
-  expect(toCopiedText("Basil [S4], mint [S2, S4], row[S9].", cited)).toBe(
+  expect(nameSources("Basil [S4], mint [S2, S4], row[S9].", cited)).toBe(
     "Basil [1], mint [2, 1], row[S9].\n\n[1] Spring\n[2] Herbs",
   );
-  expect(toCopiedText("Plain [S1].", new Map())).toBe("Plain [S1].");
+  expect(nameSources("Plain [S1].", new Map())).toBe("Plain [S1].");
 });

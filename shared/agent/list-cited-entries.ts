@@ -1,0 +1,18 @@
+import type { HistoryMessage } from "./agent-threads.ts";
+
+/** What stands behind a citation such as "[S2]". */
+export interface CitedEntry {
+  /** A reader counts the sources from the first one that is cited. */
+  readonly number: number;
+  /** Unknown while the text is still being written. */
+  readonly blockId?: string;
+  readonly title?: string;
+}
+
+/** The sources of an answer by the handles in its text, counted in this order. */
+export function listCitedEntries(
+  handles: readonly string[],
+  sources: HistoryMessage["sources"] = {},
+): ReadonlyMap<string, CitedEntry> {
+  return new Map(handles.map((handle, index) => [handle, { number: index + 1, ...sources[handle] }]));
+}
