@@ -14,7 +14,7 @@ const TRIED_AGAIN = `
     sum(reasoning_tokens) AS reasoningTokens, sum(cached_tokens) AS cachedTokens
   FROM jobs.usage_records WHERE thread_id = ? GROUP BY job_id HAVING count(*) > 1`;
 
-/** What answers took before they were tried again. The journal knows only the last attempt, although each is paid for. */
+/** What answers took before they were tried again. Older journals know only the last attempt, although each is paid for. */
 export function queryEarlierAttempts(
   databases: MetricsDatabases,
   db: Database.Database,
