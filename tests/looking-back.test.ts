@@ -81,7 +81,7 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   };
   const paid = look("agent-receipts.db", "SELECT sum(cost_usd) FROM agent_run_receipts");
   expect(data.quickStats.estimatedCostUsd).toBeCloseTo(paid, 4);
-  expect(data.quickStats).toMatchObject({ llmCallCount: 5, toolCallCount: 1 });
+  expect(data.quickStats).toMatchObject({ llmCallCount: 6, toolCallCount: 1 });
 
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Compare with another answer");
