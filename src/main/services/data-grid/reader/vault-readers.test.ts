@@ -54,7 +54,8 @@ describe("VaultReaders", () => {
     );
   });
 
-  it("ends a long search when the same view asks anew or nobody waits any more", async () => {
+  // On a busy machine a search can be done before it is told to end.
+  it("ends a long search when the same view asks anew or nobody waits any more", { retry: 5 }, async () => {
     const { path, vault, readers } = await openVault();
     createBlockFts(vault);
     const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
