@@ -120,8 +120,6 @@ export const HITLWholeFactRequestSchema = z.object({
 });
 export type HITLWholeFactRequest = z.infer<typeof HITLWholeFactRequestSchema>;
 
-export const EmptyRequestSchema = z.object({});
-
 /** What only a person's own doing may ask for. */
 export const UserInitiatedRequestSchema = z.object({
   userInitiated: UserInitiated,
