@@ -2,10 +2,7 @@ import { join } from "node:path";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
 import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
 import type { ExternalConsentRequest } from "../../../../shared/external-agent/external-agent-requests.ts";
-import {
-  type ProviderInstance,
-  ProviderInstanceInputSchema,
-} from "../../../../shared/external-agent/provider-instance.ts";
+import { ProviderInstanceInputSchema } from "../../../../shared/external-agent/provider-instance.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -13,18 +10,28 @@ import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { openOnce } from "../../libs/open-once.ts";
 import { type ConsentRequest, completeConsentRequest } from "./consent/consent-receipt.ts";
 import { ConsentReceiptFilePersistence } from "./consent/consent-receipt-file-persistence.ts";
 import { ExternalRuntimeConsentStore } from "./consent/external-runtime-consent-store.ts";
 import { externalAgentChannelConfig } from "./external-agent-channel-config.ts";
 import { ProviderInstanceFilePersistence } from "./instances/provider-instance-file-persistence.ts";
 import { ProviderInstanceStore } from "./instances/provider-instance-store.ts";
+import { describeProcessIsolation, type ProcessIsolation } from "./launch/decide-external-launch.ts";
+import type { RuntimeProgramOptions, RuntimePrograms } from "./probes/create-runtime-programs.ts";
+import { type KnownInstance, RuntimeProbes } from "./probes/runtime-probes.ts";
+import type { ExternalLiveModel } from "./runtime/external-runtime-adapter.ts";
 import { EXTERNAL_AGENT_PERSISTABLE_EVENTS } from "./turns/external-agent-persistable-events.ts";
 
 export interface ExternalAgentRuntimeParts {
   readonly contextService: {
     getActiveUserContext(vaultId?: string): Promise<Pick<ExecutionContext, "actorId">>;
   };
+  /** Has the keys of those who pay by key. */
+  readonly secretStore?: RuntimeProgramOptions["secretStore"];
+  /** Opens what speaks with the makers' programs. */
+  readonly openPrograms?: () => Promise<RuntimePrograms>;
+  readonly isolation?: ProcessIsolation;
   /** Where it is kept which programs there are and what the user has agreed to. */
   readonly folder?: string;
 }
@@ -37,10 +44,12 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   readonly #contextService: ExternalAgentRuntimeParts["contextService"];
   readonly #instances: ProviderInstanceStore;
   readonly #consents: ExternalRuntimeConsentStore;
+  readonly #probes: RuntimeProbes;
 
   constructor(eventBus: CentralEventBus, parts: ExternalAgentRuntimeParts) {
     super(eventBus, { subsystemName: "external-agent", channelConfig: externalAgentChannelConfig });
-    const { contextService, folder = join(getCommonUserPath("config"), "external-agent") } = parts;
+    const { contextService, secretStore, isolation = describeProcessIsolation() } = parts;
+    const { folder = join(getCommonUserPath("config"), "external-agent") } = parts;
     const locate = (name: string) => join(folder, name);
     this.#contextService = contextService;
     this.#instances = new ProviderInstanceStore(
@@ -49,6 +58,15 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.#consents = new ExternalRuntimeConsentStore(
       new ConsentReceiptFilePersistence(locate("consents.json")),
     );
+    const openPrograms = async () => {
+      const { createRuntimePrograms } = await import("./probes/create-runtime-programs.ts");
+      return createRuntimePrograms({ embeddedRuntimeRootPath: locate("runtimes"), secretStore });
+    };
+    this.#probes = new RuntimeProbes({
+      ...{ instances: this.#instances, isolation },
+      openPrograms: openOnce(parts.openPrograms ?? openPrograms),
+      publish: (probe) => this.publish(ExternalAgentEventType.RUNTIME_PROBED, probe),
+    });
   }
 
   override async initialize(): Promise<void> {
@@ -59,12 +77,23 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.#answerConsentRequests();
   }
 
+  /** The programs whose models the user can choose. */
+  listInstancesForCatalog(): KnownInstance[] {
+    return this.#probes.listKnown();
+  }
+
+  listLiveModelsForInstance(instanceId: string): Promise<readonly ExternalLiveModel[]> {
+    return this.#probes.listModels(instanceId);
+  }
+
   #answerInstanceRequests(): void {
-    const { LIST_INSTANCES, UPSERT_INSTANCE } = ExternalAgentIpcChannel;
+    const { LIST_INSTANCES, UPSERT_INSTANCE, PROBE_INSTANCE, GET_STATUS } = ExternalAgentIpcChannel;
     this.onIpcEvent(LIST_INSTANCES, (request) => this.#instances.list(request?.providerKind));
     this.onIpcEvent(UPSERT_INSTANCE, (input) =>
       this.#instances.upsertAndPersist(ProviderInstanceInputSchema.parse(input)),
     );
+    this.onIpcEvent(PROBE_INSTANCE, ({ instanceId }) => this.#probes.probe(instanceId));
+    this.onIpcEvent(GET_STATUS, ({ instanceId }) => this.#probes.getStatus(instanceId));
   }
 
   #answerConsentRequests(): void {
@@ -85,7 +114,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   }
 
   async #prepareConsentRequest(request: ExternalConsentRequest): Promise<ConsentRequest> {
-    const { providerKind } = this.#requireInstance(request.externalRuntimeInstanceId);
+    const { providerKind } = this.#instances.require(request.externalRuntimeInstanceId);
     if (request.providerKind && request.providerKind !== providerKind) {
       throw new Error(`Consent provider ${request.providerKind} does not match runtime ${providerKind}`);
     }
@@ -98,12 +127,6 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   #publishConsentEvent(type: ConsentEvent, consent: ConsentRequest): void {
     const { providerKind: externalRuntimeProvider, ...details } = completeConsentRequest(consent);
     this.publish(type, { ...details, externalRuntimeProvider });
-  }
-
-  #requireInstance(id: string): ProviderInstance {
-    const instance = this.#instances.get(id);
-    if (!instance) throw new Error(`External runtime instance not found: ${id}`);
-    return instance;
   }
 
   #registerPersistableEvents(): void {

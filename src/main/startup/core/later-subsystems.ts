@@ -162,6 +162,7 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
     create: () =>
       new ExternalAgentRuntimeSubsystem(bus(), {
         contextService: resolve(ServiceTokens.ContextInfra).contextService,
+        secretStore: resolve(ServiceTokens.SecretStore),
       }),
   },
   // After those whose actions it offers.

@@ -35,6 +35,12 @@ export class ProviderInstanceStore {
     return this.#instances.get(id);
   }
 
+  require(id: string): ProviderInstance {
+    const instance = this.#instances.get(id);
+    if (!instance) throw new Error(`External runtime instance not found: ${id}`);
+    return instance;
+  }
+
   /** What the input leaves out is cleared, but for what files the program takes. */
   upsert(input: ProviderInstanceInput): ProviderInstance {
     const existing = input.id === undefined ? undefined : this.#instances.get(input.id);
@@ -58,9 +64,7 @@ export class ProviderInstanceStore {
   }
 
   setEnabled(id: string, enabled: boolean): ProviderInstance {
-    const existing = this.#instances.get(id);
-    if (!existing) throw new Error(`External runtime instance not found: ${id}`);
-    const instance = { ...existing, enabled, updatedAt: Date.now() };
+    const instance = { ...this.require(id), enabled, updatedAt: Date.now() };
     this.#instances.set(id, instance);
     return instance;
   }

@@ -1,0 +1,70 @@
+import { expect, it, vi } from "vitest";
+import type { ExternalRuntimeProbe } from "../../../../../shared/external-agent/external-runtime-status.ts";
+import type { ProviderInstanceInput } from "../../../../../shared/external-agent/provider-instance.ts";
+import { ProviderInstanceStore } from "../instances/provider-instance-store.ts";
+import type { ProcessIsolation } from "../launch/decide-external-launch.ts";
+import { openScriptedPrograms, ScriptedAdapter } from "../testing/scripted-adapter.ts";
+import { RuntimeProbes } from "./runtime-probes.ts";
+
+const CONFINED_BY_NOTHING = {
+  ...{ production: true, platformConfinementReady: false, vaultOrAppPrivatePathReachable: true },
+};
+
+function open(isolation: ProcessIsolation = CONFINED_BY_NOTHING) {
+  const instances = new ProviderInstanceStore();
+  const adapter = new ScriptedAdapter();
+  const told: ExternalRuntimeProbe[] = [];
+  const probes = new RuntimeProbes({
+    ...{ instances, isolation, publish: (probe) => told.push(probe) },
+    openPrograms: () => openScriptedPrograms(adapter),
+  });
+  const change = (details: Partial<ProviderInstanceInput>) =>
+    instances.upsert({ ...instances.require("default-codex"), ...details });
+  return { adapter, change, instances, probes, told };
+}
+
+it("says which programs the user has to trust first, and tells no secret", async () => {
+  const { change, probes, told } = open();
+  change({ environmentOverlay: { TOKEN: "hidden" } });
+  expect(await probes.probe("default-codex")).toMatchObject({
+    runtimeState: "ready",
+    launchEligibility: {
+      state: "requires_first_run_consent",
+      diagnostic: { diagnosticCode: "external_runtime_local_trust_required" },
+    },
+  });
+  expect(told).toMatchObject([{ instance: { id: "default-codex" }, status: { runtimeState: "ready" } }]);
+  expect(JSON.stringify(told)).not.toContain("hidden");
+});
+
+it("looks at a program again once it is set up anew, also while it is looked at", async () => {
+  const { adapter, change, probes, told } = open();
+  const probe = vi.spyOn(adapter, "probe");
+  await probes.getStatus("default-codex");
+  await probes.getStatus("default-codex");
+  expect(probe).toHaveBeenCalledOnce();
+
+  change({ displayName: "Second" });
+  expect(probes.listKnown()[0]).toMatchObject({ instance: { displayName: "Second" }, status: undefined });
+  const status = probes.getStatus("default-codex");
+  change({ displayName: "Third", enabled: false });
+  const diagnostic = { diagnosticCode: "external_runtime_disabled", nextAction: "enable_runtime_instance" };
+  expect(await status).toMatchObject({
+    ...{ runtimeState: "stopped", diagnostic },
+    launchEligibility: { state: "blocked", diagnostic },
+  });
+  expect(told.map(({ instance }) => instance.displayName)).toEqual(["Codex", "Third"]);
+});
+
+it("starts no program that nothing keeps from the rest of the computer", async () => {
+  const { change, probes } = open();
+  const paidByKey = change({ billingPreference: "api_billed" });
+  await expect(probes.assertLaunchAllowed(paidByKey, true)).rejects.toThrow(
+    "External runtime process isolation policy blocked codex: process_confinement_required",
+  );
+  const ofSubscription = change({ billingPreference: "subscription" });
+  await expect(probes.assertLaunchAllowed(ofSubscription, false)).rejects.toThrow(
+    "local_runtime_trust_required",
+  );
+  await probes.assertLaunchAllowed(ofSubscription, true);
+});

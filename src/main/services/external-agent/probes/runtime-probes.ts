@@ -1,0 +1,107 @@
+import type {
+  ExternalRuntimeProbe,
+  ExternalRuntimeStatus,
+} from "../../../../../shared/external-agent/external-runtime-status.ts";
+import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { ProviderInstanceStore } from "../instances/provider-instance-store.ts";
+import { assertLaunchAllowed } from "../launch/assert-launch-allowed.ts";
+import { assessLaunchEligibility, type LaunchSetting } from "../launch/assess-launch-eligibility.ts";
+import type { ProcessIsolation } from "../launch/decide-external-launch.ts";
+import { runManagedRuntimePreflight } from "../launch/managed-runtime-preflight.ts";
+import type { ExternalLiveModel } from "../runtime/external-runtime-adapter.ts";
+import type { RuntimePrograms } from "./create-runtime-programs.ts";
+
+export interface RuntimeProbesParts {
+  readonly instances: ProviderInstanceStore;
+  readonly openPrograms: () => Promise<RuntimePrograms>;
+  readonly isolation: ProcessIsolation;
+  readonly publish: (probe: ExternalRuntimeProbe) => void;
+}
+
+export interface KnownInstance {
+  readonly instance: ProviderInstance;
+  /** Absent until somebody has asked for it. */
+  readonly status?: ExternalRuntimeStatus | undefined;
+}
+
+const DISABLED = {
+  runtimeState: "stopped",
+  diagnostic: {
+    diagnosticCode: "external_runtime_disabled",
+    recoverable: true,
+    nextAction: "enable_runtime_instance",
+  },
+} as const;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.external-agent");
+
+/** Finds out which programs can answer, and what keeps the others from it. */
+export class RuntimeProbes {
+  readonly #parts: RuntimeProbesParts;
+  /** Whatever is set up anew is another instance. */
+  readonly #statuses = new WeakMap<ProviderInstance, ExternalRuntimeStatus>();
+
+  constructor(parts: RuntimeProbesParts) {
+    this.#parts = parts;
+  }
+
+  async probe(instanceId: string): Promise<ExternalRuntimeStatus> {
+    const { instances, openPrograms, publish } = this.#parts;
+    const instance = instances.require(instanceId);
+    const { adapters } = await openPrograms();
+    const found = await adapters.get(instance.providerKind).probe(instance);
+    // The user has set it up anew meanwhile.
+    if (instances.get(instanceId) !== instance) return this.probe(instanceId);
+    const state = instance.enabled ? found : { ...found, ...DISABLED };
+    const launchEligibility = assessLaunchEligibility(state, await this.#describeLaunch(instance));
+    const status = { ...state, launchEligibility };
+    if (instance.enabled) reportObstacle(instance, status);
+    this.#statuses.set(instance, status);
+    const { environmentOverlay, ...shown } = instance;
+    publish({ instance: shown, status });
+    return status;
+  }
+
+  /** As it was found the last time, if it was looked for since the application was started. */
+  async getStatus(instanceId: string): Promise<ExternalRuntimeStatus> {
+    return this.#statuses.get(this.#parts.instances.require(instanceId)) ?? this.probe(instanceId);
+  }
+
+  /** Has the next one who asks for the status look anew. */
+  forget(instanceId: string): void {
+    this.#statuses.delete(this.#parts.instances.require(instanceId));
+  }
+
+  listKnown(): KnownInstance[] {
+    const instances = this.#parts.instances.list();
+    return instances.map((instance) => ({ instance, status: this.#statuses.get(instance) }));
+  }
+
+  async listModels(instanceId: string): Promise<readonly ExternalLiveModel[]> {
+    const instance = this.#parts.instances.require(instanceId);
+    const { adapters } = await this.#parts.openPrograms();
+    return adapters.get(instance.providerKind).listModels(instance);
+  }
+
+  async assertLaunchAllowed(instance: ProviderInstance, localRuntimeTrustGranted: boolean): Promise<void> {
+    assertLaunchAllowed(await this.#describeLaunch(instance), localRuntimeTrustGranted);
+  }
+
+  async #describeLaunch(instance: ProviderInstance): Promise<LaunchSetting> {
+    const { isolation, openPrograms } = this.#parts;
+    const { controls } = await openPrograms();
+    return { instance, isolation, runPreflight: (checked) => runManagedRuntimePreflight(checked, controls) };
+  }
+}
+
+function reportObstacle(instance: ProviderInstance, status: ExternalRuntimeStatus): void {
+  const { runtimeState, billingSource, diagnostic, launchEligibility } = status;
+  if (runtimeState === "ready" && launchEligibility?.state !== "blocked") return;
+  const { id: instanceId, providerKind, billingPreference } = instance;
+  logger.info("External runtime diagnostic", {
+    ...{ kind: "readiness_probe", instanceId, providerKind, runtimeState, billingSource, billingPreference },
+    ...{ diagnosticCode: diagnostic?.diagnosticCode, launchEligibility: launchEligibility?.state },
+    launchDiagnosticCode: launchEligibility?.diagnostic?.diagnosticCode,
+  });
+}
