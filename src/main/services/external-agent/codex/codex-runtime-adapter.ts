@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ExternalRuntimeStatus } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
@@ -15,6 +16,7 @@ import type {
   ExternalTurnStartContext,
 } from "../runtime/external-runtime-adapter.ts";
 import { buildRuntimeEvent, type ExternalRuntimeEventRefs } from "../runtime/external-runtime-event.ts";
+import { isTerminalEvent, refsForContext } from "../runtime/refs-for-context.ts";
 import { CodexAppServerClient, type CodexNotification } from "./client/codex-app-server-client.ts";
 import { CODEX_APP_SERVER_ARGS } from "./home/codex-managed-config.ts";
 import { listCodexModels } from "./home/list-codex-models.ts";
@@ -50,17 +52,15 @@ interface ActiveTurn {
   phase: "starting" | "running" | "cancelling" | "ended";
 }
 
-const TERMINAL_EVENTS: readonly ExternalAgentEventType[] = [
-  ExternalAgentEventType.TURN_COMPLETED,
-  ExternalAgentEventType.TURN_CANCELLED,
-  ExternalAgentEventType.TURN_FAILED,
-];
+const INTERRUPTED_WITHIN_MS = 5_000;
 
 /** Has Codex answer in a vault's conversations: one program for each turn, with the vault's tools and no others. */
 export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   readonly providerKind = "codex";
   readonly #options: CodexRuntimeAdapterOptions;
   readonly #activeTurns = new Map<string, ActiveTurn>();
+  /** Runs for which there is no program yet. */
+  readonly #preparing = new Set<string>();
 
   constructor(options: CodexRuntimeAdapterOptions = {}) {
     this.#options = options;
@@ -76,7 +76,7 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
 
   /** Completes as soon as the program has accepted the turn. */
   async startTurn(context: ExternalTurnStartContext): Promise<void> {
-    const prepared = await this.#prepareTurn(context);
+    const prepared = await this.#prepareUnlessCancelled(context);
     const turn = this.#openTurn(context, prepared);
     const { executablePath, source: executableSource } = prepared.executable;
     this.#emit(turn, ExternalAgentEventType.SESSION_STARTED, {
@@ -94,20 +94,35 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   }
 
   async cancelTurn(runId: string, _reason = "cancelled"): Promise<void> {
+    this.#preparing.delete(runId);
     const turn = this.#activeTurns.get(runId);
     if (!turn) return;
     const { client, vendorThreadId, vendorTurnId } = turn;
     if (vendorThreadId && vendorTurnId) {
       turn.phase = "cancelling";
       // The program is stopped anyway.
-      await client.interruptTurn(vendorThreadId, vendorTurnId).catch(() => {});
+      const interrupted = client.interruptTurn(vendorThreadId, vendorTurnId).catch(() => {});
+      await Promise.race([interrupted, wait(INTERRUPTED_WITHIN_MS, undefined, { ref: false })]);
     }
     client.stop();
     this.#activeTurns.delete(runId);
   }
 
   async shutdown(): Promise<void> {
+    this.#preparing.clear();
     for (const runId of [...this.#activeTurns.keys()]) await this.cancelTurn(runId, "shutdown");
+  }
+
+  async #prepareUnlessCancelled(context: ExternalTurnStartContext): Promise<PreparedTurn> {
+    const { runId } = context;
+    this.#preparing.add(runId);
+    try {
+      const prepared = await this.#prepareTurn(context);
+      if (!this.#preparing.has(runId)) throw new Error("The turn was cancelled before Codex was started");
+      return prepared;
+    } finally {
+      this.#preparing.delete(runId);
+    }
   }
 
   async #prepareTurn({ instance: configured, request }: ExternalTurnStartContext): Promise<PreparedTurn> {
@@ -175,7 +190,7 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     if (typeof fields.vendorTurnId === "string") turn.vendorTurnId = fields.vendorTurnId;
     if (type === ExternalAgentEventType.CONTENT_DELTA) this.#separateMessages(turn, fields);
     this.#emit(turn, type, fields);
-    if (TERMINAL_EVENTS.includes(type)) this.#release(turn, `codex-${type}`);
+    if (isTerminalEvent(type)) this.#release(turn, `codex-${type}`);
   }
 
   /** One answer may come in several messages, as before and after a search. */
@@ -211,14 +226,6 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   #emit({ context, refs }: ActiveTurn, type: ExternalAgentEventType, fields: Readonly<PlainRecord>): void {
     context.emit(buildRuntimeEvent(type, refs, fields));
   }
-}
-
-function refsForContext(context: ExternalTurnStartContext): ExternalRuntimeEventRefs {
-  const { runId, executionId, instance, scope } = context;
-  return {
-    ...{ vaultId: scope.vaultId, threadId: scope.threadId, runId, executionId },
-    ...{ externalRuntimeProvider: "codex", externalRuntimeInstanceId: instance.id },
-  };
 }
 
 function readId(answer: unknown, member: string): string | undefined {

@@ -1,10 +1,9 @@
-import { randomUUID } from "node:crypto";
-import { copyFile, link, mkdir, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
-import { digestOf } from "../../../agent/memory/digest.ts";
+import { linkFile, replaceFile, toFolderName } from "../../launch/runtime-home-files.ts";
 import type { RuntimeEnvironment } from "../../runtime/resolve-billing-source.ts";
 import { renderCodexConfigFile } from "./codex-managed-config.ts";
 
@@ -37,34 +36,12 @@ export async function prepareCodexRuntimeHome(
     await rm(linkPath, { force: true });
     return { runtimeHomePath, authSourcePath, authLinked: false };
   }
+  // The program renews the sign-in in place: only a link keeps the user's own copy valid.
   await replaceFile(linkPath, (path) => linkFile(authSourcePath, path));
   return { runtimeHomePath, authSourcePath, authLinked: true };
-}
-
-function toFolderName(instanceId: string): string {
-  return /^[a-z0-9][a-z0-9_-]{0,63}$/.test(instanceId) ? instanceId : digestOf(instanceId);
 }
 
 function locateLogin({ runtimeHomePath }: ProviderInstance, env: RuntimeEnvironment): string {
   const home = runtimeHomePath || env.CODEX_HOME || join(env.HOME || homedir(), ".codex");
   return resolve(home, "auth.json");
-}
-
-/** Nobody sees the file half written, or missing. */
-async function replaceFile(path: string, create: (path: string) => Promise<void>): Promise<void> {
-  const temporaryPath = `${path}.${randomUUID()}.tmp`;
-  try {
-    await create(temporaryPath);
-    await rename(temporaryPath, path);
-  } finally {
-    await rm(temporaryPath, { force: true });
-  }
-}
-
-/** The program renews the sign-in in place: only a link keeps the user's own copy valid. */
-async function linkFile(source: string, path: string): Promise<void> {
-  // Windows lets few users make the first kind, and the second only on the same drive.
-  await symlink(source, path)
-    .catch(() => link(source, path))
-    .catch(() => copyFile(source, path));
 }
