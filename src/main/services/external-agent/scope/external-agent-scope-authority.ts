@@ -1,4 +1,5 @@
 import { ChatScopeParamsSchema } from "../../../../../shared/agent/stream-chat.ts";
+import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import { lockThreadScope } from "../../agent/memory/scope/lock-thread-scope.ts";
 import { resolveProjectDatastoreIds } from "../../agent/memory/scope/resolve-project-datastore-ids.ts";
 import {
@@ -29,6 +30,9 @@ export interface ExternalScopeDependencies {
   getThreadMetadata?(threadId: string): Promise<ThreadMetadata | null | undefined>;
   updateThreadMetadata?(threadId: string, patch: MetadataPatch): Promise<void>;
   resolveProjectDatastoreIds?(vaultId: string, projectId: string): Promise<readonly string[]>;
+  /** Who has begun the conversation. */
+  requireThreadAgentBinding?(threadId: string): Promise<{ readonly creatorAgentId: string | null }>;
+  resolveAgentProjectId?(agentId: string, vaultId: string): Promise<string | null>;
 }
 
 // Whatever else could narrow a run, nobody would keep the program to it.
@@ -56,7 +60,8 @@ export class ExternalAgentScopeAuthority {
       "External agent persisted scope lock dimensions",
     );
 
-    const projectId = params.projectId ?? existingLock?.projectId;
+    const ownProjectId = await this.#findProjectOf(threadId, vaultId);
+    const projectId = ownProjectId ?? params.projectId ?? existingLock?.projectId;
     const scope = await resolveThreadScopeAuthority(
       {
         ...{ vaultId, threadId, existingLock, requestedScopeParams: params },
@@ -87,6 +92,17 @@ export class ExternalAgentScopeAuthority {
     } catch (cause) {
       throw new Error(`Invalid external agent thread scope lock for ${threadId}`, { cause });
     }
+  }
+
+  /** A conversation with the agent of a project sees that project, whatever the caller says. */
+  async #findProjectOf(threadId: string, vaultId: string): Promise<string | null> {
+    const { creatorAgentId } = (await this.#deps.requireThreadAgentBinding?.(threadId)) ?? {};
+    if (!creatorAgentId) return null;
+    const projectId = await this.#deps.resolveAgentProjectId?.(creatorAgentId, vaultId);
+    if (!projectId && parseProjectAgentId(creatorAgentId)) {
+      throw new Error(`Project agent ${creatorAgentId} is not valid for vault ${vaultId}`);
+    }
+    return projectId ?? null;
   }
 
   #persistLock(threadId: string, scope: ScopeParams): Promise<ThreadScopeLock> {

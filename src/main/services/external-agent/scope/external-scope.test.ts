@@ -6,14 +6,16 @@ import { ThreadManager } from "../../agent/memory/threads/thread-manager.ts";
 import { ExternalAgentScopeAuthority, type ExternalScopeRequest } from "./external-agent-scope-authority.ts";
 import { ExternalRunContextFactory } from "./external-run-context-factory.ts";
 
-async function openThread() {
+async function openThread(agentId = "archivist") {
   const { connection } = await applicationDatabase("memory");
   const threads = new ThreadManager(connection);
-  const { id: threadId } = await threads.create({ agentId: "archivist", vaultId: "vault-1" });
+  const { id: threadId } = await threads.create({ agentId, vaultId: "vault-1" });
   const authority = new ExternalAgentScopeAuthority({
     getThreadMetadata: async (id) => (await threads.get(id))?.metadata,
     updateThreadMetadata: (id, patch) => threads.updateMetadata(id, patch),
     resolveProjectDatastoreIds: async () => ["2", "1"],
+    requireThreadAgentBinding: async () => ({ creatorAgentId: agentId }),
+    resolveAgentProjectId: async (id) => (id === "project:vault-1:7" ? "7" : null),
   });
   const resolve = (requestedScopeParams?: object, details: Partial<ExternalScopeRequest> = {}) =>
     authority.resolve({ vaultId: "vault-1", threadId, requestedScopeParams, ...details });
@@ -33,6 +35,17 @@ it("locks a conversation to what its first run names, and lets no later run read
   await expect(resolve({ datastoreIds: ["1"] }, { providedScopeLockHash: scopeLockHash })).rejects.toThrow(
     "External agent scope-lock hash does not match effective scope",
   );
+});
+
+it("keeps a conversation of a project to the project, whatever is asked for", async () => {
+  const { resolve } = await openThread("project:vault-1:7");
+  const ofProject = { scopeParams: { projectId: "7" }, datastoreIds: ["1", "2"] };
+  const first = await resolve();
+  expect(first).toMatchObject(ofProject);
+  const { scopeLockHash } = first;
+  expect(await resolve({ projectId: 8 }, { providedScopeLockHash: scopeLockHash })).toMatchObject(ofProject);
+  const { resolve: resolveOther } = await openThread("project:vault-2:7");
+  await expect(resolveOther()).rejects.toThrow("Project agent project:vault-2:7 is not valid for vault");
 });
 
 it("judges runs that begin at once one after the other", async () => {
