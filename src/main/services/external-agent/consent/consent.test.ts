@@ -52,6 +52,13 @@ it("takes back what could not be saved", async () => {
   expect(store.hasActive(REQUEST)).toBe(true);
 });
 
+it("takes back all changes of one moment that could not be saved", async () => {
+  const save = () => Promise.reject(new Error("disk full"));
+  const store = new ExternalRuntimeConsentStore({ load: async () => [], save });
+  await Promise.allSettled([store.recordAndPersist(REQUEST), store.revokeAndPersist(REQUEST)]);
+  expect(store.list()).toEqual([]);
+});
+
 it("takes a damaged file for no consent, and doesn't overwrite it", async () => {
   const folder = tempFolder();
   const path = join(folder, "consent.json");

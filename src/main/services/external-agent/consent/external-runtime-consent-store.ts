@@ -9,7 +9,7 @@ export interface ConsentPersistence {
 export class ExternalRuntimeConsentStore {
   readonly #persistence: ConsentPersistence | undefined;
   readonly #receipts = new Map<string, ConsentReceipt>();
-  #lastSave: Promise<void> = Promise.resolve();
+  #lastChange: Promise<unknown> = Promise.resolve();
 
   constructor(persistence?: ConsentPersistence) {
     this.#persistence = persistence;
@@ -27,7 +27,7 @@ export class ExternalRuntimeConsentStore {
     return receipt;
   }
 
-  async recordAndPersist(request: ConsentRequest): Promise<ConsentReceipt> {
+  recordAndPersist(request: ConsentRequest): Promise<ConsentReceipt> {
     return this.#changeAndPersist(request, () => this.record(request));
   }
 
@@ -54,27 +54,35 @@ export class ExternalRuntimeConsentStore {
     return [...this.#receipts.values()];
   }
 
-  /** One save after the other, so that the last one holds everything. */
   persist(): Promise<void> {
-    const save = this.#lastSave.then(() => this.#persistence?.save(this.list()));
-    this.#lastSave = save.catch(() => {});
-    return save;
+    return this.#inTurn(() => this.#save());
   }
 
   /** What could not be saved doesn't hold either. */
-  async #changeAndPersist<Result>(request: ConsentRequest, change: () => Result): Promise<Result> {
-    const key = identityOf(request);
-    const before = this.#receipts.get(key);
-    const result = change();
-    const changed = this.#receipts.get(key);
-    try {
-      await this.persist();
-    } catch (error) {
-      const isLatest = this.#receipts.get(key) === changed;
-      if (isLatest && before) this.#receipts.set(key, before);
-      else if (isLatest) this.#receipts.delete(key);
-      throw error;
-    }
+  #changeAndPersist<Result>(request: ConsentRequest, change: () => Result): Promise<Result> {
+    return this.#inTurn(async () => {
+      const key = identityOf(request);
+      const before = this.#receipts.get(key);
+      const result = change();
+      try {
+        await this.#save();
+      } catch (error) {
+        if (before) this.#receipts.set(key, before);
+        else this.#receipts.delete(key);
+        throw error;
+      }
+      return result;
+    });
+  }
+
+  async #save(): Promise<void> {
+    await this.#persistence?.save(this.list());
+  }
+
+  // Begun during a save that fails, a change would be taken back to what was never saved.
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.#lastChange.then(work);
+    this.#lastChange = result.catch(() => {});
     return result;
   }
 }
