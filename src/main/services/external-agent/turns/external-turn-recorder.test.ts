@@ -93,6 +93,7 @@ it("cuts an answer without end, and says so", () => {
 
 it.each([
   [{ decision: "rejected" }, "denied"],
+  [{ decision: "deny" }, "denied"],
   [{ status: "canceled" }, "cancelled"],
   [{ status: "timed-out", decision: "approved" }, "timed_out"],
   [{ status: "odd", decision: "odd" }, "not_required"],
@@ -107,4 +108,13 @@ it.each([
     { approvalId: "item", vendorItemId: "item", status },
     { approvalId: "open", status: "pending" },
   ]);
+});
+
+it("takes an answer without a name for one to the question before it", () => {
+  const ask = [APPROVAL_REQUESTED, { approvalKind: "Bash" }] as const;
+  const refuse = [APPROVAL_RESOLVED, { approvalKind: "Bash", decision: "deny" }] as const;
+  const [turn] = record(ask, refuse, ask, refuse, refuse, [TURN_COMPLETED, {}]);
+  expect(turn?.approvals).toEqual(
+    ["approval-1", "approval-2", "approval-3"].map((approvalId) => ({ approvalId, status: "denied" })),
+  );
 });

@@ -50,6 +50,7 @@ export class LiveExternalTurn {
   readonly #warnings: Partial<RuntimeDiagnostic>[] = [];
   readonly #errors: Partial<RuntimeDiagnostic>[] = [];
   #vendorRefs: ExternalVendorRefs;
+  #unnamedQuestion: string | undefined;
   #text = "";
   #isTextCut = false;
   #isFinalized = false;
@@ -149,14 +150,23 @@ export class LiveExternalTurn {
 
   #addApproval(payload: Payload, fallbackStatus: "pending" | "not_required"): void {
     const ids = pickTexts(payload, ["vendorItemId", "vendorTurnId", "toolCallId"]);
-    const { approvalId = ids.vendorItemId ?? `approval-${this.#approvals.length + 1}` } = pickTexts(payload, [
-      "approvalId",
-    ]);
+    const { approvalId = ids.vendorItemId ?? this.#nameApproval(fallbackStatus === "pending") } = pickTexts(
+      payload,
+      ["approvalId"],
+    );
     const status =
       normalizeApprovalStatus(payload.status) ?? normalizeApprovalStatus(payload.decision) ?? fallbackStatus;
     const index = this.#approvals.findIndex((approval) => approval.approvalId === approvalId);
     const approval = { ...this.#approvals[index], ...ids, approvalId, status };
     this.#approvals.splice(index < 0 ? this.#approvals.length : index, 1, approval);
+  }
+
+  /** An answer that names no question is one to the question before it. */
+  #nameApproval(isQuestion: boolean): string {
+    const next = `approval-${this.#approvals.length + 1}`;
+    const name = isQuestion ? next : (this.#unnamedQuestion ?? next);
+    this.#unnamedQuestion = isQuestion ? name : undefined;
+    return name;
   }
 
   #finalize(status: TerminalStatus, payload: Payload): ExternalRuntimeTurnPersistenceInput {

@@ -6,6 +6,8 @@ const OTHER_WORDS: ReadonlyMap<unknown, ApprovalStatus> = new Map([
   ["timed-out", "timed_out"],
   ["canceled", "cancelled"],
   ["rejected", "denied"],
+  ["deny", "denied"],
+  ["approve", "approved"],
 ]);
 
 /** Every program has its own words for it. Nothing for words that none of them uses. */
