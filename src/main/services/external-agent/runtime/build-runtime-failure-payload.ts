@@ -1,5 +1,6 @@
 import type { RuntimeDiagnostic } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
+import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { classifyRuntimeError, type TerminalReason } from "./terminal-reason.ts";
 
@@ -12,7 +13,8 @@ export function buildRuntimeFailurePayload(
   providerKind: ProviderKind,
 ): RuntimeFailurePayload {
   const terminalReason = classifyRuntimeError(error);
-  const detail = messageOf(error);
+  // Whoever refuses a key likes to repeat it.
+  const detail = maskSecrets(messageOf(error));
   if (terminalReason !== "auth_required") {
     return { terminalReason, diagnosticCode: fallbackCode, recoverable: true, detail };
   }

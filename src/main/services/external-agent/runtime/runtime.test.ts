@@ -77,6 +77,7 @@ it.each([
   ["External runtime is not ready: codex_needs_login", "auth_required", "external_auth_required"],
   ["Invalid API key", "auth_required", "external_auth_required"],
   ["401 Unauthorized", "auth_required", "external_auth_required"],
+  ["Not logged in", "auth_required", "external_auth_required"],
   ["External runtime readiness probe timed out after 5ms", "timed_out", "codex_start_failed"],
   [
     "External runtime is not ready: claude_subscription_policy_disabled",
@@ -88,4 +89,11 @@ it.each([
   const payload = buildRuntimeFailurePayload(new Error(message), "codex_start_failed", "codex");
   expect(payload).toMatchObject({ terminalReason, diagnosticCode, recoverable: true, detail: message });
   expect(payload.nextAction).toBe(terminalReason === "auth_required" ? "run_codex_login" : undefined);
+});
+
+it("doesn't repeat the key that was refused", () => {
+  const error = new Error("Incorrect API key provided: sk-proj-7f3a9c51d2e8b604");
+  expect(buildRuntimeFailurePayload(error, "codex_start_failed", "codex").detail).toBe(
+    "Incorrect API key provided: [secret]",
+  );
 });

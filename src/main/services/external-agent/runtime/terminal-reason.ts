@@ -7,7 +7,7 @@ export type TerminalReason =
 const SIGNS: readonly (readonly [TerminalReason, RegExp])[] = [
   ["policy_blocked", /policy/i],
   ["timed_out", /timed[ -]?out|timeout/i],
-  ["auth_required", /auth(?!or)|unauthori[sz]ed|log[ -]?in\b|sign(?:ed)?[ -]in\b|api[ -]?key|\b401\b/i],
+  ["auth_required", /auth(?!or)|authori[sz]|(?:log|sign)(?:ged|ed)?[ -]?in\b|api[ -]?key|\b401\b/i],
 ];
 
 /** Programs tell what was wrong by their words alone. */
