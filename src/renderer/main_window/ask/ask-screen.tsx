@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useStore } from "../bridge/store.ts";
+import { AgreementDialog } from "../outside-assistants/agreement-dialog.tsx";
 import { useRoute } from "../routing/route.ts";
 import { AskLayout } from "./ask-layout.tsx";
 import { Composer } from "./composer/composer.tsx";
@@ -18,6 +19,7 @@ export default function AskScreen() {
     <>
       {threadId ? <Conversation key={threadId} threadId={threadId} /> : <Beginning />}
       <AddressQuestion />
+      <AgreementDialog />
       {question && <ConversationDialog question={question} onClose={() => conversationQuestion.set(null)} />}
     </>
   );

@@ -74,7 +74,11 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
     >
       <TranscriptView threadId={threadId} transcript={transcript} />
       <div className="mx-auto w-full max-w-3xl px-5 pb-4">
-        <Composer thread={thread ?? undefined} runningExecutionId={running?.executionId} />
+        <Composer
+          thread={thread ?? undefined}
+          runningExecutionId={running?.executionId}
+          isAnsweredOutside={running?.outsideRunId !== undefined}
+        />
       </div>
       {thread && <LookingBack thread={thread} />}
     </AskLayout>

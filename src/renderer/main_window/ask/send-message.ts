@@ -2,6 +2,7 @@ import type { SuccessResult } from "../../../../shared/agent/agent-requests.ts";
 import { toMessageAttachment } from "../../../../shared/agent/message-attachment.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
+import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
 import { ask } from "../bridge/ask.ts";
 import { liveAnswers } from "./live/follow-answers.ts";
 
@@ -15,8 +16,17 @@ export async function sendMessage(request: StreamChatRequest): Promise<StreamCha
 
 /** Ends an answer that is written or waits for its turn. What was written stays. */
 export async function stopAnswer(executionId: string): Promise<SuccessResult> {
-  const result = await ask<SuccessResult>(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
+  const runId = liveAnswers.store.value.get(executionId)?.outsideRunId;
+  const result = runId ? await stopOutside(runId) : await stopExecution(executionId);
   // Its run may take a while to tell so itself.
   if (result.success) liveAnswers.end(executionId, "stopped");
   return result;
+}
+
+const stopExecution = (executionId: string) =>
+  ask<SuccessResult>(AgentIpcChannel.CANCEL_EXECUTION, { executionId });
+
+async function stopOutside(runId: string): Promise<SuccessResult> {
+  const { cancelled } = await ask<{ cancelled: boolean }>(ExternalAgentIpcChannel.CANCEL_TURN, { runId });
+  return { success: cancelled };
 }

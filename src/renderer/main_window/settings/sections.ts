@@ -54,7 +54,8 @@ export const SETTINGS_SECTIONS = [
     id: "connections",
     title: "Connections",
     icon: Cable,
-    keywords: "services accounts tokens api keys secrets sign in telegram bot phone chat mcp claude desktop",
+    keywords:
+      "services accounts tokens api keys secrets sign in telegram bot phone chat mcp claude desktop code codex",
   },
   { id: "schedules", title: "Schedules", icon: CalendarClock, keywords: "work tasks automatic cron" },
   {

@@ -1,5 +1,6 @@
 import type { AgentSettings } from "../../../../../shared/agent/agent-settings.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
+import { isOutsideModel } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { Select } from "../../primitives/select.tsx";
 import { goTo } from "../../routing/route.ts";
@@ -39,10 +40,11 @@ const SET_UP = "set-up";
 
 export function ModelChoice({ models, model, onChange }: ModelChoiceProps) {
   const options = modelMenuOptions(models).flatMap(({ place, options }) =>
-    options.map(({ value, label, hint }) => ({
-      ...{ value, label },
-      hint: [place.name, hint].filter(Boolean).join(" · "),
-    })),
+    options.map(({ value, label, hint, model }) =>
+      isOutsideModel(model)
+        ? { value, label: `${place.name} · ${label}`, hint: "Your own assistant on this computer" }
+        : { value, label, hint: [place.name, hint].filter(Boolean).join(" · ") },
+    ),
   );
   const choose = (value: string) => {
     const chosen = models.find(({ key }) => key === value);

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { useStore } from "../../bridge/store.ts";
+import { findModel, isOutsideModel } from "../../models/model-id.ts";
 import { cx } from "../../primitives/cx.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
@@ -35,10 +36,12 @@ interface ComposerProps {
   readonly thread: AgentThreadSummary | undefined;
   /** The answer that is written in it just now. */
   readonly runningExecutionId: string | undefined;
+  /** Whether an assistant outside writes it. */
+  readonly isAnsweredOutside?: boolean;
 }
 
 /** Where people write to the assistant, with all that decides who reads it and what is read for it. */
-export function Composer({ thread, runningExecutionId }: ComposerProps) {
+export function Composer({ thread, runningExecutionId, isAnsweredOutside = false }: ComposerProps) {
   const { id: vaultId } = useVault();
   // While the conversation is being read, one can write in it already.
   const [, threadId = thread?.id] = useRoute().parts;
@@ -67,7 +70,10 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   const isClosed = (source: AttachedEntry["source"]) =>
     closed !== undefined && !mayAssistantRead(source, closed);
   const untaken = model ? findUntaken(attachments, model, isClosed) : new Map<string, string>();
-  const isReady = text.trim() !== "" && model !== undefined && untaken.size === 0;
+  const isOutside = model !== undefined && isOutsideModel(model);
+  // Only the assistant itself has messages wait for their turn.
+  const mustWait = runningExecutionId !== undefined && (isOutside || isAnsweredOutside);
+  const isReady = text.trim() !== "" && model !== undefined && untaken.size === 0 && !mustWait;
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
     setWanted(isUndecided);
@@ -77,9 +83,13 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
   useEffect(() => {
     if (!isUndecided) sendWanted();
   }, [isUndecided]);
+  const isKnownTo = (provider: AvailableCatalogModel) =>
+    [model, findModel(models ?? [], thread?.model ?? "")].some(
+      (each) => each && providerOf(each) === providerOf(provider),
+    );
   const chooseModel = (chosen: AvailableCatalogModel) => {
-    // What was said was never meant for another provider.
-    if (thread && (!model || providerOf(model) !== providerOf(chosen))) return setOtherModel(chosen);
+    // What was said was never meant for another provider. Before an assistant outside gets it, that is asked.
+    if (thread && !isOutsideModel(chosen) && !isKnownTo(chosen)) return setOtherModel(chosen);
     latestModelKey.set(chosen.key);
     changeDraft(key, { modelKey: chosen.key });
   };
@@ -134,7 +144,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
           placeholder={
             isOver ? "Drop it to ask about it" : isNew ? "Ask about anything in your vault" : "Write on"
           }
-          commands={thread && model ? commands : []}
+          commands={thread && model && !isOutside ? commands : []}
           onChange={(typed) => changeDraft(key, { text: typed })}
           onFiles={takeFiles}
           onSend={send}
@@ -148,7 +158,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
               onChange={(chosen) => changeDraft(key, { scope: chosen })}
             />
             <AgentChoice
-              agents={agents}
+              agents={isOutside ? [] : agents}
               agent={agent}
               onChange={(agentId) => changeDraft(key, { agentId })}
             />
@@ -171,6 +181,7 @@ export function Composer({ thread, runningExecutionId }: ComposerProps) {
         {models && !hasNoModel && !model && !isReading && (
           <p>The model of this conversation can’t be reached now. Choose another one.</p>
         )}
+        {mustWait && text !== "" && <p>You can send this once the answer is there.</p>}
         {untaken.size > 0 && (
           <p role="alert" className="text-warning-foreground">
             Remove what {model?.displayName} can’t take, or choose another model.

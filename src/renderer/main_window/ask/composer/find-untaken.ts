@@ -1,11 +1,13 @@
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import type { ModelFileCapabilities } from "../../../../../shared/models/model-info.ts";
-import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
+import { TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { formatBytes } from "../../formats/numbers.ts";
+import { isOutsideModel } from "../../models/model-id.ts";
 import { type AttachedEntry, type Attachment, isPicture } from "./attachment.ts";
 
-type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilities">;
+type Model = Pick<CatalogModel, "providerModelId" | "displayName" | "capabilities"> &
+  Partial<Pick<CatalogModel, "runtime">>;
 
 /** Why the model can't have an attachment: by its id. */
 export function findUntaken(
@@ -15,6 +17,10 @@ export function findUntaken(
 ): ReadonlyMap<string, string> {
   const capabilities = capabilitiesOf(model);
   const untaken = new Map<string, string>();
+  for (const { kind, id } of attachments) {
+    if (kind === "collection" && isOutside(model))
+      untaken.set(id, `${model.displayName} can’t read whole collections`);
+  }
   let room = countRoom(attachments, capabilities);
   const counted = attachments.filter(({ kind }) => kind !== "collection");
   for (const [index, attachment] of counted.entries()) {
@@ -59,8 +65,13 @@ function explain(
   return size > maxFileSize ? `${model} takes files up to ${formatBytes(maxFileSize)}` : undefined;
 }
 
+const isOutside = ({ runtime }: Model): boolean => runtime !== undefined && isOutsideModel({ runtime });
+
 /** Of models that only their list knows, it tells what they can take. */
-function capabilitiesOf({ providerModelId, capabilities }: Model): ModelFileCapabilities {
+function capabilitiesOf(model: Model): ModelFileCapabilities {
+  // Whatever their models can do, assistants outside get files in the same way.
+  if (isOutside(model)) return WITH_PICTURES;
+  const { providerModelId, capabilities } = model;
   const known = getStaticModelInfo(providerModelId);
   if (known) return known.fileCapabilities;
   const { imageInput = false, documentInput = true } = capabilities ?? {};

@@ -6,7 +6,12 @@ const toModel = (target: string): AvailableCatalogModel => ({
   ...{ key: target, runtime: "internal-cloud", providerModelId: target.split(":")[1]!, displayName: target },
   ...{ source: "live", authenticated: true, recommended: true, executionTargetId: target, enabled: true },
 });
-const MODELS = ["anthropic:claude", "openai:gpt", "google:gemini"].map(toModel);
+const OF_CODEX = {
+  ...toModel("codex-1:gpt"),
+  runtime: "external-codex",
+  executionTargetId: "codex-1",
+} as const;
+const MODELS = [OF_CODEX, ...["anthropic:claude", "openai:gpt", "google:gemini"].map(toModel)];
 const DEFAULT_AGENT = { kind: "default", model: "google/gemini" } as const;
 
 it.each<[string, Partial<Parameters<typeof chooseModel>[1]>, string | undefined]>([
@@ -16,6 +21,8 @@ it.each<[string, Partial<Parameters<typeof chooseModel>[1]>, string | undefined]
     "openai:gpt",
   ],
   ["the conversation’s own model", { thread: { model: "anthropic/claude" } }, "anthropic:claude"],
+  ["the assistant outside that did before", { thread: { model: "external:codex-1:gpt" } }, "codex-1:gpt"],
+  ["no assistant outside for a model of that name", { thread: { model: "gpt" } }, "openai:gpt"],
   ["nobody in place of a model that is gone", { thread: { model: "xai/grok" } }, undefined],
   ["the model of the agent", {}, "google:gemini"],
   ["the first that there is", { agent: { kind: "default", model: "gone" } }, "openai:gpt"],

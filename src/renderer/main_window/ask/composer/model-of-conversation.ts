@@ -2,17 +2,15 @@ import type { AgentSettings } from "../../../../../shared/agent/agent-settings.t
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { remembered } from "../../bridge/remembered.ts";
+import { findModel } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 
 /** By its key: what was chosen last counts for the next conversation. */
 export const latestModelKey = remembered<string | null>("ask-model", null);
 
-/** "openai/gpt-5.5", as conversations and agents name their model. */
-export const toModelId = ({ executionTargetId }: Pick<AvailableCatalogModel, "executionTargetId">): string =>
-  executionTargetId.replace(":", "/");
-
+/** For models of assistants outside, the assistant. */
 export const providerOf = ({ executionTargetId }: Pick<AvailableCatalogModel, "executionTargetId">): string =>
-  executionTargetId.slice(0, executionTargetId.indexOf(":"));
+  executionTargetId.split(":", 1)[0]!;
 
 interface Choice {
   /** What is chosen for the next message. */
@@ -27,8 +25,7 @@ export function chooseModel(
   { modelKey, thread, agent }: Choice,
 ): AvailableCatalogModel | undefined {
   const byKey = (key: string | null | undefined) => models.find((model) => model.key === key);
-  const byId = (id: string | null | undefined) =>
-    id ? models.find((model) => toModelId(model) === id || model.providerModelId === id) : undefined;
+  const byId = (id: string | null | undefined) => (id ? findModel(models, id) : undefined);
   const chosen = byKey(modelKey);
   if (chosen || thread?.model) return chosen ?? byId(thread?.model);
   const ofAgent = byId(agent?.model);

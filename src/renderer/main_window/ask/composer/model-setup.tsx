@@ -2,6 +2,7 @@ import { Brain } from "lucide-react";
 import { type Ref, useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../primitives/button.tsx";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
+import { hrefTo } from "../../routing/route.ts";
 import { LocalGemma } from "../../settings/models/local-gemma.tsx";
 import { LocalServer } from "../../settings/models/local-server.tsx";
 import { AddTokenDialog } from "../../settings/tokens/add-token-dialog.tsx";
@@ -62,6 +63,16 @@ export function ModelSetup({ ref, hasDraft, onDone }: ModelSetupProps) {
               : nothing leaves it, and answers cost nothing.
             </p>
           )}
+          <p className="mt-3 text-text-secondary">
+            Do you have Codex or Claude Code?{" "}
+            <a
+              href={hrefTo("/settings/connections", { back: window.location.hash })}
+              className="text-text-link underline underline-offset-2"
+            >
+              Let it answer
+            </a>
+            , with the subscription that you pay already.
+          </p>
         </div>
       </div>
       {service && (

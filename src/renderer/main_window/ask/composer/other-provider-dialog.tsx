@@ -7,12 +7,12 @@ import type {
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
+import { isOutsideModel, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { describeSummaryCost, type SummarySize } from "./describe-summary-cost.ts";
-import { toModelId } from "./model-of-conversation.ts";
 
 interface OtherProviderDialogProps {
   readonly thread: AgentThreadSummary;
@@ -25,7 +25,7 @@ interface OtherProviderDialogProps {
 
 /** Another provider has seen nothing of the conversation: what it will get, and what that costs. */
 export function OtherProviderDialog({ thread, from, to, onForked, onClose }: OtherProviderDialogProps) {
-  const writer = from ?? to;
+  const writer = from && !isOutsideModel(from) ? from : to;
   const { data: size, isPending } = useQuery({
     queryKey: ["summary-size", thread.id, thread.messageCount],
     queryFn: () => measure(thread),

@@ -5,11 +5,13 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
 import { writeLog } from "../../bridge/write-log.ts";
+import { type OutsideModel, readOutsideModel, toModelId } from "../../models/model-id.ts";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { sendMessage } from "../send-message.ts";
+import { allowOutside, sendOutside } from "../send-outside.ts";
 import { toAttachmentRef } from "./attachment.ts";
 import type { Draft } from "./draft.ts";
-import { providerOf, toModelId } from "./model-of-conversation.ts";
+import { providerOf } from "./model-of-conversation.ts";
 import { toScopeParams } from "./scope.ts";
 
 interface Sending {
@@ -22,18 +24,34 @@ interface Sending {
   readonly agentId: string | undefined;
 }
 
-/** Nothing when the user doesn't want the key of the model to be used. */
+/** Nothing when the user doesn't want the key of the model to be used, or another assistant to have what it needs. */
 export async function sendDraft(sending: Sending): Promise<StreamChatResult | undefined> {
-  const { draft, thread, model } = sending;
-  const isOutside = model.runtime === "internal-cloud";
-  if (isOutside && !(await unlockSecrets())) return undefined;
+  const { thread, model } = sending;
+  const outsideModel = readOutsideModel(toModelId(model));
+  const result = await (outsideModel ? sendToOutside(sending, outsideModel) : sendToOurs(sending));
+  if (result && thread?.model !== toModelId(model)) void noteModel(result.threadId, model);
+  return result;
+}
+
+async function sendToOurs(sending: Sending): Promise<StreamChatResult | undefined> {
+  const { draft, model } = sending;
+  const needsKey = model.runtime === "internal-cloud";
+  if (needsKey && !(await unlockSecrets())) return undefined;
   const request = await toRequest(sending);
   const collection = draft.attachments.find((attachment) => attachment.kind === "collection");
-  const result = collection
-    ? await beginWithCollection(request, collection.guid)
-    : await sendMessage(request);
-  if (thread?.model !== toModelId(model)) void noteModel(result.threadId, model);
-  return result;
+  return collection ? beginWithCollection(request, collection.guid) : sendMessage(request);
+}
+
+async function sendToOutside(
+  sending: Sending,
+  outsideModel: OutsideModel,
+): Promise<StreamChatResult | undefined> {
+  const allowed = await allowOutside(outsideModel, sending.thread?.id);
+  if (!allowed) return undefined;
+  const { agentId, ...request } = await toRequest(sending);
+  // It answers as the assistant, or as that of the project, and as no other agent.
+  const isOfProject = sending.draft.scope?.kind === "project";
+  return sendOutside(allowed, { ...request, ...(isOfProject && agentId && { agentId }) });
 }
 
 async function toRequest({ draft, thread, vaultId, model, agentId }: Sending): Promise<StreamChatRequest> {

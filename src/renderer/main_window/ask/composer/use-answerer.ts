@@ -2,6 +2,8 @@ import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threa
 import { useAgents } from "../../agents/use-agents.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
+import { listOutsideModels } from "../../outside-assistants/list-outside-models.ts";
+import { useAskedAssistants } from "../../outside-assistants/use-outside-assistants.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
 import type { Draft } from "./draft.ts";
@@ -20,7 +22,11 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
       : undefined;
   const agentId = thread?.agentId ?? ofProject?.id ?? chosenId;
   const agent = agents.find(({ id }) => id === agentId) ?? agents[0];
-  const models = catalog && listUsableModels(catalog.models);
+  const assistants = useAskedAssistants();
+  const models = catalog && [
+    ...listUsableModels(catalog.models),
+    ...listOutsideModels(catalog, assistants, thread?.model),
+  ];
   return {
     ...{ models, agent, error, refetch },
     model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),

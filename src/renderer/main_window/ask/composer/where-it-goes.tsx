@@ -4,6 +4,7 @@ import { useStore } from "../../bridge/store.ts";
 import { findCloudService } from "../../meaning/cloud-services.ts";
 import { useCoverage } from "../../meaning/use-coverage.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
+import { findMaker } from "../../outside-assistants/makers.ts";
 import { featureFlags } from "../../queries/feature-flags.ts";
 
 /** Whether what is written leaves the computer, and to whom: said before it does. */
@@ -17,13 +18,15 @@ export function WhereItGoes({ model }: { readonly model: CatalogModel }) {
       </Line>
     );
   }
-  const receiver = place?.isLocal ? undefined : (place?.name ?? "the internet");
+  const maker = findMaker(model);
+  const receiver = place?.isLocal ? undefined : (maker?.name ?? place?.name ?? "the internet");
   return (
     <Line
       icon={CloudUpload}
       title="With what you attach, and with what the assistant reads in your vault for the answer."
     >
       {receiver ? `Goes to ${receiver}` : "The answer is written here"}
+      {maker && ` through ${maker.program}`}
       {searcher && searcher !== receiver && `, searches by meaning go to ${searcher}`}
     </Line>
   );

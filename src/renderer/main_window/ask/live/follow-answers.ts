@@ -20,6 +20,7 @@ interface JobNews {
 
 const ANSWER_CHANNELS = [
   StreamRendererChannel.AGENT_CHUNK,
+  StreamRendererChannel.EXTERNAL_AGENT_CHUNK,
   StreamRendererChannel.AGENT_REASONING,
   StreamRendererChannel.AGENT_TOOL_CALL,
   StreamRendererChannel.AGENT_TOOL_RESULT,

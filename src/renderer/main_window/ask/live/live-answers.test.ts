@@ -62,3 +62,29 @@ it("knows that an answer is done whose second attempt ended before it was drawn"
   draw();
   expect(answers.store.value.get("run-1")).toMatchObject({ state: "done", parts: [{ text: "The" }] });
 });
+
+it("puts the answer of an assistant outside together, which tells no places", async () => {
+  const { EXTERNAL_AGENT_CHUNK, AGENT_TOOL_CALL, AGENT_TOOL_RESULT } = StreamRendererChannel;
+  let draw = () => {};
+  const answers = new LiveAnswers((show) => {
+    draw = show;
+  });
+  const hear = (channel: string, step: object) => answers.hear(channel, { ...EXECUTION, ...step });
+  const begun = { executionId: "run-1", threadId: "thread-1", outsideRunId: "task-1" };
+  await answers.beginAs(async () => {
+    hear(EXTERNAL_AGENT_CHUNK, { token: "Let me " });
+    return begun;
+  });
+  hear(EXTERNAL_AGENT_CHUNK, { token: "look." });
+  hear(AGENT_TOOL_CALL, { toolCallId: "call-1", toolName: "vault_search" });
+  hear(AGENT_TOOL_RESULT, { toolCallId: "call-1", success: true });
+  hear(EXTERNAL_AGENT_CHUNK, { token: "Found." });
+  // Nobody lists it among the assistant's own answers.
+  await answers.read(async () => []);
+  draw();
+  const { state, parts = [] } = answers.store.value.get("run-1") ?? {};
+  expect(state).toBe("writing");
+  expect(parts.map((part) => ("text" in part ? part.text : part.kind))).toEqual([
+    ...["Let me look.", "tool_call", "tool_result", "Found."],
+  ]);
+});

@@ -12,6 +12,7 @@ import {
   StreamRendererChannel,
 } from "../../../../../shared/channels/stream.ts";
 import { Store } from "../../bridge/store.ts";
+import { toOutsidePartEvent } from "./to-outside-part-event.ts";
 
 /** An answer that is wanted, is written or has ended since the window opened. */
 export interface LiveAnswer {
@@ -29,12 +30,14 @@ export interface LiveAnswer {
   readonly waitsFor?: ActiveChat["waitsFor"];
   /** Why it failed, or its last attempt did. */
   readonly error?: StreamError;
+  /** By which an assistant outside is stopped. All others are stopped by their execution. */
+  readonly outsideRunId?: string | undefined;
 }
 
 export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
 
 export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> &
-  Partial<Pick<LiveAnswer, "prompt" | "attachments">>;
+  Partial<Pick<LiveAnswer, "prompt" | "attachments" | "outsideRunId">>;
 
 /** A channel, and what was told over it. */
 type News = readonly [channel: string, payload: StreamPayload];
@@ -75,7 +78,7 @@ export class LiveAnswers {
   }
 
   /** Whoever knows more of an answer that has begun may say it later. */
-  begin({ executionId, threadId, prompt = "", attachments }: NewAnswer): void {
+  begin({ executionId, threadId, prompt = "", attachments, outsideRunId }: NewAnswer): void {
     const known = this.#find(executionId);
     if (known) {
       if (prompt) this.#put({ ...known, threadId, prompt, attachments });
@@ -83,15 +86,31 @@ export class LiveAnswers {
     }
     this.#parts.set(executionId, new Map());
     const question = { executionId, threadId, prompt, attachments, askedAt: Date.now() };
-    this.#put({ ...question, state: "waiting", parts: [] });
+    // Assistants outside have no queue.
+    if (outsideRunId) this.#put({ ...question, state: "writing", parts: [], outsideRunId });
+    else this.#put({ ...question, state: "waiting", parts: [] });
+  }
+
+  /** For an answer that can be told of before it is known here: it may have failed at once. */
+  async beginAs(start: () => Promise<NewAnswer>): Promise<NewAnswer> {
+    return this.#missNothing(async () => {
+      const answer = await start();
+      this.begin(answer);
+      this.#hearEarly(answer.executionId);
+      return answer;
+    });
   }
 
   /** Reads all answers that are open in the main part. Of those that the window follows already it knows the texts. */
   async read(readOpen: () => Promise<readonly ActiveChat[]>): Promise<void> {
     const followed = this.store.value;
+    await this.#missNothing(async () => this.#take(await readOpen(), followed));
+  }
+
+  async #missNothing<Result>(work: () => Promise<Result>): Promise<Result> {
     this.#readingCount += 1;
     try {
-      this.#take(await readOpen(), followed);
+      return await work();
     } finally {
       this.#readingCount -= 1;
       if (!this.isReading) this.#early.clear();
@@ -101,9 +120,11 @@ export class LiveAnswers {
   #take(chats: readonly ActiveChat[], followed: LiveAnswersById): void {
     for (const chat of chats) if (!this.#forgotten.has(chat.executionId)) this.#takeOne(chat);
     const listed = new Set(chats.map(({ executionId }) => executionId));
-    for (const { executionId } of followed.values()) {
+    for (const { executionId, outsideRunId } of followed.values()) {
       const answer = this.#find(executionId);
-      if (answer && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
+      // Those of assistants outside are in no list.
+      if (answer && !outsideRunId && isOpen(answer) && !listed.has(executionId))
+        this.end(executionId, "done");
     }
   }
 
@@ -115,7 +136,10 @@ export class LiveAnswers {
     else if (channel === StreamRendererChannel.AGENT_ABORTED) this.end(executionId, "stopped");
     else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, error);
     else {
-      const event = toTurnPartEvent(channel, payload);
+      const isOutside = this.#find(executionId)?.outsideRunId !== undefined;
+      const event = isOutside
+        ? toOutsidePartEvent(channel, payload, parts)
+        : toTurnPartEvent(channel, payload);
       if (!event) return;
       // What a tool gave back is kept elsewhere; as long as the window is open, it has it at hand.
       applyTurnPartEvent(parts, event.kind === "tool_result" ? { ...event, result: payload.result } : event);
@@ -153,6 +177,10 @@ export class LiveAnswers {
       ...(known?.attachments && { attachments: known.attachments }),
       ...(known?.error && { error: known.error }),
     });
+    this.#hearEarly(executionId);
+  }
+
+  #hearEarly(executionId: string): void {
     for (const [channel, payload] of this.#early.get(executionId) ?? []) this.hear(channel, payload);
     this.#early.delete(executionId);
   }

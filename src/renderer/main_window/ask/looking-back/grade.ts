@@ -2,7 +2,7 @@ import type { AvailableCatalogModel } from "../../../../../shared/models/model-c
 import type { JudgeVerdict } from "../../../../main/services/observability/judge/judge-verdict.ts";
 import { runAction } from "../../bridge/run-action.ts";
 import { Store } from "../../bridge/store.ts";
-import { toModelId } from "../composer/model-of-conversation.ts";
+import { toModelId } from "../../models/model-id.ts";
 
 export interface Grade extends JudgeVerdict {
   readonly model: Pick<AvailableCatalogModel, "displayName">;

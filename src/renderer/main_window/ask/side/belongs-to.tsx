@@ -1,9 +1,9 @@
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { formatDay } from "../../formats/times.ts";
+import { nameModel } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { useProjects } from "../../projects/use-projects.ts";
 import { hrefTo } from "../../routing/route.ts";
-import { nameModel } from "../../settings/assistant/model-choice.tsx";
 import { scopeOf } from "../composer/scope.ts";
 
 /** Whose the conversation is, and who answers in it. */

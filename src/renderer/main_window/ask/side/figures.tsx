@@ -8,9 +8,9 @@ import type {
 import { useTools } from "../../agents/use-tools.ts";
 import { formatCount, formatDollars, formatShare } from "../../formats/numbers.ts";
 import { formatDuration } from "../../formats/times.ts";
+import { nameModel } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { Progress } from "../../primitives/progress.tsx";
-import { nameModel } from "../../settings/assistant/model-choice.tsx";
 import { describeStep } from "../transcript/describe-step.ts";
 import { SideSection } from "./side-section.tsx";
 import { useFigures } from "./use-figures.ts";

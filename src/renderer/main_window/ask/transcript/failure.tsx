@@ -11,7 +11,7 @@ interface FailureProps {
 }
 
 /** Why there is no answer, and what to do about it. */
-export const Failure = ({ failure: { title, message, needsSettings }, cost, onAskAgain }: FailureProps) => (
+export const Failure = ({ failure: { title, message, settings }, cost, onAskAgain }: FailureProps) => (
   <div role="alert" className="flex items-start gap-3 rounded-xl bg-accent-destructive/8 p-3.5">
     <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
     <div className="min-w-0 flex-1">
@@ -24,9 +24,9 @@ export const Failure = ({ failure: { title, message, needsSettings }, cost, onAs
             Ask again
           </Button>
         )}
-        {needsSettings && (
-          <Button size="small" icon={KeyRound} onClick={() => goTo("/settings/models")}>
-            Open the settings for models
+        {settings && (
+          <Button size="small" icon={KeyRound} onClick={() => goTo(`/settings/${settings}`)}>
+            {settings === "models" ? "Open the settings for models" : "Open the assistant’s settings"}
           </Button>
         )}
       </div>

@@ -1,12 +1,14 @@
+import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
 import type { StreamError } from "../../../../../shared/channels/stream.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
+import { explainOutsideFailure } from "./explain-outside-failure.ts";
 
 export interface AnswerFailure {
   readonly title: string;
   readonly message: string;
-  /** Whether another key or model would help. */
-  readonly needsSettings: boolean;
+  /** Which settings would help. */
+  readonly settings?: "models" | "connections" | undefined;
 }
 
 const UNNAMED = "The assistant could not answer";
@@ -20,22 +22,29 @@ export function findFailure(
   live: LiveAnswer | undefined,
   artifacts: readonly ThreadArtifact[],
 ): AnswerFailure | undefined {
-  if (live?.state === "failed") return describeError(live.error ?? { message: "" });
+  if (live?.state === "failed") {
+    const error = live.error ?? { message: "" };
+    return live.outsideRunId ? explainOutsideFailure(error) : describeError(error);
+  }
   if (live) return undefined;
   const kept = artifacts.find(({ kind }) => kind === "error");
   if (!kept) return undefined;
-  return {
-    title: nameFailure(kept.title),
-    message: kept.summary ?? "",
-    needsSettings:
-      kept.actions.some(({ kind }) => kind === "open_settings") || kept.details.category === "auth",
-  };
+  const message = kept.summary ?? "";
+  if (kept.details.eventType === ExternalAgentEventType.TURN_FAILED) {
+    return explainOutsideFailure({ message, code: String(kept.details.code ?? "") });
+  }
+  const needsModel =
+    kept.actions.some(({ kind }) => kind === "open_settings") || kept.details.category === "auth";
+  return { title: nameFailure(kept.title), message, ...(needsModel && { settings: "models" }) };
 }
 
 function describeError({ title, userMessage, message, category, code = "" }: StreamError): AnswerFailure {
-  const needsSettings =
-    category === "auth" || /KEY|CREDENTIAL|MODEL_(?:UNKNOWN|ACCOUNT)|PROVIDER/i.test(code);
-  return { title: nameFailure(title), message: userMessage ?? message, needsSettings };
+  const needsModel = category === "auth" || /KEY|CREDENTIAL|MODEL_(?:UNKNOWN|ACCOUNT)|PROVIDER/i.test(code);
+  return {
+    title: nameFailure(title),
+    message: userMessage ?? message,
+    ...(needsModel && { settings: "models" }),
+  };
 }
 
 const nameFailure = (title = ""): string =>

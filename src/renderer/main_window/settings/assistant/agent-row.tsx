@@ -3,10 +3,10 @@ import type { AgentSettings } from "../../../../../shared/agent/agent-settings.t
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
+import { nameModel } from "../../models/model-id.ts";
 import { Badge } from "../../primitives/badge.tsx";
 import { hrefTo } from "../../routing/route.ts";
 import { agentDrafts } from "./agent-draft.ts";
-import { nameModel } from "./model-choice.tsx";
 import { chosenTools } from "./tool-lists.ts";
 
 const KINDS: Readonly<Record<AgentSettings["kind"], string | undefined>> = {

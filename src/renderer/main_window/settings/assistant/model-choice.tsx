@@ -1,30 +1,15 @@
-import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { PRICE_UNIT } from "../../models/describe-model.ts";
+import { findModel, isOutsideModel, nameModel, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { Labelled } from "../../primitives/field.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { hrefTo } from "../../routing/route.ts";
 
-/** "openai/gpt-5.5", as agents name their model. */
-const toModelId = ({ executionTargetId }: CatalogModel): string => executionTargetId.replace(":", "/");
-
-const findModel = <Model extends CatalogModel>(
-  models: readonly Model[],
-  modelId: string,
-): Model | undefined =>
-  models.find((model) => isUsable(model) && [toModelId(model), model.providerModelId].includes(modelId));
-
-/** One that can't be reached is known by its id alone. */
-export const nameModel = (models: readonly CatalogModel[], modelId: string): string =>
-  findModel(models, modelId)?.displayName ?? modelId.slice(modelId.indexOf("/") + 1);
-
-/** Agent programs bring models that only they can use. */
-const isUsable = ({ runtime }: CatalogModel): boolean => runtime.startsWith("internal-");
-
+/** Assistants outside bring models that only they can use. */
 export const listUsableModels = (models: readonly AvailableCatalogModel[]): AvailableCatalogModel[] =>
-  models.filter((model) => model.enabled && isUsable(model));
+  models.filter((model) => model.enabled && !isOutsideModel(model));
 
 /** Stands for no model of its own: the values of a select must not be empty. */
 const INHERITED = "inherited";
@@ -41,7 +26,7 @@ export function ModelChoice({ value, heir, onChange }: ModelChoiceProps) {
   const models = catalog?.models ?? [];
   const current = value === null ? undefined : findModel(models, value);
   const offered = modelMenuOptions(
-    models.filter((model) => isUsable(model) && (model.enabled || model === current)),
+    models.filter((model) => !isOutsideModel(model) && (model.enabled || model === current)),
   );
   const options = [
     ...(heir ? [{ value: INHERITED, label: `The same as ${heir}` }] : []),

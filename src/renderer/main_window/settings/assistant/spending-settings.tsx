@@ -5,10 +5,10 @@ import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import { ask } from "../../bridge/ask.ts";
 import { countOf, formatDollars } from "../../formats/numbers.ts";
+import { nameModel } from "../../models/model-id.ts";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { SettingGroup, SettingRow } from "../setting-list.tsx";
-import { nameModel } from "./model-choice.tsx";
 import { SpendingLimit } from "./spending-limit.tsx";
 
 interface SpendingSettingsProps {

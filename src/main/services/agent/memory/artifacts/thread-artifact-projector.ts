@@ -1,8 +1,9 @@
+import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../../shared/agent/thread-artifact.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import type { QueryEventDto } from "../../../event-store/event-records.ts";
+import type { QueryEventDto, QueryEventsRequest } from "../../../event-store/event-records.ts";
 import type { EventStoreQuery } from "../../../event-store/event-store-query.ts";
 import type { RunArtifactStore } from "../../jobs/run-artifact-store.ts";
 import type { CommandArtifactStore } from "../history/compaction/command-artifact-store.ts";
@@ -13,6 +14,7 @@ import { projectCommandArtifact } from "./projections/project-command-artifact.t
 import { NOTICE_EVENT_TYPES, projectEventStoreNotice } from "./projections/project-event-store-notice.ts";
 import { projectHITLRequest } from "./projections/project-hitl-request.ts";
 import { projectJobError } from "./projections/project-job-error.ts";
+import { projectOutsideFailure } from "./projections/project-outside-failure.ts";
 import { projectReasoningTrace } from "./projections/project-reasoning-trace.ts";
 import { projectJournaledToolCalls, projectToolCall } from "./projections/project-tool-call.ts";
 import { projectUsageRecord } from "./projections/project-usage-record.ts";
@@ -49,6 +51,7 @@ export class ThreadArtifactProjector {
       this.safeProject("reasoning_traces", () => this.projectReasoningTraces(threadId)),
       this.safeProject("citations", () => this.projectCitations(threadId)),
       this.safeProject("eventstore_notices", () => this.projectEventStoreNotices(threadId)),
+      this.safeProject("outside_failures", () => this.projectOutsideFailures(threadId)),
     ]);
     return finalizeThreadArtifacts(sources.flat());
   }
@@ -111,14 +114,19 @@ export class ThreadArtifactProjector {
   }
 
   async projectEventStoreNotices(threadId: string): Promise<ThreadArtifact[]> {
-    return this.#readEvents(threadId)
+    return this.#readEvents({ source: "agent", type: [...NOTICE_EVENT_TYPES], threadId })
       .map((event) => projectEventStoreNotice(threadId, event))
       .filter((artifact) => artifact !== undefined);
   }
 
-  #readEvents(threadId: string): QueryEventDto[] {
+  async projectOutsideFailures(threadId: string): Promise<ThreadArtifact[]> {
+    return this.#readEvents({ type: [ExternalAgentEventType.TURN_FAILED], threadId })
+      .map((event) => projectOutsideFailure(threadId, event))
+      .filter((artifact) => artifact !== undefined);
+  }
+
+  #readEvents(filter: QueryEventsRequest & { readonly threadId: string }): QueryEventDto[] {
     const found: QueryEventDto[] = [];
-    const filter = { source: "agent", type: [...NOTICE_EVENT_TYPES], threadId };
     for (let offset = 0; offset < MAX_EVENTS; offset += EVENTS_PER_PAGE) {
       const page = this.#stores.eventStoreQuery?.query({ ...filter, limit: EVENTS_PER_PAGE, offset });
       if (!page?.events.length) return found;
@@ -126,7 +134,7 @@ export class ThreadArtifactProjector {
       if (!page.hasMore) return found;
     }
     this.#logger.debug("Thread artifact eventstore projection reached cap", {
-      ...{ threadId, maxEvents: MAX_EVENTS },
+      ...{ threadId: filter.threadId, maxEvents: MAX_EVENTS },
     });
     return found;
   }

@@ -6,6 +6,7 @@ import { previewValueRedacted } from "../previews/preview-value-redacted.ts";
 import { projectEventStoreNotice } from "./project-event-store-notice.ts";
 import { projectHITLRequest } from "./project-hitl-request.ts";
 import { projectJobError } from "./project-job-error.ts";
+import { projectOutsideFailure } from "./project-outside-failure.ts";
 
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 
@@ -108,4 +109,16 @@ it("keeps previews small, however large and deep a value is", () => {
   const preview = previewValueRedacted([wide, 5n]);
   expect(preview).toMatchObject([{ __truncated: "38 more keys" }, "5"]);
   expect(JSON.stringify(preview).length).toBeLessThan(5000);
+});
+
+it("tells why an assistant outside has not answered", () => {
+  const told = { executionId: "run-1", diagnosticCode: "codex_exited", detail: "codex ended with 3" };
+  const event = {
+    ...{ seq: 7, type: "agent.external.turn.failed", source: "external-agent", correlationId: "run-1" },
+    ...{ timestamp: "1970-01-01T00:00:02.000Z", refs: {}, data: told, summary: null },
+  };
+  expect(projectOutsideFailure("thread-1", event)).toMatchObject({
+    ...{ kind: "error", summary: "codex ended with 3", details: { code: "codex_exited" } },
+    anchor: { executionId: "run-1" },
+  });
 });

@@ -1,0 +1,45 @@
+import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+
+/** Whether only an assistant of another maker, a program on this computer, can use it. */
+export const isOutsideModel = ({ runtime }: Pick<CatalogModel, "runtime">): boolean =>
+  runtime.startsWith("external-");
+
+const OUTSIDE = "external";
+
+/** "openai/gpt-5.5" or "external:codex:gpt-5.5", as conversations and agents name their model. */
+export function toModelId(
+  model: Pick<CatalogModel, "runtime" | "executionTargetId" | "providerModelId">,
+): string {
+  const { executionTargetId, providerModelId } = model;
+  return isOutsideModel(model)
+    ? [OUTSIDE, executionTargetId, providerModelId].join(":")
+    : executionTargetId.replace(":", "/");
+}
+
+export interface OutsideModel {
+  /** Which assistant on this computer. */
+  readonly instanceId: string;
+  readonly model?: string;
+}
+
+/** Nothing for models that are reached without another assistant. */
+export function readOutsideModel(modelId: string | undefined): OutsideModel | undefined {
+  const [kind, instanceId, ...model] = modelId?.split(":") ?? [];
+  if (kind !== OUTSIDE || !instanceId) return undefined;
+  return { instanceId, ...(model.length > 0 && { model: model.join(":") }) };
+}
+
+/** A model without its provider is none of another assistant. */
+export const findModel = <Model extends CatalogModel>(
+  models: readonly Model[],
+  modelId: string,
+): Model | undefined =>
+  models.find(
+    (model) => toModelId(model) === modelId || (!isOutsideModel(model) && model.providerModelId === modelId),
+  );
+
+/** One that can't be reached is known by its id alone. */
+export function nameModel(models: readonly CatalogModel[], modelId: string): string {
+  const { instanceId, model = instanceId } = readOutsideModel(modelId) ?? {};
+  return findModel(models, modelId)?.displayName ?? model ?? modelId.slice(modelId.indexOf("/") + 1);
+}

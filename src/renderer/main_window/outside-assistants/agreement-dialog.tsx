@@ -1,0 +1,60 @@
+import { useEffect, useState } from "react";
+import { useStore } from "../bridge/store.ts";
+import { CheckboxField } from "../primitives/checkbox.tsx";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { agreementRequest } from "./agreement.ts";
+import { MAKERS } from "./makers.ts";
+
+/** Says what an assistant outside gets and what it could do, before it gets anything. */
+export function AgreementDialog() {
+  const request = useStore(agreementRequest);
+  useEffect(() => () => agreementRequest.value?.answer(null), []);
+  return request && <AgreementQuestion {...request} />;
+}
+
+function AgreementQuestion({ instance, kinds, answer }: NonNullable<typeof agreementRequest.value>) {
+  const [isTrusted, setTrusted] = useState(false);
+  const [isForOne, setForOne] = useState(false);
+  const { displayName } = instance;
+  const { name: maker } = MAKERS[instance.providerKind];
+  const needsTrust = kinds.includes("local_runtime_trust");
+  return (
+    <ConfirmDialog
+      title={`Let ${displayName} answer?`}
+      consequence={
+        kinds.includes("data_egress") && (
+          <>
+            <p>
+              {maker} gets what you write and attach, what was said before in the conversation, and what{" "}
+              {displayName} looks up in your vault for its answers.
+            </p>
+            <p className="mt-2">
+              It can look up what the conversation may read. Before it changes something, you are asked.
+            </p>
+          </>
+        )
+      }
+      danger={false}
+      isReady={isTrusted || !needsTrust}
+      confirmLabel={`Let ${displayName} answer`}
+      failure="Your answer could not be kept."
+      onConfirm={async () => answer(isForOne ? "thread" : "vault_provider")}
+      onClose={() => answer(null)}
+    >
+      {needsTrust && (
+        <CheckboxField
+          label={`I trust ${displayName} on this computer`}
+          hint="It runs with your own rights. Kestrune switches off its access to files, commands and the web, but the system doesn’t hold it to that."
+          checked={isTrusted}
+          onChange={setTrusted}
+        />
+      )}
+      <CheckboxField
+        label="Only in this conversation"
+        hint="You are asked again in others."
+        checked={isForOne}
+        onChange={setForOne}
+      />
+    </ConfirmDialog>
+  );
+}
