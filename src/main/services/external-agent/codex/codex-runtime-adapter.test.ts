@@ -213,6 +213,13 @@ it("fails a turn whose program dies, once", async () => {
   await adapter.cancelTurn("run-1");
 });
 
+it("starts no program for a turn that was cancelled meanwhile", async () => {
+  const { adapter, context, events } = openTurn([]);
+  const start = adapter.startTurn(context);
+  await Promise.all([expect(start).rejects.toThrow("cancelled before"), adapter.cancelTurn("run-1")]);
+  expect(events).toEqual([]);
+});
+
 it("stops a turn that is cancelled, also one that only starts", async () => {
   const running = openTurn([["describe yourself"]]);
   await running.adapter.startTurn(running.context);

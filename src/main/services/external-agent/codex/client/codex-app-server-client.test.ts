@@ -112,6 +112,17 @@ it("fails what was asked of a program that is gone, and writes to it in peace", 
   await expect(missing.client.initialize()).rejects.toThrow("ENOENT");
 });
 
+it.each([
+  ["write without an end", "codex app-server sent a line without an end"],
+  ["close the output", "codex app-server closed its output"],
+] as const)("ends a program of which nothing more can be heard: %s", async (step, reason) => {
+  const { client, perform } = startClient();
+  const end = new Promise((resolve) => client.onEnd(resolve));
+  const unanswered = client.request("test/silence", {});
+  await Promise.all([expect(unanswered).rejects.toThrow(reason), perform([step])]);
+  expect(await end).toEqual(new Error(reason));
+});
+
 it("ends a program that doesn't want to, together with what that has started", async () => {
   const { client, perform, said } = startClient();
   await perform(["start a child and stay"]);

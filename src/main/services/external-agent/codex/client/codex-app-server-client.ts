@@ -41,6 +41,8 @@ interface PendingRequest {
 const REQUEST_TIMEOUT_MS = 60_000;
 const KILLED_AFTER_MS = 3_000;
 const LAST_WORDS_MS = 1_000;
+/** A program that fills up the application's memory has to leave. */
+const LONGEST_LINE_BYTES = 32 * 1024 * 1024;
 const INTERNAL_ERROR = -32603;
 
 /**
@@ -83,14 +85,11 @@ export class CodexAppServerClient {
     const child = processAdapter.spawn({ executablePath, args: ["app-server", ...appServerArgs], cwd, env });
     this.#child = child;
     this.#end = undefined;
-    const lines = new McpLineBuffer();
-    child.stdout.on("data", (chunk: Buffer) => {
-      for (const line of lines.push(chunk)) this.#readLine(child, line);
-    });
-    // A program that is gone reads nothing more. That it is gone is reported below.
-    child.stdin.on("error", () => {});
     child.on("error", (error) => this.#endChild(child, error));
     child.on("exit", (code, signal) => this.#endChild(child, new Error(describeExit(code, signal))));
+    // A program that is gone reads nothing more. That it is gone is reported above.
+    child.stdin.on("error", () => {});
+    this.#readOutput(child);
   }
 
   async initialize(identity: CodexClientIdentity = {}): Promise<unknown> {
@@ -159,6 +158,30 @@ export class CodexAppServerClient {
 
   #write(message: PlainRecord): void {
     this.#requireChild().stdin.write(`${JSON.stringify(message)}\n`);
+  }
+
+  #readOutput(child: ProcessHandle): void {
+    const lines = new McpLineBuffer();
+    child.stdout.on("data", (chunk: Buffer) => {
+      for (const line of lines.push(chunk)) {
+        // Nobody listens to a program that was stopped, but one that can't write wouldn't end.
+        if (child === this.#child) this.#readLine(child, line);
+      }
+      if (lines.pendingBytes <= LONGEST_LINE_BYTES) return;
+      lines.clear();
+      this.#giveUp(child, "codex app-server sent a line without an end");
+    });
+    child.stdout.on("end", async () => {
+      await wait(LAST_WORDS_MS, undefined, { ref: false });
+      this.#giveUp(child, "codex app-server closed its output");
+    });
+  }
+
+  /** Ends a program from which nothing more can be heard. */
+  #giveUp(child: ProcessHandle, reason: string): void {
+    if (child !== this.#child || this.#end) return;
+    this.#endChild(child, new Error(reason));
+    child.kill("SIGKILL");
   }
 
   #readLine(child: ProcessHandle, line: string): void {

@@ -76,12 +76,13 @@ function expandPath(path: string, { platform, home }: Surroundings): string {
 }
 
 function searchPath(command: string, source: string, { env, platform }: Surroundings): Candidate[] {
-  const { delimiter, join } = pathsOf(platform);
+  const { delimiter, resolve } = pathsOf(platform);
   const folders = (env.PATH ?? env.Path ?? "").split(delimiter).filter(Boolean);
   // Beside a script for Windows, installers put one of the same name for other shells, without an extension.
   const extensions = platform === "win32" ? [...(env.PATHEXT ?? "").split(";").filter(Boolean), ""] : [""];
   return folders.flatMap((folder) =>
-    extensions.map((extension) => ({ path: join(folder, command + extension), source })),
+    // The program works in another folder, where the same relative path could lead to somebody else's file.
+    extensions.map((extension) => ({ path: resolve(folder, command + extension), source })),
   );
 }
 

@@ -1,6 +1,6 @@
 // Speaks as Codex does. A turn's message tells what it does: a list of steps as JSON.
 import { spawn } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { closeSync, existsSync, readFileSync } from "node:fs";
 import { McpLineBuffer } from "../../../../../../shared/mcp-bridge/mcp-line-buffer.ts";
 import type { CodexStep } from "./install-codex.ts";
 
@@ -49,6 +49,8 @@ async function perform([kind, ...details]: CodexStep): Promise<void> {
   const [first, params] = details;
   if (kind === "tell") write({ method: first, params });
   if (kind === "write") process.stdout.write(`${first}\n`);
+  if (kind === "write without an end") writeOn();
+  if (kind === "close the output") closeSync(process.stdout.fd);
   if (kind === "exit") process.exit(Number(first));
   if (kind === "describe yourself") {
     say({ cwd: process.cwd(), env: process.env, args: process.argv.slice(2), received });
@@ -90,4 +92,8 @@ function receive(message: Message): void {
 
 async function performAll([{ text }]: [{ text: string }]): Promise<void> {
   for (const step of JSON.parse(text) as CodexStep[]) await perform(step);
+}
+
+function writeOn(): void {
+  process.stdout.write("x".repeat(1_000_000), writeOn);
 }

@@ -6,7 +6,7 @@ export type CodexStep =
   | readonly ["tell" | "ask", method: string, params?: unknown]
   | readonly ["write", line: string]
   | readonly ["exit", code: number]
-  | readonly ["describe yourself" | "start a child and stay"];
+  | readonly ["describe yourself" | "start a child and stay" | "write without an end" | "close the output"];
 
 /** Answers the path of a program that speaks as Codex does. */
 export function installCodex(folder: string): string {

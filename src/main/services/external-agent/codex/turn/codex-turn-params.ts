@@ -68,5 +68,5 @@ function describeTools(names: readonly string[]): string {
     names.length > 0
       ? `The vault's tools are in the namespace ${CODEX_TOOL_NAMESPACE}: ${names.join(", ")}. Look things up with them instead of guessing.`
       : "You have none of the vault's tools in this conversation: answer from what it says.";
-  return `${tools} If you need to know something from the person before you can go on, ask with request_user_input: they see no questions that are sent in any other way, other than in your answer.`;
+  return `${tools} If you need to know something from the person before you can go on, ask with request_user_input if you have it, or else in your answer: they see nothing that you send in any other way.`;
 }
