@@ -1,19 +1,22 @@
 import { join } from "node:path";
+import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
 import { ExternalAgentIpcChannel } from "../../../../shared/channels/external-agent.ts";
-import type { ExternalConsentRequest } from "../../../../shared/external-agent/external-agent-requests.ts";
+import {
+  type ExternalConsentRequest,
+  ExternalTurnStartRequestSchema,
+} from "../../../../shared/external-agent/external-agent-requests.ts";
 import { ProviderInstanceInputSchema } from "../../../../shared/external-agent/provider-instance.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
-import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { openOnce } from "../../libs/open-once.ts";
 import { type ConsentRequest, completeConsentRequest } from "./consent/consent-receipt.ts";
 import { ConsentReceiptFilePersistence } from "./consent/consent-receipt-file-persistence.ts";
 import { ExternalRuntimeConsentStore } from "./consent/external-runtime-consent-store.ts";
+import { requireActiveUser } from "./consent/require-active-user.ts";
 import { externalAgentChannelConfig } from "./external-agent-channel-config.ts";
 import { ProviderInstanceFilePersistence } from "./instances/provider-instance-file-persistence.ts";
 import { ProviderInstanceStore } from "./instances/provider-instance-store.ts";
@@ -22,11 +25,10 @@ import type { RuntimeProgramOptions, RuntimePrograms } from "./probes/create-run
 import { type KnownInstance, RuntimeProbes } from "./probes/runtime-probes.ts";
 import type { ExternalLiveModel } from "./runtime/external-runtime-adapter.ts";
 import { EXTERNAL_AGENT_PERSISTABLE_EVENTS } from "./turns/external-agent-persistable-events.ts";
+import type { ExternalTurns } from "./turns/external-turns.ts";
+import type { ExternalTurnServices } from "./turns/external-turns-parts.ts";
 
-export interface ExternalAgentRuntimeParts {
-  readonly contextService: {
-    getActiveUserContext(vaultId?: string): Promise<Pick<ExecutionContext, "actorId">>;
-  };
+export interface ExternalAgentRuntimeParts extends Omit<ExternalTurnServices, "eventBus"> {
   /** Has the keys of those who pay by key. */
   readonly secretStore?: RuntimeProgramOptions["secretStore"];
   /** Opens what speaks with the makers' programs. */
@@ -41,30 +43,25 @@ type ConsentEvent =
 
 /** Knows the assistants that other makers' programs bring, and what the user lets them have. */
 export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof externalAgentChannelConfig> {
-  readonly #contextService: ExternalAgentRuntimeParts["contextService"];
+  readonly #parts: ExternalAgentRuntimeParts;
   readonly #instances: ProviderInstanceStore;
   readonly #consents: ExternalRuntimeConsentStore;
   readonly #probes: RuntimeProbes;
+  #programs: Promise<RuntimePrograms> | undefined;
+  #turns: Promise<ExternalTurns> | undefined;
 
   constructor(eventBus: CentralEventBus, parts: ExternalAgentRuntimeParts) {
     super(eventBus, { subsystemName: "external-agent", channelConfig: externalAgentChannelConfig });
-    const { contextService, secretStore, isolation = describeProcessIsolation() } = parts;
-    const { folder = join(getCommonUserPath("config"), "external-agent") } = parts;
-    const locate = (name: string) => join(folder, name);
-    this.#contextService = contextService;
+    this.#parts = parts;
     this.#instances = new ProviderInstanceStore(
-      new ProviderInstanceFilePersistence(locate("provider-instances.json")),
+      new ProviderInstanceFilePersistence(this.#locate("provider-instances.json")),
     );
     this.#consents = new ExternalRuntimeConsentStore(
-      new ConsentReceiptFilePersistence(locate("consents.json")),
+      new ConsentReceiptFilePersistence(this.#locate("consents.json")),
     );
-    const openPrograms = async () => {
-      const { createRuntimePrograms } = await import("./probes/create-runtime-programs.ts");
-      return createRuntimePrograms({ embeddedRuntimeRootPath: locate("runtimes"), secretStore });
-    };
     this.#probes = new RuntimeProbes({
-      ...{ instances: this.#instances, isolation },
-      openPrograms: openOnce(parts.openPrograms ?? openPrograms),
+      ...{ instances: this.#instances, isolation: parts.isolation ?? describeProcessIsolation() },
+      openPrograms: () => this.#openPrograms(),
       publish: (probe) => this.publish(ExternalAgentEventType.RUNTIME_PROBED, probe),
     });
   }
@@ -75,6 +72,16 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.#registerPersistableEvents();
     this.#answerInstanceRequests();
     this.#answerConsentRequests();
+    this.#answerTurnRequests();
+    this.subscribe<{ readonly threadId?: string }>(AgentEventType.MEMORY_CLEARED, async ({ threadId }) =>
+      (await this.#turns)?.forget(threadId),
+    );
+  }
+
+  override async shutdown(): Promise<void> {
+    await (await this.#turns)?.shutdown();
+    await (await this.#programs)?.adapters.shutdown();
+    await super.shutdown();
   }
 
   /** The programs whose models the user can choose. */
@@ -113,14 +120,22 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.onIpcEvent(LIST_CONSENTS, () => this.#consents.list());
   }
 
+  #answerTurnRequests(): void {
+    const { START_TURN, CANCEL_TURN } = ExternalAgentIpcChannel;
+    this.onIpcEvent(START_TURN, async (message, { taskId: runId, executionId }) =>
+      (await this.#openTurns()).start(ExternalTurnStartRequestSchema.parse(message), { runId, executionId }),
+    );
+    this.onIpcEvent(CANCEL_TURN, async ({ runId, reason }) =>
+      (await this.#openTurns()).cancel(runId, reason),
+    );
+  }
+
   async #prepareConsentRequest(request: ExternalConsentRequest): Promise<ConsentRequest> {
     const { providerKind } = this.#instances.require(request.externalRuntimeInstanceId);
     if (request.providerKind && request.providerKind !== providerKind) {
       throw new Error(`Consent provider ${request.providerKind} does not match runtime ${providerKind}`);
     }
-    const { actorId: userId } = await this.#contextService.getActiveUserContext(request.vaultId);
-    // Nobody agrees in the name of somebody else.
-    if (request.userId && request.userId !== userId) throw new Error("Only the active user can consent");
+    const userId = await requireActiveUser(this.#parts.contextService, request);
     return { ...request, userId, providerKind };
   }
 
@@ -140,5 +155,35 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
       const details = { error: messageOf(error) };
       this.logger.warn("External agent persistable event registration skipped", details);
     }
+  }
+
+  /** What the first window doesn't need is loaded for the first who asks for it. */
+  #openPrograms(): Promise<RuntimePrograms> {
+    const load = async () => {
+      const { createRuntimePrograms } = await import("./probes/create-runtime-programs.ts");
+      const { secretStore } = this.#parts;
+      return createRuntimePrograms({ embeddedRuntimeRootPath: this.#locate("runtimes"), secretStore });
+    };
+    this.#programs ??= (this.#parts.openPrograms ?? load)();
+    return this.#programs;
+  }
+
+  #openTurns(): Promise<ExternalTurns> {
+    this.#turns ??= (async () => {
+      const { ExternalTurns } = await import("./turns/external-turns.ts");
+      const { adapters } = await this.#openPrograms();
+      return new ExternalTurns({
+        ...{ ...this.#parts, eventBus: this.eventBus, adapters },
+        ...{ instances: this.#instances, consents: this.#consents, probes: this.#probes },
+        publish: (type, data, executionId) =>
+          this.publish(type, data, { correlationId: executionId, executionId }),
+      });
+    })();
+    return this.#turns;
+  }
+
+  #locate(name: string): string {
+    const { folder = join(getCommonUserPath("config"), "external-agent") } = this.#parts;
+    return join(folder, name);
   }
 }

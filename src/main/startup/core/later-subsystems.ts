@@ -4,6 +4,7 @@ import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import type { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
@@ -163,6 +164,8 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
       new ExternalAgentRuntimeSubsystem(bus(), {
         contextService: resolve(ServiceTokens.ContextInfra).contextService,
         secretStore: resolve(ServiceTokens.SecretStore),
+        actions: resolve(ServiceTokens.ActionRegistry),
+        getAgent: () => resolve(ServiceTokens.AgentService) as AgentSubSystem,
       }),
   },
   // After those whose actions it offers.

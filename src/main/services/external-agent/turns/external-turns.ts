@@ -1,0 +1,203 @@
+import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
+import type {
+  ExternalTurnAcknowledgment,
+  ExternalTurnStartRequest,
+} from "../../../../../shared/external-agent/external-agent-requests.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { maskSecrets } from "../../../libs/mask-secrets.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
+import { buildRuntimeEvent, type ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
+import {
+  ExternalRuntimeSessionStore,
+  type TerminalStatus,
+} from "../runtime/external-runtime-session-store.ts";
+import { classifyRuntimeError, type TerminalReason } from "../runtime/terminal-reason.ts";
+import { ScopedMcpSessionRegistry } from "../tools/scoped-mcp-session-registry.ts";
+import { ExternalTurnRecorder } from "./external-turn-recorder.ts";
+import type { ExternalTurnsParts } from "./external-turns-parts.ts";
+import { type AdmittedTurn, TurnAdmission } from "./turn-admission.ts";
+import { TurnLauncher, type TurnRun } from "./turn-launcher.ts";
+
+const { TURN_STARTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
+
+const ENDINGS: Readonly<
+  Record<TerminalStatus, { readonly type: ExternalAgentEventType; readonly reason: TerminalReason }>
+> = {
+  completed: { type: TURN_COMPLETED, reason: "completed" },
+  failed: { type: TURN_FAILED, reason: "runtime_error" },
+  cancelled: { type: TURN_CANCELLED, reason: "cancelled" },
+};
+
+const STATUSES: ReadonlyMap<ExternalAgentEventType, TerminalStatus> = new Map([
+  [TURN_COMPLETED, "completed"],
+  [TURN_FAILED, "failed"],
+  [TURN_CANCELLED, "cancelled"],
+]);
+
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.external-agent");
+
+/** Has programs outside answer in conversations. Each turn ends once, and is kept where it was asked. */
+export class ExternalTurns {
+  readonly #parts: ExternalTurnsParts;
+  readonly #admission: TurnAdmission;
+  readonly #launcher: TurnLauncher;
+  readonly #sessions = new ExternalRuntimeSessionStore();
+  readonly #toolSessions = new ScopedMcpSessionRegistry();
+  readonly #recorder = new ExternalTurnRecorder();
+  /** Each is aborted when nobody waits for the answer any more, which can be before its run has ended. */
+  readonly #controllers = new Map<string, AbortController>();
+  readonly #lastWork = new Set<Promise<void>>();
+  #isClosed = false;
+
+  constructor(parts: ExternalTurnsParts) {
+    this.#parts = parts;
+    this.#admission = new TurnAdmission(parts);
+    this.#launcher = new TurnLauncher({ ...parts, toolSessions: this.#toolSessions });
+  }
+
+  /** Throws where the program may not answer. What becomes of the answer is told by events. */
+  async start(
+    message: ExternalTurnStartRequest,
+    ids: Pick<TurnRun, "runId" | "executionId">,
+  ): Promise<ExternalTurnAcknowledgment> {
+    const turn = await this.#admission.admit(message);
+    if (this.#isClosed) throw new Error("The application is closing");
+    const { runId: taskId, executionId } = ids;
+    const signal = this.#begin(turn, ids);
+    const run = { ...ids, signal, emit: (event: ExternalRuntimeEvent) => this.#hear(event) };
+    this.#launcher.launch(turn, run).catch((error: unknown) => {
+      if (!signal.aborted) this.#fail(taskId, error);
+    });
+    return {
+      ...{ accepted: true, taskId, executionId, threadId: message.threadId },
+      ...{ externalRuntimeInstanceId: turn.instance.id, message: "External runtime turn accepted" },
+    };
+  }
+
+  /** A run that has ended already stays as it has ended. */
+  async cancel(runId: string, reason?: string): Promise<{ readonly cancelled: boolean }> {
+    const session = this.#sessions.get(runId);
+    if (!session) return { cancelled: false };
+    this.#controllers.get(runId)?.abort();
+    await this.#parts.adapters.get(session.providerKind).cancelTurn(runId, reason);
+    await this.#withdrawQuestions(session.executionId);
+    this.#conclude(runId, "cancelled");
+    return { cancelled: true };
+  }
+
+  /** Stops the answers in a conversation that was deleted or cleared, or in all of them, and keeps nothing of them. */
+  async forget(threadId?: string): Promise<void> {
+    const runs = this.#sessions.active().filter((run) => !threadId || run.threadId === threadId);
+    for (const { runId } of runs) this.#recorder.remove(runId);
+    await Promise.all(runs.map(({ runId }) => this.cancel(runId)));
+  }
+
+  /** What was asked is kept, although its answer is missing. */
+  async shutdown(): Promise<void> {
+    this.#isClosed = true;
+    for (const { runId } of this.#sessions.active()) this.#conclude(runId, "cancelled");
+    await Promise.all(this.#lastWork);
+  }
+
+  #begin({ instance, request }: AdmittedTurn, ids: Pick<TurnRun, "runId" | "executionId">): AbortSignal {
+    const { threadId, vaultId, message: userPrompt, scopeLockHash, model = instance.model } = request;
+    const session = this.#sessions.create({
+      ...{ ...ids, threadId, vaultId, startedAt: Date.now() },
+      ...{ externalRuntimeInstanceId: instance.id, providerKind: instance.providerKind },
+    });
+    this.#recorder.startTurn({ ...session, model, userPrompt, scopeLockHash });
+    const controller = new AbortController();
+    this.#controllers.set(ids.runId, controller);
+    return controller.signal;
+  }
+
+  #hear(event: ExternalRuntimeEvent): void {
+    const { type, refs, payload } = event;
+    const status = STATUSES.get(type);
+    if (status) {
+      // What a program stumbles over when it is stopped is no failure.
+      const isStopped = status === "failed" && this.#controllers.get(refs.runId)?.signal.aborted;
+      if (isStopped) this.#conclude(refs.runId, "cancelled");
+      else this.#end(event, status);
+      return;
+    }
+    this.#tell(event);
+    const { vendorTurnId } = payload;
+    if (type !== TURN_STARTED || typeof vendorTurnId !== "string") return;
+    this.#sessions.setVendorRefs(refs.runId, { vendorTurnId, vendorSessionHash: refs.vendorSessionHash });
+  }
+
+  #fail(runId: string, error: unknown): void {
+    const detail = maskSecrets(messageOf(error));
+    logger.error("External runtime turn failed before adapter terminal event", { runId, error: detail });
+    const terminalReason = classifyRuntimeError(error);
+    const isSignedOut = terminalReason === "auth_required";
+    const diagnosticCode = isSignedOut ? "external_runtime_auth_required" : "external_runtime_turn_failed";
+    this.#conclude(runId, "failed", { terminalReason, diagnosticCode, recoverable: true, detail });
+  }
+
+  /** Ends a run whose program has told no end. */
+  #conclude(runId: string, status: TerminalStatus, fields: Readonly<PlainRecord> = {}): void {
+    const session = this.#sessions.get(runId);
+    if (!session) return;
+    const { vaultId, threadId, executionId, providerKind, vendorSessionHash } = session;
+    const refs = {
+      ...{ vaultId, threadId, runId, executionId, externalRuntimeProvider: providerKind },
+      ...{ externalRuntimeInstanceId: session.externalRuntimeInstanceId, vendorSessionHash },
+    };
+    const { type, reason } = ENDINGS[status];
+    this.#end(buildRuntimeEvent(type, refs, { terminalReason: reason, ...fields }), status);
+  }
+
+  /** Whoever hears of the end of a run hears of no other one. */
+  #end(event: ExternalRuntimeEvent, status: TerminalStatus): void {
+    const { runId, executionId, externalRuntimeInstanceId } = event.refs;
+    const { terminalReason = ENDINGS[status].reason } = event.payload;
+    if (!this.#sessions.markTerminal(runId, status, terminalReason as TerminalReason)) return;
+    this.#controllers.get(runId)?.abort();
+    this.#controllers.delete(runId);
+    this.#toolSessions.expireRun(runId);
+    if (terminalReason === "auth_required") this.#parts.probes.forget(externalRuntimeInstanceId);
+    const turn = this.#tell(event);
+    if (turn) this.#follow(this.#persist(turn));
+    if (status === "failed") this.#follow(this.#withdrawQuestions(executionId));
+  }
+
+  /** Gives the whole turn when this event ends it. */
+  #tell(event: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {
+    // Which sources a tool has shown is kept with the turn.
+    const { privateMeta, ...shown } = event.payload;
+    this.#parts.publish(event.type, shown, event.refs.executionId);
+    return this.#recorder.record(event);
+  }
+
+  async #persist(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+    const { runId, executionId, threadId } = turn;
+    try {
+      const { engine } = await this.#parts.getAgent().engine.open();
+      await engine.persistExternalRuntimeTurn(turn);
+    } catch (error) {
+      const details = { runId, executionId, threadId, error: messageOf(error) };
+      logger.error("External runtime turn persistence failed", details);
+    } finally {
+      this.#recorder.remove(runId);
+    }
+  }
+
+  /** Nobody waits for the answers any more. */
+  async #withdrawQuestions(executionId: string): Promise<void> {
+    try {
+      await (await this.#parts.getAgent().getHITLManager()).cancelRequestsByExecution(executionId);
+    } catch (error) {
+      const details = { executionId, error: messageOf(error) };
+      logger.warn("External runtime HITL cancellation failed", details);
+    }
+  }
+
+  #follow(work: Promise<void>): void {
+    this.#lastWork.add(work);
+    void work.then(() => this.#lastWork.delete(work));
+  }
+}

@@ -1,0 +1,119 @@
+import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
+import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { serializeContext } from "../../agent/jobs/serialize-context.ts";
+import { settleWithin } from "../../agent/memory/history/settle-within.ts";
+import { resolveAgentForChatRun } from "../../agent/runs/resolve-agent-for-chat-run.ts";
+import { ExternalRuntimeApprovalBridge } from "../launch/external-runtime-approval-bridge.ts";
+import { assembleConversationHistory } from "../preparation/assemble-conversation-history.ts";
+import { ExternalAttachmentDelivery } from "../preparation/external-attachment-delivery.ts";
+import { publishContextAssemblyReceipt } from "../preparation/publish-context-assembly-receipt.ts";
+import type { ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
+import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
+import { ExternalRunContextFactory } from "../scope/external-run-context-factory.ts";
+import { createRunToolBridge } from "../tools/create-run-tool-bridge.ts";
+import { ExternalAgentFacade } from "../tools/external-agent-facade.ts";
+import type { ScopedMcpSessionRegistry } from "../tools/scoped-mcp-session-registry.ts";
+import type { ExternalTurnsParts } from "./external-turns-parts.ts";
+import type { AdmittedTurn } from "./turn-admission.ts";
+
+export interface TurnRun {
+  readonly runId: string;
+  readonly executionId: string;
+  /** Aborted as soon as nobody waits for the answer any more. */
+  readonly signal: AbortSignal;
+  readonly emit: (event: ExternalRuntimeEvent) => void;
+}
+
+export interface TurnLauncherParts extends ExternalTurnsParts {
+  readonly toolSessions: ScopedMcpSessionRegistry;
+}
+
+const PROBE_TIMEOUT_MS = 30_000;
+
+/** Gives a message to a program, with all that the program needs for its answer. */
+export class TurnLauncher {
+  readonly #parts: TurnLauncherParts;
+  readonly #contexts: ExternalRunContextFactory;
+  readonly #attachments: ExternalAttachmentDelivery;
+  readonly #facade: ExternalAgentFacade;
+
+  constructor(parts: TurnLauncherParts) {
+    const { actions: registry, contextService, getAgent } = parts;
+    this.#parts = parts;
+    this.#contexts = new ExternalRunContextFactory(contextService);
+    this.#attachments = new ExternalAttachmentDelivery(async () => getAgent().openAttachmentServices());
+    this.#facade = new ExternalAgentFacade({
+      ...{ registry, contextService: () => contextService, writeBridgeAvailable: true },
+      findAgent: async (id) => resolveAgentForChatRun(await getAgent().getAgentRegistry(), id),
+    });
+  }
+
+  /** Throws where that fails, and as soon as the run has ended. */
+  async launch({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
+    const { runId, executionId, signal, emit } = run;
+    await this.#requireReady(instance);
+    signal.throwIfAborted();
+    const delivery = { request, instance, consentId, now: Date.now() };
+    const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
+    signal.throwIfAborted();
+    const informed = await this.#addHistory(delivered, instance, run);
+    const { executionContext, scope } = await this.#contexts.create(runId, informed);
+    const approvalBridge = await this.#openApprovalBridge(instance, executionContext, run);
+    signal.throwIfAborted();
+    const toolBridge = this.#openTools(instance, informed, executionContext, run);
+    await this.#parts.adapters.get(instance.providerKind).startTurn({
+      ...{ runId, executionId, signal, instance, request: informed, scope, executionContext },
+      ...{ toolBridge, approvalBridge, emit },
+    });
+  }
+
+  async #requireReady({ id }: ProviderInstance): Promise<void> {
+    const { probes, probeTimeoutMs = PROBE_TIMEOUT_MS } = this.#parts;
+    const complaint = `External runtime readiness probe timed out after ${probeTimeoutMs}ms`;
+    const { runtimeState, diagnostic } = await settleWithin(probes.probe(id), probeTimeoutMs, complaint);
+    if (runtimeState === "ready") return;
+    throw new Error(`External runtime is not ready: ${diagnostic?.diagnosticCode ?? runtimeState}`);
+  }
+
+  async #addHistory(
+    request: ExternalTurnRequest,
+    instance: ProviderInstance,
+    { runId, executionId, signal }: TurnRun,
+  ): Promise<ExternalTurnRequest> {
+    const { getAgent, publish } = this.#parts;
+    const findEngine = async () => (await getAgent().engine.open()).engine;
+    const assembled = await assembleConversationHistory(request, instance, findEngine);
+    signal.throwIfAborted();
+    const { contextAssemblyReceipt, ...history } = assembled;
+    const refs = { runId, executionId, threadId: request.threadId, vaultId: request.vaultId };
+    publishContextAssemblyReceipt(contextAssemblyReceipt, refs, (type, data) =>
+      publish(type, data, executionId),
+    );
+    return { ...request, ...history };
+  }
+
+  async #openApprovalBridge(
+    { displayName: actorName }: ProviderInstance,
+    executionContext: ExecutionContext,
+    { executionId }: TurnRun,
+  ): Promise<ExternalRuntimeApprovalBridge> {
+    const { contextService, eventBus, getAgent } = this.#parts;
+    return new ExternalRuntimeApprovalBridge({
+      ...{ eventBus, executionId, hitlManager: await getAgent().getHITLManager() },
+      requestedBy: { ...serializeContext(executionContext), actorName },
+      respondTo: serializeContext(await contextService.getActiveUserContext()),
+    });
+  }
+
+  #openTools(
+    { displayName: callerName }: ProviderInstance,
+    { threadId, vaultId, scopeLockHash }: ExternalTurnRequest,
+    executionContext: ExecutionContext,
+    { runId, executionId }: TurnRun,
+  ) {
+    return createRunToolBridge({
+      ...{ facade: this.#facade, sessions: this.#parts.toolSessions, callerName },
+      refs: { runId, executionId, threadId, vaultId, scopeLockHash, executionContext },
+    });
+  }
+}
