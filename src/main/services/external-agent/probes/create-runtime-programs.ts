@@ -1,3 +1,5 @@
+import { ClaudeRuntimeAdapter } from "../claude/claude-runtime-adapter.ts";
+import { checkClaudeManagedControls } from "../claude/home/check-claude-managed-controls.ts";
 import { CodexRuntimeAdapter, type CodexRuntimeAdapterOptions } from "../codex/codex-runtime-adapter.ts";
 import { checkCodexManagedControls } from "../codex/home/check-codex-managed-controls.ts";
 import type { ProviderControls } from "../launch/managed-runtime-preflight.ts";
@@ -17,5 +19,6 @@ export interface RuntimePrograms {
 export function createRuntimePrograms(options: RuntimeProgramOptions): RuntimePrograms {
   const adapters = new ExternalRuntimeAdapterRegistry();
   adapters.register(new CodexRuntimeAdapter(options));
-  return { adapters, controls: { codex: checkCodexManagedControls, claude: () => ({}) } };
+  adapters.register(new ClaudeRuntimeAdapter(options));
+  return { adapters, controls: { codex: checkCodexManagedControls, claude: checkClaudeManagedControls } };
 }

@@ -37,8 +37,6 @@ export interface ExternalToolBridge {
 export interface ExternalTurnStartContext {
   readonly runId: string;
   readonly executionId: string;
-  /** Aborted as soon as nobody waits for the answer any more, which can be before the program has started. */
-  readonly signal?: AbortSignal | undefined;
   readonly instance: ProviderInstance;
   readonly request: ExternalTurnRequest;
   readonly scope: ExternalRunScope;

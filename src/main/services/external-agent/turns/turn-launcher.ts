@@ -62,7 +62,7 @@ export class TurnLauncher {
     signal.throwIfAborted();
     const toolBridge = this.#openTools(instance, informed, executionContext, run);
     await this.#parts.adapters.get(instance.providerKind).startTurn({
-      ...{ runId, executionId, signal, instance, request: informed, scope, executionContext },
+      ...{ runId, executionId, instance, request: informed, scope, executionContext },
       ...{ toolBridge, approvalBridge, emit },
     });
   }
