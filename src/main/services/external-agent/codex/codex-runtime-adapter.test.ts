@@ -225,6 +225,7 @@ it("stops a turn that is cancelled, also one that only starts", async () => {
   await running.adapter.startTurn(running.context);
   await running.adapter.cancelTurn("run-1");
   expect(running.kinds()).toEqual(["session.started", "content.delta", "turn.cancelled"]);
+  expect(running.toolBridge.expire.mock.calls[0]).toEqual(["codex-cancelled"]);
 
   const starting = openTurn([]);
   const listed = Promise.withResolvers<[]>();

@@ -97,9 +97,10 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     this.#preparing.delete(runId);
     const turn = this.#activeTurns.get(runId);
     if (!turn) return;
-    const { client, vendorThreadId, vendorTurnId } = turn;
+    const { client, context, vendorThreadId, vendorTurnId } = turn;
     if (vendorThreadId && vendorTurnId) {
       turn.phase = "cancelling";
+      context.toolBridge?.expire("codex-cancelled");
       // The program is stopped anyway.
       const interrupted = client.interruptTurn(vendorThreadId, vendorTurnId).catch(() => {});
       await Promise.race([interrupted, wait(INTERRUPTED_WITHIN_MS, undefined, { ref: false })]);

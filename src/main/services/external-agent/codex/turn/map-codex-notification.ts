@@ -31,12 +31,12 @@ export function mapCodexNotification({ method, params }: CodexNotification): Cod
     case "deprecationNotice":
       return {
         type: ExternalAgentEventType.WARNING,
-        fields: { diagnosticCode: method, detail: JSON.stringify(params) },
+        fields: { diagnosticCode: method, detail: JSON.stringify(details) },
       };
     case "error":
       return {
         type: ExternalAgentEventType.ERROR,
-        fields: { diagnosticCode: "codex_error", detail: JSON.stringify(params) },
+        fields: { diagnosticCode: "codex_error", detail: JSON.stringify(details) },
       };
     default:
       return undefined;
