@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { SpokenReply, StreamedEvent, WireFormat } from "../model-reply.ts";
 
 export const ANTHROPIC_MESSAGES: WireFormat = {
@@ -64,7 +65,7 @@ function blocksOf({ reasoning, texts, calls }: SpokenReply): Block[] {
 function describeMessage(reply: SpokenReply): object {
   const { modelId, usage } = reply;
   return {
-    ...{ id: "msg_1", type: "message", role: "assistant", model: modelId },
+    ...{ id: `msg_${randomUUID()}`, type: "message", role: "assistant", model: modelId },
     ...{ stop_reason: stopReasonOf(reply), stop_sequence: null },
     usage: { input_tokens: usage.input, output_tokens: usage.output },
   };
