@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Options } from "@anthropic-ai/claude-agent-sdk";
+import type { Options, SDKUserMessage } from "@anthropic-ai/claude-agent-sdk";
 import { expect, it } from "vitest";
 import type { LocalImageInput } from "../prompt/build-local-image-inputs.ts";
 import type { ClaudeRuntimeAdapterOptions } from "./claude-runtime-adapter.ts";
@@ -148,9 +148,10 @@ it("sends the message with the pictures that Claude can read, and asks for nothi
   await adapter.startTurn({ ...context, request });
 
   const [{ prompt, options } = {} as ClaudeQueryRequest] = requests;
-  const messages = await Array.fromAsync(prompt as AsyncIterable<{ message: object }>);
+  const messages: object[] = [];
+  for await (const { message } of prompt as AsyncIterable<SDKUserMessage>) messages.push(message);
   const source = { type: "base64", media_type: "image/jpeg", data: Buffer.from("pixels").toString("base64") };
-  expect(messages.map(({ message }) => message)).toEqual([
+  expect(messages).toEqual([
     {
       role: "user",
       content: [

@@ -45,10 +45,13 @@ function uniteAlternatives(alternatives: readonly unknown[]): z.ZodType {
   const converted = alternatives.map(toZodSchema);
   const areNamed = alternatives.every(hasNamedType);
   if (areNamed && converted.every((option) => option instanceof z.ZodObject)) {
+    const union = z.discriminatedUnion("type", converted as [z.ZodObject, ...z.ZodObject[]]);
     try {
-      return z.discriminatedUnion("type", converted as [z.ZodObject, ...z.ZodObject[]]);
+      // Only with its first value does it find out whether two alternatives have the same name.
+      union.safeParse({});
+      return union;
     } catch {
-      // Two of them have the same name.
+      // They can be told apart by their other fields.
     }
   }
   return z.union(converted);
