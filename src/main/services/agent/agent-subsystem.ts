@@ -6,6 +6,7 @@ import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { ExecutionContextService } from "../../database/context/execution-context-service.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
@@ -26,7 +27,7 @@ import { readStandingApprovals } from "./approvals/standing-approvals.ts";
 import { answerChatRequests } from "./assistant/answer-chat-requests.ts";
 import { AssistantHost } from "./assistant/assistant-host.ts";
 import { forgetDeletedVault } from "./assistant/forget-deleted-vault.ts";
-import { RunScopes } from "./attachments/actions/run-scopes.ts";
+import { type RunScope, RunScopes } from "./attachments/actions/run-scopes.ts";
 import type { OpenAttachmentServices } from "./attachments/open-attachment-services.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
 import { answerThreadRequests } from "./engine/threads/answer-thread-requests.ts";
@@ -177,6 +178,11 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   /** What keeps the files that go with messages, also those for programs outside. */
   openAttachmentServices(): Promise<OpenAttachmentServices> {
     return this.#openAttachments();
+  }
+
+  /** For a program outside that answers in a conversation: it can read there what was attached. */
+  bindRunScope(context: ExecutionContext, scope: RunScope): void {
+    this.#runScopes.bind(context, scope);
   }
 
   // Agents and their models

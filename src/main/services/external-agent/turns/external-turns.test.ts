@@ -2,11 +2,13 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
+import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import type { ExternalTurnAcknowledgment } from "../../../../../shared/external-agent/external-agent-requests.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ModelServices } from "../../agent/testing/model-services.ts";
+import { provideUserData } from "../../agent/testing/provide-user-data.ts";
 import { startAgents } from "../../agent/testing/start-agents.ts";
 import { VAULT } from "../../projects/testing/start-projects.ts";
 import { ExternalAgentRuntimeSubsystem } from "../external-agent-runtime-subsystem.ts";
@@ -15,13 +17,19 @@ import { openScriptedPrograms, ScriptedAdapter } from "../testing/scripted-adapt
 const { CONTENT_DELTA, TOOL_REQUESTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
 const ENDS: readonly string[] = [TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED];
 const PATIENCE = { timeout: 15_000 };
-const CONSENT = { externalRuntimeInstanceId: "default-codex", vaultId: VAULT, consentVersion: "1" };
+const CONSENT = {
+  externalRuntimeInstanceId: "default-codex",
+  vaultId: VAULT,
+  consentVersion: "1",
+  scope: "thread",
+};
 
 type Refs = Readonly<Record<string, unknown>>;
 
 /** A conversation in which the user lets a program answer. */
 async function openConversation() {
   const started = await startAgents();
+  provideUserData();
   const { actions, agents, ask, contextService, eventBus } = started;
   const adapter = new ScriptedAdapter();
   const subsystem = new ExternalAgentRuntimeSubsystem(eventBus, {
@@ -103,4 +111,157 @@ it.each<[string, Partial<ScriptedAdapter>]>([
   expect(await cancel("other")).toMatchObject({ data: { cancelled: false } });
   expect(ends).toMatchObject([[TURN_CANCELLED, { runId: taskId, terminalReason: "cancelled" }]]);
   expect(await readHistory(taskId)).toMatchObject([{ content: "Are you there?" }, { role: "assistant" }]);
+});
+
+it("gives a program what is attached, and lets it attach more", async () => {
+  const { adapter, addDatastore, readHistory, say, vault } = await openConversation();
+  addDatastore("Notes", ["The heron is fed at noon"]);
+  const blockId = vault.get<{ _id: number }>("SELECT _id FROM block")!._id;
+  const answers: unknown[] = [];
+  adapter.perform = async ({ request, toolBridge }, tell) => {
+    answers.push(request.attachmentContext?.contextText);
+    const call = async (name: string, input: object) => {
+      const { content } = await toolBridge!.callTool(name, { ...input });
+      answers.push(JSON.parse(String(content[0]?.text)));
+      return answers.at(-1);
+    };
+    const listing = await call("fs_workspace_list", {});
+    const { workspaceId, files } = listing as { workspaceId: string; files: { logicalPath: string }[] };
+    await call("fs_workspace_read", { workspaceId, logicalPath: files[0]?.logicalPath });
+    await call("attach_block", { blockId });
+    tell(TURN_COMPLETED);
+  };
+  const pendingUpload = { fileName: "a.md", mimeType: "text/markdown", data: btoa("Herons eat fish") };
+  const { taskId, threadId } = await say("What do they eat?", {
+    attachmentRefs: [{ type: "file", pendingUpload }],
+  });
+  await readHistory(taskId);
+  expect(answers).toMatchObject([
+    expect.stringContaining("a.md"),
+    { files: [{}] },
+    { content: "Herons eat fish" },
+    { attachmentRef: { type: "block", blockId }, scope: { threadId } },
+  ]);
+});
+
+it("asks the user what a program wants to know, and withdraws the question with the turn", async () => {
+  const { adapter, ask, cancel, readHistory, say } = await openConversation();
+  const answers: unknown[] = [];
+  const question = { title: "Which one?", description: "", approvalKind: "question" };
+  adapter.perform = async ({ approvalBridge }, tell) => {
+    answers.push(await approvalBridge!.requestApproval(question));
+    answers.push(await approvalBridge!.requestApproval(question));
+    tell(TURN_FAILED);
+  };
+  const findQuestion = () =>
+    vi.waitUntil(async () => {
+      const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
+      return pending.requests[0];
+    }, PATIENCE);
+  const { taskId } = await say("Feed it");
+  const { id: requestId, requestedBy } = await findQuestion();
+  expect(requestedBy.actorName).toBe("Codex");
+  await ask(AgentIpcChannel.HITL_RESPOND, { requestId, accepted: false });
+  await findQuestion();
+  await cancel(taskId);
+  await readHistory(taskId);
+  expect(answers).toMatchObject([{ status: "rejected" }, { status: "cancelled" }]);
+  expect(await ask(AgentIpcChannel.HITL_GET_PENDING, {})).toMatchObject({ requests: [] });
+});
+
+it.each<[string, Partial<ScriptedAdapter>, Refs]>([
+  [
+    "isn't ready",
+    { probe: async () => ({ ...new ScriptedAdapter().ready, runtimeState: "needs_auth" }) },
+    {
+      ...{ terminalReason: "auth_required", diagnosticCode: "external_runtime_auth_required" },
+      detail: "External runtime is not ready: needs_auth",
+    },
+  ],
+  [
+    "doesn't say whether it is ready",
+    { probe: () => new Promise(() => {}) },
+    { terminalReason: "timed_out", detail: "External runtime readiness probe timed out after 500ms" },
+  ],
+  [
+    "can't be started",
+    { perform: () => Promise.reject(new Error("No program")) },
+    { terminalReason: "runtime_error", diagnosticCode: "external_runtime_turn_failed", recoverable: true },
+  ],
+  [
+    "has told of its failure itself",
+    {
+      perform(_context, tell) {
+        tell(TURN_FAILED, { diagnosticCode: "own" });
+        throw new Error("No program");
+      },
+    },
+    { diagnosticCode: "own" },
+  ],
+])("fails a turn once when its program %s", async (_, script, failure) => {
+  const { adapter, ends, readHistory, say } = await openConversation();
+  Object.assign(adapter, script);
+  const { taskId } = await say("Are you there?");
+  expect(await readHistory(taskId)).toMatchObject([{ content: "Are you there?" }]);
+  expect(ends).toMatchObject([[TURN_FAILED, failure]]);
+});
+
+it("refuses what the user hasn't allowed, and conversations of other vaults", async () => {
+  const { adapter, createThread, say } = await openConversation();
+  const refuse = async (details: object, message: string) =>
+    expect(await say("Hello", details)).toMatchObject({
+      ...{ accepted: false, message: expect.stringContaining(message) },
+    });
+  const threadId = await createThread();
+  await refuse({ threadId }, "External agent data-egress consent is required");
+  await refuse({ consentVersion: "0" }, "External agent data-egress consent is required");
+  const attachmentRefs = [{ type: "folder", path: "/notes" }];
+  await refuse({ consentVersion: "0", attachmentRefs }, "consent version 0 does not cover attachments");
+  await refuse({ userId: "ben" }, "Only the active user can do this");
+  await refuse({ instanceId: "default-claude" }, "External runtime instance is disabled");
+  const foreignId = await createThread("vault-2b");
+  await refuse({ threadId: foreignId }, `Thread ${foreignId} is not in the active vault`);
+  await refuse({ threadId: "none" }, "Thread none not found");
+  expect(adapter.turns).toEqual([]);
+});
+
+it("keeps turns apart that are answered at once", async () => {
+  const { adapter, createThread, readHistory, say, subsystem, threadId } = await openConversation();
+  const otherId = await createThread();
+  await subsystem.handleIpcRequest(ExternalAgentIpcChannel.RECORD_CONSENT, { ...CONSENT, threadId: otherId });
+  const both = Promise.withResolvers<void>();
+  adapter.perform = async ({ request }, tell) => {
+    tell(CONTENT_DELTA, { delta: `${request.message} ` });
+    if (adapter.turns.length === 2) both.resolve();
+    await both.promise;
+    tell(CONTENT_DELTA, { delta: "indeed" });
+    tell(TURN_COMPLETED);
+  };
+  const [first, second] = await Promise.all([say("One"), say("Two", { threadId: otherId })]);
+  expect((await readHistory(first.taskId, threadId)).at(-1)?.content).toBe("One indeed");
+  expect((await readHistory(second.taskId, otherId)).at(-1)?.content).toBe("Two indeed");
+});
+
+it("keeps the question when the application ends, and nothing of a deleted conversation", async () => {
+  const { adapter, ask, createThread, dbInfra, say, subsystem, threadId } = await openConversation();
+  const deletedId = await createThread();
+  await subsystem.handleIpcRequest(ExternalAgentIpcChannel.RECORD_CONSENT, {
+    ...CONSENT,
+    threadId: deletedId,
+  });
+  adapter.perform = () => new Promise(() => {});
+  await say("Are you there?");
+  const { taskId } = await say("Forget it", { threadId: deletedId });
+  await vi.waitUntil(() => adapter.turns.length === 2, PATIENCE);
+  await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [deletedId] });
+  await vi.waitUntil(() => adapter.cancelled.length > 0, PATIENCE);
+  expect(adapter.cancelled).toEqual([taskId]);
+
+  const [{ toolBridge } = {}] = adapter.turns;
+  await subsystem.shutdown();
+  expect(await toolBridge?.callTool("vault_search_lexical", { query: "a" })).toMatchObject({ isError: true });
+  const rows = dbInfra.connectionManager
+    .getConnection("memory.db")
+    .all<{ thread_id: string }>("SELECT DISTINCT thread_id FROM agent_messages");
+  expect(rows).toEqual([{ thread_id: threadId }]);
 });

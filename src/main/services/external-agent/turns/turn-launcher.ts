@@ -9,7 +9,7 @@ import { ExternalAttachmentDelivery } from "../preparation/external-attachment-d
 import { publishContextAssemblyReceipt } from "../preparation/publish-context-assembly-receipt.ts";
 import type { ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
-import { ExternalRunContextFactory } from "../scope/external-run-context-factory.ts";
+import { ExternalRunContextFactory, type ExternalRunScope } from "../scope/external-run-context-factory.ts";
 import { createRunToolBridge } from "../tools/create-run-tool-bridge.ts";
 import { ExternalAgentFacade } from "../tools/external-agent-facade.ts";
 import type { ScopedMcpSessionRegistry } from "../tools/scoped-mcp-session-registry.ts";
@@ -58,6 +58,7 @@ export class TurnLauncher {
     signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
     const { executionContext, scope } = await this.#contexts.create(runId, informed);
+    this.#openAttached(executionContext, scope);
     const approvalBridge = await this.#openApprovalBridge(instance, executionContext, run);
     signal.throwIfAborted();
     const toolBridge = this.#openTools(instance, informed, executionContext, run);
@@ -90,6 +91,15 @@ export class TurnLauncher {
       publish(type, data, executionId),
     );
     return { ...request, ...history };
+  }
+
+  /** The tools for attachments have to know the conversation. */
+  #openAttached(executionContext: ExecutionContext, scope: ExternalRunScope): void {
+    const { vaultId, threadId, scopeParams: effectiveScopeParams, scopeAuthority } = scope;
+    if (!scopeAuthority) return;
+    const projectId = effectiveScopeParams?.projectId?.toString() ?? null;
+    const run = { vaultId, threadId, projectId, scopeAuthority, effectiveScopeParams };
+    this.#parts.getAgent().bindRunScope(executionContext, run);
   }
 
   async #openApprovalBridge(

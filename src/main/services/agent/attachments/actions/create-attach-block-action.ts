@@ -45,9 +45,9 @@ export function createAttachBlockAction({ openServices, runScopes }: AttachmentA
     dataScope: { kind: "custom" },
     tags: ["agent", "attachment", "block", "read"],
     execute: async (input, invocation) => {
-      const { ctx, runExecutionId } = invocation;
+      const { ctx } = invocation;
       const { datastoreScope } = ctx.capabilities.data;
-      const run = runScopes.find(runExecutionId);
+      const run = runScopes.find(invocation);
       const scope = resolveAttachmentActionScope(input.threadId, invocation, run);
       const { vaultId, threadId, projectId, effectiveScopeParams } = scope;
       const { blockId, datastoreId, includeText = true, includeMetadata = false } = input;

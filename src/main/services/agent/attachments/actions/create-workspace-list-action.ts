@@ -35,7 +35,7 @@ export function createWorkspaceListAction({
     tags: ["agent", "attachment", "workspace", "read"],
     execute: async ({ workspaceId }, invocation) => {
       const services = await openServices();
-      const run = runScopes.find(invocation.runExecutionId);
+      const run = runScopes.find(invocation);
       const workspace = workspaceId
         ? await requireAccessibleWorkspace(workspaceId, invocation, run, services)
         : await findOwnWorkspace(invocation, run, services);

@@ -54,7 +54,7 @@ export function createWorkspaceReadAction({
     execute: async (input, invocation) => {
       const { workspaceId, logicalPath, maxBytes = DEFAULT_MAX_BYTES } = input;
       const services = await openServices();
-      const run = runScopes.find(invocation.runExecutionId);
+      const run = runScopes.find(invocation);
       const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
       const entry = await services.workspaceService.findFile(workspaceId, logicalPath);
       if (!entry) throw new Error("Workspace file is not available");

@@ -1,3 +1,5 @@
+import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
+import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import type { ScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 
@@ -13,6 +15,7 @@ export interface RunScope {
 /** Knows the runs that are going on, since the context of an agent names neither its conversation nor all of its scope. */
 export class RunScopes {
   readonly #scopes = new Map<string, RunScope>();
+  readonly #ofContexts = new WeakMap<ExecutionContext, RunScope>();
 
   /** Answers what to call when the run has ended. */
   begin(runExecutionId: string, scope: RunScope): () => void {
@@ -20,7 +23,15 @@ export class RunScopes {
     return () => this.#scopes.delete(runExecutionId);
   }
 
-  find(runExecutionId: string | undefined): RunScope | undefined {
-    return runExecutionId === undefined ? undefined : this.#scopes.get(runExecutionId);
+  /** For a run that is known by its own context alone. */
+  bind(context: ExecutionContext, scope: RunScope): void {
+    this.#ofContexts.set(context, scope);
+  }
+
+  find({
+    runExecutionId,
+    ctx,
+  }: Pick<ActionInvocationContext, "runExecutionId" | "ctx">): RunScope | undefined {
+    return runExecutionId === undefined ? this.#ofContexts.get(ctx) : this.#scopes.get(runExecutionId);
   }
 }
