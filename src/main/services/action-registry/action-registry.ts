@@ -46,6 +46,8 @@ export interface ActionInvokeOptions {
   readonly invocationContextHint?: InvocationContextHint;
   /** What a program outside calls itself that acts in the user's name. */
   readonly callerName?: string | undefined;
+  /** The answer of a program outside that needs this call: the user is asked where it is written. */
+  readonly answerExecutionId?: string;
 }
 
 export interface PolicyDecisionEvent {
@@ -306,7 +308,7 @@ export class ActionRegistry extends RegisteredActions {
         this.#running.waitForPerson(parentExecutionId, () =>
           this.requestHITLApproval(action, input, context, invocationId, {
             ...question,
-            runExecutionId,
+            runExecutionId: runExecutionId ?? options.answerExecutionId,
             abortSignal,
             callerName: options.callerName,
           }),

@@ -147,7 +147,8 @@ export function nameAsker(
   { actorId, actorType, actorName }: SerializedContext,
   agents: readonly AgentSettings[] = [],
 ): string {
-  return showHidden(agents.find(({ id }) => id === actorId)?.name ?? actorName ?? OTHERS[actorType]);
+  // Programs outside act in an agent's place, and only they have a name of their own.
+  return showHidden(actorName ?? agents.find(({ id }) => id === actorId)?.name ?? OTHERS[actorType]);
 }
 
 /** Whether "always" would spare the user this question. It holds for one action of one project's agent. */

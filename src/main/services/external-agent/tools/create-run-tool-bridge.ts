@@ -34,7 +34,9 @@ export function createRunToolBridge({
       }
       const endCall = sessions.beginCall(token);
       try {
-        const result = await facade.callTool(name, args, executionContext, { abortSignal, callerName });
+        const result = await facade.callTool(name, args, executionContext, {
+          ...{ abortSignal, callerName, answerExecutionId: refs.executionId },
+        });
         return continueSourceNumbers(result, sourceNumbers);
       } finally {
         endCall();

@@ -1,10 +1,13 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
-import type { ActionInvokeOptions } from "../../action-registry/action-registry.ts";
 import { toActionId } from "../../agent/tools/provider-tool-name.ts";
 import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";
-import { McpToolAdapter, type McpToolAdapterParts } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
+import {
+  type McpCallOptions,
+  McpToolAdapter,
+  type McpToolAdapterParts,
+} from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import { type McpToolResult, toErrorResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
 import type { ExternalTool, ExternalToolResult } from "../runtime/external-runtime-adapter.ts";
 import { keepCitations } from "../turns/keep-citations.ts";
@@ -58,7 +61,7 @@ export class ExternalAgentFacade {
     name: string,
     args: Readonly<PlainRecord>,
     context: ExecutionContext,
-    options: Pick<ActionInvokeOptions, "callerName" | "abortSignal"> = {},
+    options: McpCallOptions = {},
   ): Promise<ExternalToolResult> {
     const isAllowed = await agentToolPredicate(this.#parts.registry, context.actorId, this.#parts);
     if (!isAllowed(toActionId(name))) {

@@ -5,6 +5,7 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import { agentContext } from "../../../database/testing/test-contexts.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
+import type { HITLAdapter } from "../../action-registry/hitl-adapter.ts";
 import { testAction } from "../../action-registry/testing/test-action.ts";
 import { startVaultActions, VAULT } from "../../block-navigation/testing/start-vault-actions.ts";
 import { createVaultActions } from "../../vault-query/create-vault-actions.ts";
@@ -111,6 +112,17 @@ it("numbers the sources of all searches of a run, and tells them to the applicat
     structuredContent: { results: [{ handle: "S2" }] },
   });
   expect(second).not.toHaveProperty("_meta");
+});
+
+it("has the user asked where the answer is written that needs it", async () => {
+  const registry = registryOf({ id: "note.write", ...MCP_WRITE_PRESET, requiresApproval: true });
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "rejected" }));
+  registry.setHITLAdapter({ requestApproval });
+  const parts = { facade: offer(registry), sessions: new ScopedMcpSessionRegistry(), callerName: "Codex" };
+  await createRunToolBridge({ ...parts, refs: refsOf("run-1") }).callTool("note_write", {});
+  expect(requestApproval.mock.calls).toMatchObject([
+    [{ callerName: "Codex", runExecutionId: "execution of run-1" }],
+  ]);
 });
 
 describe("The tools of a run", () => {

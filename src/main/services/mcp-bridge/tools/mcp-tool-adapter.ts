@@ -27,6 +27,8 @@ interface ActiveUserSource {
   getActiveUserContext(): Promise<ExecutionContext | undefined>;
 }
 
+export type McpCallOptions = Pick<ActionInvokeOptions, "callerName" | "abortSignal" | "answerExecutionId">;
+
 type Arguments = Readonly<Record<string, unknown>>;
 
 // Whatever a call says, it comes from outside.
@@ -78,7 +80,7 @@ export class McpToolAdapter {
     name: string,
     input: Arguments,
     context?: ExecutionContext,
-    options: Pick<ActionInvokeOptions, "callerName" | "abortSignal"> = {},
+    options: McpCallOptions = {},
   ): Promise<McpToolResult> {
     const caller = context ?? (await this.#findActiveUser(name));
     if (typeof caller === "string") return toErrorResult(caller);
