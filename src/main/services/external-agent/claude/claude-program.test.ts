@@ -42,7 +42,7 @@ it("answers with the vault's tools and nothing else, whatever the person's own s
   await adapter.startTurn({ ...context, request: { ...context.request, workingDirectory, message } });
 
   expect(kinds()).toEqual([
-    ...["session.started", "content.delta", "tool.requested", "tool.completed"],
+    ...["session.started", "turn.started", "content.delta", "tool.requested", "tool.completed"],
     ...["content.delta", "content.delta", "turn.completed"],
   ]);
   expect(events.map(({ payload }) => payload.delta ?? "").join("")).toBe("I'll look.\n\nYes.");
@@ -88,9 +88,9 @@ it("ends the program with a cancelled turn, and a turn with its program", async 
   process.kill(killed.readPid(), "SIGKILL");
   await Promise.all([cancelledTurn, killedTurn]);
 
-  expect(cancelled.kinds()).toEqual(["session.started", "content.delta"]);
+  expect(cancelled.kinds()).toEqual(["session.started", "turn.started", "content.delta"]);
   await until(() => !isRunning(cancelled.readPid()));
-  expect(killed.kinds()).toEqual(["session.started", "content.delta", "turn.failed"]);
+  expect(killed.kinds()).toEqual(["session.started", "turn.started", "content.delta", "turn.failed"]);
   expect(killed.events.at(-1)!.payload).toMatchObject({ terminalReason: "runtime_error" });
   expect(killed.toolBridge.expire.mock.calls).toEqual([["claude-start-failed"]]);
 });

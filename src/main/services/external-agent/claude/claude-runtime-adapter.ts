@@ -67,6 +67,7 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
       const request = await this.#prepareQuery(turn);
       if (!this.#isActive(turn)) return;
       turn.query = await sdkClient.query(request);
+      if (!this.#isActive(turn)) return turn.query.close?.();
       await Promise.race([this.#consumeQuery(turn, turn.query), turn.cancelled]);
       if (this.#isActive(turn)) throw new Error("Claude ended without a result");
     } catch (error) {

@@ -37,9 +37,9 @@ export const claudeAgentClient: ClaudeAgentClient = {
       return await Promise.race([query.supportedModels(), timeout.promise]);
     } finally {
       clearTimeout(timer);
-      // Whatever goes wrong here, the answer is known by now.
-      await query.interrupt().catch(() => {});
-      await query.return().catch(() => {});
+      // A program that hangs answers this neither, and closing it fails what it hasn't answered.
+      query.interrupt().catch(() => {});
+      query.close();
     }
   },
 };

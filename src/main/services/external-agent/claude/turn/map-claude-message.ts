@@ -71,6 +71,8 @@ function mapSystemMessage(message: PlainRecord): ClaudeEvent[] {
     const refs = { approvalKind: textOf(message.tool_name) ?? "unknown", ...itemId(message.tool_use_id) };
     return describeRefusal(refs, textOf(message.message));
   }
+  // Without it, the turn would be missing among the person's activities.
+  if (message.subtype === "init") return [{ type: ExternalAgentEventType.TURN_STARTED, fields: {} }];
   if (message.subtype !== "notification") return [];
   const { key, text, priority } = message;
   const diagnosticCode = textOf(key) ?? "claude_notification";
