@@ -40,6 +40,7 @@ import type {
 } from "./threads/connection-agent-settings.ts";
 import type { MemoryToClear, NewThreadRequest } from "./threads/thread-desk.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "./turns/external-runtime-turn.ts";
+import type { Question } from "./turns/write-question.ts";
 
 export interface WorkflowRequest {
   readonly workflowId: string;
@@ -188,6 +189,10 @@ export class AgentEngine {
     options?: ExternalHistoryOptions,
   ): Promise<ExternalHistory> {
     return this.#parts.chats.hydrateThreadHistoryWithReceipt(threadId, options);
+  }
+
+  persistExternalQuestion(question: Question): Promise<void> {
+    return this.#parts.turnKeeper.persistExternalQuestion(question);
   }
 
   persistExternalRuntimeTurn(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {

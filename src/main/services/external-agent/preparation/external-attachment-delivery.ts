@@ -6,6 +6,7 @@ import type {
   PreparedAttachmentEntry,
   TurnAttachmentResolution,
 } from "../../agent/attachments/resolution/turn-attachment-input.ts";
+import { describeAttachments } from "../../agent/engine/chat/describe-attachments.ts";
 import type { AttachmentGrant } from "../../agent/memory/attachments/attachment-grant.ts";
 import { defaultFileCapabilities } from "../instances/default-provider-instances.ts";
 import { buildLocalImageInputs } from "../prompt/build-local-image-inputs.ts";
@@ -55,12 +56,13 @@ export class ExternalAttachmentDelivery {
     if (!request.attachmentRefs?.length) return request;
     const resolution = await this.#resolve(delivery);
     const { workspace, grants, entries } = resolution;
-    const attachmentContext = describeAttachments(resolution, request.attachmentRefs.length);
-    if (!workspace || grants.length === 0) return { ...request, attachmentContext };
+    const attachmentContext = describeContext(resolution, request.attachmentRefs.length);
+    const attachments = describeAttachments(request.attachmentRefs, resolution);
+    if (!workspace || grants.length === 0) return { ...request, attachmentContext, attachments };
     await this.persistExternalAttachmentReceipts({ ...delivery, preparedEntries: entries, grants });
     const attachmentInputs = buildLocalImageInputs(entries, grants);
     return {
-      ...{ ...request, attachmentContext, workingDirectory: workspace.rootPath },
+      ...{ ...request, attachmentContext, attachments, workingDirectory: workspace.rootPath },
       ...(attachmentInputs.length > 0 && { attachmentInputs }),
     };
   }
@@ -129,7 +131,7 @@ function findProjectId({ effectiveScopeParams }: ExternalTurnRequest): string | 
   return effectiveScopeParams?.projectId?.toString() ?? null;
 }
 
-function describeAttachments(
+function describeContext(
   { contextMessages, sourceInventoryItem, workspace, grants }: TurnAttachmentResolution,
   referenceCount: number,
 ): NonNullable<ExternalTurnRequest["attachmentContext"]> {

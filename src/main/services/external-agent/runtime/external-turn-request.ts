@@ -1,3 +1,4 @@
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import type { ExternalTurnStartRequest } from "../../../../../shared/external-agent/external-agent-requests.ts";
 import type { DatastoreScope } from "../../../database/context/datastore-scope.ts";
 import type { SourceInventoryItem } from "../../agent/memory/context/receipt/source-inventory-item.ts";
@@ -31,6 +32,8 @@ export interface ExternalTurnRequest
   readonly workingDirectory?: string;
   readonly attachmentContext?: ExternalAttachmentContext;
   readonly attachmentInputs?: readonly LocalImageInput[];
+  /** What went with the message, as its conversation remembers it. */
+  readonly attachments?: MessageAttachment[];
   /** The earlier turns, oldest first, and summaries of what was before them. */
   readonly conversationHistory?: readonly HistoryMessage[];
   readonly conversationSummary?: readonly HistoryMessage[];

@@ -1,4 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
+import { toMessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import type {
   ExternalTurnAcknowledgment,
   ExternalTurnStartRequest,
@@ -107,7 +108,8 @@ export class ExternalTurns {
       ...{ ...ids, threadId, vaultId, startedAt: Date.now() },
       ...{ externalRuntimeInstanceId: instance.id, providerKind: instance.providerKind },
     });
-    this.#recorder.startTurn({ ...session, model, userPrompt, scopeLockHash });
+    const attachments = request.attachmentRefs?.map(toMessageAttachment);
+    this.#recorder.startTurn({ ...session, model, userPrompt, attachments, scopeLockHash });
     const controller = new AbortController();
     this.#controllers.set(ids.runId, controller);
     return controller.signal;

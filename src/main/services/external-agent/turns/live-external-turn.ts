@@ -1,4 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import type { RuntimeDiagnostic } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
@@ -25,6 +26,7 @@ export interface ExternalTurnStart {
   readonly externalRuntimeInstanceId: string;
   readonly model?: string | undefined;
   readonly userPrompt: string;
+  readonly attachments?: readonly MessageAttachment[] | undefined;
   /** Milliseconds since the epoch. */
   readonly startedAt: number;
   readonly scopeLockHash: string;

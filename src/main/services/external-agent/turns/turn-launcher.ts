@@ -57,6 +57,7 @@ export class TurnLauncher {
     const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
     signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
+    await this.#keepQuestion(informed, run);
     const { executionContext, scope } = await this.#contexts.create(runId, informed);
     this.#openAttached(executionContext, scope);
     const approvalBridge = await this.#openApprovalBridge(instance, executionContext, run);
@@ -91,6 +92,15 @@ export class TurnLauncher {
       publish(type, data, executionId),
     );
     return { ...request, ...history };
+  }
+
+  /** What was asked is there from now on, also when the application ends before the answer. */
+  async #keepQuestion(request: ExternalTurnRequest, { executionId, signal }: TurnRun): Promise<void> {
+    const { threadId, message: prompt, attachments } = request;
+    const { engine } = await this.#parts.getAgent().engine.open();
+    signal.throwIfAborted();
+    const question = { executionId, threadId, prompt, askedAt: Date.now() };
+    await engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
   }
 
   /** The tools for attachments have to know the conversation. */

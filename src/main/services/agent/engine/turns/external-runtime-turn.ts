@@ -1,3 +1,4 @@
+import type { MessageAttachment } from "../../../../../../shared/agent/message-attachment.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import type { RunOutcome } from "../../../receipts/build-run-receipt.ts";
 
@@ -40,6 +41,8 @@ export interface ExternalRuntimeTurnPersistenceInput {
   readonly externalRuntimeInstanceId: string;
   readonly model?: string | undefined;
   readonly userPrompt: string;
+  /** What went with the question. */
+  readonly attachments?: readonly MessageAttachment[] | undefined;
   readonly assistantText?: string | undefined;
   readonly status: "completed" | "failed" | "cancelled";
   readonly terminalReason: string;

@@ -1,6 +1,6 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
-import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { answerIdOf, questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
@@ -16,7 +16,7 @@ import {
   mapExternalRuntimeOutcome,
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
-import { writeQuestion } from "./write-question.ts";
+import { type Question, writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 
 export interface ExternalTurnKeeperParts {
@@ -32,14 +32,19 @@ export class ExternalTurnKeeper {
     this.#parts = parts;
   }
 
+  /** Before the answer: whatever becomes of it, the question is there. */
+  async persistExternalQuestion(question: Question): Promise<void> {
+    await attemptStage(question.executionId, "Failed to persist external runtime user message", () =>
+      writeQuestion(this.#parts.stores.messageStore, question),
+    );
+  }
+
   async persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
-    const { executionId, threadId, userPrompt: prompt, startedAt: askedAt, orderedParts = [] } = input;
-    const { messageStore, messagePartsStore } = this.#parts.stores;
+    const { executionId, threadId, orderedParts = [] } = input;
+    const { messagePartsStore } = this.#parts.stores;
     const text = (input.status === "completed" && input.assistantText) || "";
     const step = buildExternalRuntimeStep(input, text, mergeCitationProjections(input.tools));
-    await attemptStage(executionId, "Failed to persist external runtime user message", () =>
-      writeQuestion(messageStore, { executionId, threadId, prompt, askedAt }),
-    );
+    await this.#persistAskedQuestion(input);
     const parts = orderedParts.length > 0 ? orderedParts : buildTurnPartsFromSteps(executionId, [step]);
     await attemptStage(executionId, "Failed to persist external ordered turn parts", () =>
       messagePartsStore.writeParts(threadId, parts),
@@ -107,6 +112,17 @@ export class ExternalTurnKeeper {
     );
     const news = { threadId, ...(title && { title }), metadata, model: metadata._model };
     this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, news);
+  }
+
+  async #persistAskedQuestion(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+    const { executionId, threadId, userPrompt: prompt, startedAt: askedAt, attachments } = input;
+    const find = () => this.#parts.stores.messageStore.getMessage(threadId, questionIdOf(executionId));
+    const known = await attemptStage(executionId, "Failed to look for the question", find);
+    // One that is there already knows where its files are kept.
+    await this.persistExternalQuestion({
+      ...{ executionId, threadId, prompt, askedAt },
+      ...(!known && attachments && { attachments: [...attachments] }),
+    });
   }
 
   async #persistAnswer(

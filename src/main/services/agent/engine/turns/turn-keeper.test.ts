@@ -292,6 +292,20 @@ describe("a turn of a program outside", () => {
     ]);
   });
 
+  it("remembers what went with its question, and where that is kept", async () => {
+    const file = { kind: "file", name: "list.txt" } as const;
+    const readAttachments = async () =>
+      (await stores.messageStore.getMessages(threadId)).flatMap(({ attachments = [] }) => attachments);
+    await keeper.persistExternalRuntimeTurn(turn({ status: "failed", attachments: [file] }));
+    expect(await readAttachments()).toEqual([file]);
+
+    const kept = { ...file, grantId: "grant-1" };
+    const question = { executionId: "job-2", threadId, prompt: "Again", askedAt: 2_000_000 };
+    await keeper.persistExternalQuestion({ ...question, attachments: [kept] });
+    await keeper.persistExternalRuntimeTurn(turn({ executionId: "job-2", attachments: [file] }));
+    expect(await readAttachments()).toEqual([file, kept]);
+  });
+
   it.each([
     [{ status: "cancelled", terminalReason: "timed_out" }, "cancelled"],
     [{ status: "failed", terminalReason: "timed_out" }, "timed_out"],

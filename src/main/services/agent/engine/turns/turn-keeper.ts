@@ -17,7 +17,7 @@ import { forgetAttempt } from "./forget-attempt.ts";
 import { readAnswerText } from "./read-answer-text.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
 import { writeAttemptJournal } from "./write-attempt-journal.ts";
-import { writeQuestion } from "./write-question.ts";
+import { type Question, writeQuestion } from "./write-question.ts";
 
 export interface TurnKeeperParts extends ExternalTurnKeeperParts {
   readonly answers: Pick<LiveAnswers, "getLatestParts">;
@@ -80,6 +80,10 @@ export class TurnKeeper implements ChatTurnKeeper {
     if (text) {
       await attemptStage(executionId, "Thread title update failed", () => this.#nameThread(turn));
     }
+  }
+
+  persistExternalQuestion(question: Question): Promise<void> {
+    return this.#external.persistExternalQuestion(question);
   }
 
   persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
