@@ -99,7 +99,10 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.onIpcEvent(UPSERT_INSTANCE, (input) =>
       this.#instances.upsertAndPersist(ProviderInstanceInputSchema.parse(input)),
     );
-    this.onIpcEvent(PROBE_INSTANCE, ({ instanceId }) => this.#probes.probe(instanceId));
+    this.onIpcEvent(PROBE_INSTANCE, ({ instanceId }) => {
+      this.#probes.forget(instanceId);
+      return this.#probes.probe(instanceId);
+    });
     this.onIpcEvent(GET_STATUS, ({ instanceId }) => this.#probes.getStatus(instanceId));
   }
 

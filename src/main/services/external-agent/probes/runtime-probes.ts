@@ -25,6 +25,15 @@ export interface KnownInstance {
   readonly status?: ExternalRuntimeStatus | undefined;
 }
 
+interface ModelList {
+  readonly models: readonly ExternalLiveModel[];
+  /** Milliseconds since the epoch. */
+  readonly keptUntil: number;
+}
+
+// The catalogue asks after every probe, and so with every turn. Each time would start all programs.
+const MODELS_KEPT_MS = 10 * 60_000;
+
 const DISABLED = {
   runtimeState: "stopped",
   diagnostic: {
@@ -41,6 +50,7 @@ export class RuntimeProbes {
   readonly #parts: RuntimeProbesParts;
   /** Whatever is set up anew is another instance. */
   readonly #statuses = new WeakMap<ProviderInstance, ExternalRuntimeStatus>();
+  readonly #models = new WeakMap<ProviderInstance, ModelList>();
 
   constructor(parts: RuntimeProbesParts) {
     this.#parts = parts;
@@ -68,9 +78,11 @@ export class RuntimeProbes {
     return this.#statuses.get(this.#parts.instances.require(instanceId)) ?? this.probe(instanceId);
   }
 
-  /** Has the next one who asks for the status look anew. */
+  /** Has the next one who asks look anew. */
   forget(instanceId: string): void {
-    this.#statuses.delete(this.#parts.instances.require(instanceId));
+    const instance = this.#parts.instances.require(instanceId);
+    this.#statuses.delete(instance);
+    this.#models.delete(instance);
   }
 
   listKnown(): KnownInstance[] {
@@ -80,8 +92,12 @@ export class RuntimeProbes {
 
   async listModels(instanceId: string): Promise<readonly ExternalLiveModel[]> {
     const instance = this.#parts.instances.require(instanceId);
+    const known = this.#models.get(instance);
+    if (known && known.keptUntil > Date.now()) return known.models;
     const { adapters } = await this.#parts.openPrograms();
-    return adapters.get(instance.providerKind).listModels(instance);
+    const models = await adapters.get(instance.providerKind).listModels(instance);
+    if (models.length > 0) this.#models.set(instance, { models, keptUntil: Date.now() + MODELS_KEPT_MS });
+    return models;
   }
 
   async assertLaunchAllowed(instance: ProviderInstance, localRuntimeTrustGranted: boolean): Promise<void> {
