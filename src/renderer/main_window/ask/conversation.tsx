@@ -77,7 +77,7 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
         <Composer
           thread={thread ?? undefined}
           runningExecutionId={running?.executionId}
-          isAnsweredOutside={running?.outsideRunId !== undefined}
+          isAnsweredOutside={running?.outside !== undefined}
         />
       </div>
       {thread && <LookingBack thread={thread} />}

@@ -16,7 +16,7 @@ export async function sendMessage(request: StreamChatRequest): Promise<StreamCha
 
 /** Ends an answer that is written or waits for its turn. What was written stays. */
 export async function stopAnswer(executionId: string): Promise<SuccessResult> {
-  const runId = liveAnswers.store.value.get(executionId)?.outsideRunId;
+  const runId = liveAnswers.store.value.get(executionId)?.outside?.runId;
   const result = runId ? await stopOutside(runId) : await stopExecution(executionId);
   // Its run may take a while to tell so itself.
   if (result.success) liveAnswers.end(executionId, "stopped");

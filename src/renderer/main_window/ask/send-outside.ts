@@ -12,15 +12,18 @@ import type {
 import { ask } from "../bridge/ask.ts";
 import type { OutsideModel } from "../models/model-id.ts";
 import { type Agreement, recordAgreement, seekAgreement } from "../outside-assistants/agreement.ts";
+import { MAKERS, type Maker } from "../outside-assistants/makers.ts";
 import { assistantsQuery } from "../outside-assistants/use-outside-assistants.ts";
 import { accountQuery } from "../queries/account.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { activeVaultQuery } from "../queries/vaults.ts";
 import { liveAnswers } from "./live/follow-answers.ts";
+import type { NewAnswer } from "./live/live-answers.ts";
 
 /** An assistant outside that may have what it needs for an answer. */
 export interface AllowedAssistant extends OutsideModel {
   readonly vaultId: string;
+  readonly maker: Maker;
   readonly agreement: Agreement;
 }
 
@@ -35,22 +38,24 @@ export async function allowOutside(
   if (!instance || !vault) throw new Error("This assistant is not set up any more. Choose another one.");
   const { user } = await queryClient.ensureQueryData(accountQuery);
   const agreement = await seekAgreement(instance, { userId: user.id, vaultId: vault.id, threadId });
-  return agreement && { ...outsideModel, vaultId: vault.id, agreement };
+  const maker = MAKERS[instance.providerKind];
+  return agreement && { ...outsideModel, vaultId: vault.id, maker, agreement };
 }
 
 /** Has an assistant outside answer. Without a thread, the message begins a conversation. */
 export async function sendOutside(
-  { agreement, instanceId, model, vaultId }: AllowedAssistant,
+  { agreement, instanceId, maker, model, vaultId }: AllowedAssistant,
   request: StreamChatRequest,
 ): Promise<StreamChatResult> {
   const { prompt: message, scopeParams, attachmentRefs } = request;
   const threadId = request.threadId ?? (await beginConversation(vaultId, request));
   try {
     await recordAgreement(agreement, { externalRuntimeInstanceId: instanceId, vaultId, threadId });
-    return await startTurn({
+    const turn = {
       ...{ instanceId, vaultId, threadId, message, consentVersion: CONSENT_VERSIONS.data_egress },
       ...{ model, scopeParams, attachmentRefs },
-    });
+    };
+    return await liveAnswers.beginAs(() => startTurn(turn, maker.name));
   } catch (error) {
     // One in which nothing could be said doesn't stay.
     if (!request.threadId) await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
@@ -66,18 +71,10 @@ async function beginConversation(
   return (await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, request)).id;
 }
 
-const startTurn = (request: ExternalTurnStartRequest): Promise<StreamChatResult> =>
-  liveAnswers.beginAs(async () => {
-    const { threadId, message: prompt, attachmentRefs } = request;
-    const { executionId, taskId: outsideRunId } = await ask<ExternalTurnAcknowledgment>(
-      ExternalAgentIpcChannel.START_TURN,
-      request,
-    );
-    return {
-      executionId,
-      threadId,
-      prompt,
-      attachments: attachmentRefs?.map(toMessageAttachment),
-      outsideRunId,
-    };
-  });
+async function startTurn(turn: ExternalTurnStartRequest, receiver: string): Promise<NewAnswer> {
+  const { threadId, message: prompt, attachmentRefs } = turn;
+  const channel = ExternalAgentIpcChannel.START_TURN;
+  const { executionId, taskId: runId } = await ask<ExternalTurnAcknowledgment>(channel, turn);
+  const attachments = attachmentRefs?.map(toMessageAttachment);
+  return { executionId, threadId, prompt, attachments, outside: { runId, receiver } };
+}

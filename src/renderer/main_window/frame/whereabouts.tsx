@@ -5,6 +5,7 @@ import { EmbeddingEventType } from "../../../../shared/channels/embeddings.ts";
 import { LinkPreviewRendererChannel, type SiteAsked } from "../../../../shared/channels/link-previews.ts";
 import { McpBridgeEventType, type VaultReading } from "../../../../shared/channels/mcp-bridge.ts";
 import { useQuietJobs } from "../activity/jobs/use-quiet-jobs.ts";
+import { useOutsideReceiver } from "../ask/live/use-live-answers.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { findCloudService } from "../meaning/cloud-services.ts";
@@ -46,14 +47,16 @@ interface Receiver {
 }
 
 const MEANING = "/settings/meaning";
+const CONNECTIONS = "/settings/connections";
 /** Whatever its owner asks it leaves the computer. */
-const TELEGRAM: Receiver = { gets: "Connected to", name: "Telegram", page: "/settings/connections" };
+const TELEGRAM: Receiver = { gets: "Connected to", name: "Telegram", page: CONNECTIONS };
 /** A web page may take that long to come. */
 const SHOWN_MS = 4_500;
 
 /** Who gets texts just now, or has got a question or a search a moment ago. */
 function useReceiver(): Receiver | undefined {
   const latest = useLatestReceiver();
+  const outside = useOutsideReceiver();
   const flags = useStore(featureFlags);
   const isReading = useQuietJobs().some(
     ({ augmentationType, status }) => augmentationType === "embedding" && status === "running",
@@ -61,6 +64,7 @@ function useReceiver(): Receiver | undefined {
   const mayLeave = isReading && flags["embedding-enabled"] === true && !flags["local-embedding-enabled"];
   const { data: coverage } = useCoverage({ enabled: mayLeave });
   const { data: bot } = useTerminalStatus();
+  if (outside) return { name: outside, page: CONNECTIONS };
   if (!mayLeave) return latest ?? (bot?.status === "connected" ? TELEGRAM : undefined);
   // Until it is known, it must not seem as if nothing left.
   return { name: findCloudService(coverage?.model?.provider)?.maker ?? "the internet", page: MEANING };
@@ -78,7 +82,7 @@ function useLatestReceiver(): Receiver | undefined {
     setSent({ gets: "Fetching a page from", name: data.host, page: "/settings/data" }),
   );
   usePushed<PushedEvent<VaultReading>>(McpBridgeEventType.VAULT_READ, ({ data }) =>
-    setSent({ gets: "Read by", name: data.program ?? "an AI program", page: "/settings/connections" }),
+    setSent({ gets: "Read by", name: data.program ?? "an AI program", page: CONNECTIONS }),
   );
   useEffect(() => {
     const timer = sent && setTimeout(() => setSent(undefined), SHOWN_MS);

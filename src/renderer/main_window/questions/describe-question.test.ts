@@ -48,6 +48,14 @@ describe("describeQuestion", () => {
     ]);
   });
 
+  it("leaves out what assistants outside say without saying anything", () => {
+    const description = "The external runtime requested user input before continuing.\n\nWhich bed?";
+    const asked = { title: "External runtime question 1 of 2", description, metadata: {} };
+    expect(describeQuestion(question(asked))).toMatchObject({
+      ...{ title: "Question 1 of 2", explanation: "Which bed?" },
+    });
+  });
+
   it("warns of an approval that names nothing", () => {
     const approvalData = { action: "Delete Datastore", sideEffectClass: "write" } as const;
     expect(describeQuestion(question({ approvalData }))).toMatchObject({ facts: [], isVague: true });

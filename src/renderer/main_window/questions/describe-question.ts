@@ -41,8 +41,8 @@ export function describeQuestion(question: HITLRequest): QuestionText {
   const missingKey = findMissingKey(question);
   if (missingKey) return describeMissingKey(missingKey);
   const text = {
-    title: isAction ? nameTool(actionId, title) : title,
-    explanation: isAction && description ? tellPurpose(actionId, description) : description,
+    title: isAction ? nameTool(actionId, title) : inPlainWords(title),
+    explanation: isAction && description ? tellPurpose(actionId, description) : inPlainWords(description),
     facts: [],
     isGrave: false,
   };
@@ -63,6 +63,16 @@ export function describeQuestion(question: HITLRequest): QuestionText {
     ...describeConsequence(approvalData),
   };
 }
+
+/** How assistants outside are quoted that only say that they ask something. */
+const EMPTY_WORDS: readonly (readonly [RegExp, string])[] = [
+  [/^The external runtime requested user input before continuing\.\s*/, ""],
+  [/^External runtime requests user input$/, "A question for you"],
+  [/^External runtime question (\d+ of \d+)$/, "Question $1"],
+];
+
+const inPlainWords = <Text extends string | undefined>(text: Text): Text =>
+  EMPTY_WORDS.reduce((told, [pattern, words]) => told?.replace(pattern, words) as Text, text);
 
 function describeMissingKey(serviceId: string): QuestionText {
   const service = MODEL_SERVICES.find(({ id }) => id === serviceId);

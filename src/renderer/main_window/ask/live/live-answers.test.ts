@@ -70,7 +70,11 @@ it("puts the answer of an assistant outside together, which tells no places", as
     draw = show;
   });
   const hear = (channel: string, step: object) => answers.hear(channel, { ...EXECUTION, ...step });
-  const begun = { executionId: "run-1", threadId: "thread-1", outsideRunId: "task-1" };
+  const begun = {
+    executionId: "run-1",
+    threadId: "thread-1",
+    outside: { runId: "task-1", receiver: "OpenAI" },
+  };
   await answers.beginAs(async () => {
     hear(EXTERNAL_AGENT_CHUNK, { token: "Let me " });
     return begun;

@@ -30,14 +30,21 @@ export interface LiveAnswer {
   readonly waitsFor?: ActiveChat["waitsFor"];
   /** Why it failed, or its last attempt did. */
   readonly error?: StreamError;
-  /** By which an assistant outside is stopped. All others are stopped by their execution. */
-  readonly outsideRunId?: string | undefined;
+  /** Only where an assistant outside answers. */
+  readonly outside?: OutsideRun | undefined;
+}
+
+export interface OutsideRun {
+  /** By which it is stopped. */
+  readonly runId: string;
+  /** Who gets all that is read for the answer. */
+  readonly receiver: string;
 }
 
 export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
 
 export type NewAnswer = Pick<LiveAnswer, "executionId" | "threadId"> &
-  Partial<Pick<LiveAnswer, "prompt" | "attachments" | "outsideRunId">>;
+  Partial<Pick<LiveAnswer, "prompt" | "attachments" | "outside">>;
 
 /** A channel, and what was told over it. */
 type News = readonly [channel: string, payload: StreamPayload];
@@ -78,7 +85,7 @@ export class LiveAnswers {
   }
 
   /** Whoever knows more of an answer that has begun may say it later. */
-  begin({ executionId, threadId, prompt = "", attachments, outsideRunId }: NewAnswer): void {
+  begin({ executionId, threadId, prompt = "", attachments, outside }: NewAnswer): void {
     const known = this.#find(executionId);
     if (known) {
       if (prompt) this.#put({ ...known, threadId, prompt, attachments });
@@ -87,7 +94,7 @@ export class LiveAnswers {
     this.#parts.set(executionId, new Map());
     const question = { executionId, threadId, prompt, attachments, askedAt: Date.now() };
     // Assistants outside have no queue.
-    if (outsideRunId) this.#put({ ...question, state: "writing", parts: [], outsideRunId });
+    if (outside) this.#put({ ...question, state: "writing", parts: [], outside });
     else this.#put({ ...question, state: "waiting", parts: [] });
   }
 
@@ -120,11 +127,10 @@ export class LiveAnswers {
   #take(chats: readonly ActiveChat[], followed: LiveAnswersById): void {
     for (const chat of chats) if (!this.#forgotten.has(chat.executionId)) this.#takeOne(chat);
     const listed = new Set(chats.map(({ executionId }) => executionId));
-    for (const { executionId, outsideRunId } of followed.values()) {
+    for (const { executionId, outside } of followed.values()) {
       const answer = this.#find(executionId);
       // Those of assistants outside are in no list.
-      if (answer && !outsideRunId && isOpen(answer) && !listed.has(executionId))
-        this.end(executionId, "done");
+      if (answer && !outside && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
     }
   }
 
@@ -136,7 +142,7 @@ export class LiveAnswers {
     else if (channel === StreamRendererChannel.AGENT_ABORTED) this.end(executionId, "stopped");
     else if (channel === StreamRendererChannel.AGENT_ERROR) this.#fail(executionId, error);
     else {
-      const isOutside = this.#find(executionId)?.outsideRunId !== undefined;
+      const isOutside = this.#find(executionId)?.outside !== undefined;
       const event = isOutside
         ? toOutsidePartEvent(channel, payload, parts)
         : toTurnPartEvent(channel, payload);

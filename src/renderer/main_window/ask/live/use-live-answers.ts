@@ -22,6 +22,13 @@ function listOf(threadId: string): readonly LiveAnswer[] {
   return [...store.value.values()].filter((answer) => answer.threadId === threadId);
 }
 
+/** Who gets what an assistant outside reads for an answer just now. */
+export const useOutsideReceiver = (): string | undefined =>
+  useSyncExternalStore(
+    store.subscribe,
+    () => [...store.value.values()].find((answer) => answer.outside && isOpen(answer))?.outside?.receiver,
+  );
+
 export type ThreadState = "writing" | "waiting";
 
 /** What goes on in which conversation. */

@@ -24,7 +24,7 @@ export function findFailure(
 ): AnswerFailure | undefined {
   if (live?.state === "failed") {
     const error = live.error ?? { message: "" };
-    return live.outsideRunId ? explainOutsideFailure(error) : describeError(error);
+    return live.outside ? explainOutsideFailure(error) : describeError(error);
   }
   if (live) return undefined;
   const kept = artifacts.find(({ kind }) => kind === "error");

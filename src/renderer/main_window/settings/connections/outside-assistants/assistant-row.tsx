@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
 import { openAddress } from "../../../content/links/open-address.ts";
 import { notify } from "../../../notifications/notify.ts";
-import { describeReadiness } from "../../../outside-assistants/describe-payment.ts";
+import { describeReadiness } from "../../../outside-assistants/describe-readiness.ts";
 import { findObstacle, type Obstacle } from "../../../outside-assistants/find-obstacle.ts";
 import {
   changeAssistant,

@@ -11,10 +11,7 @@ const PAYERS: Readonly<Partial<Record<BillingSource, string>>> = {
 };
 
 /** "Ready, your subscription pays." */
-export function describeReadiness({ billingSource, launchEligibility }: ExternalRuntimeStatus): string {
+export function describeReadiness({ billingSource }: ExternalRuntimeStatus): string {
   const payer = PAYERS[billingSource];
-  const state = payer ? `Ready, ${payer}.` : "Ready.";
-  return launchEligibility?.state === "requires_first_run_consent"
-    ? `${state} Before it answers for the first time, you are asked whether you trust it.`
-    : state;
+  return payer ? `Ready, ${payer}.` : "Ready.";
 }
