@@ -1,5 +1,5 @@
 import type { CanUseTool, Options } from "@anthropic-ai/claude-agent-sdk";
-import { ANSWERING_RULES } from "../../../agent/engine/chat/answering-rules.ts";
+import { CONVERSATION_INSTRUCTIONS } from "../../prompt/conversation-instructions.ts";
 import type { ExternalTurnStartContext } from "../../runtime/external-runtime-adapter.ts";
 import type { ClaudeQueryRequest } from "../client/claude-agent-client.ts";
 import { buildClaudeManagedOptions } from "../home/claude-managed-query.ts";
@@ -54,11 +54,9 @@ function allowOnly(allowedTools: readonly string[], emit: EmitClaudeEvent): CanU
 }
 
 function describeConversation(allowedTools: readonly string[]): string {
-  return [
-    "You answer in a conversation of Kestrune, a private vault that holds a person's own records. The person reads your answer there and sees nothing of this computer's files or commands. You work with the vault's tools alone: you can't run commands, change files or search the web.",
-    ...ANSWERING_RULES.map(({ content }) => content),
+  const tools =
     allowedTools.length > 0
       ? `The vault's tools are: ${allowedTools.join(", ")}. Look things up with them instead of guessing.`
-      : "You have none of the vault's tools in this conversation: answer from what it says.",
-  ].join("\n\n");
+      : "You have none of the vault's tools in this conversation: answer from what it says.";
+  return `${CONVERSATION_INSTRUCTIONS}\n\n${tools}`;
 }
