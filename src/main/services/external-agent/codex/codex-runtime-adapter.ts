@@ -171,10 +171,10 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     const { client, context } = turn;
     const { request, toolBridge } = context;
     client.start();
-    await client.initialize({ experimentalApi: true });
+    const greeting = await client.initialize({ experimentalApi: true });
     const tools = (await toolBridge?.listTools()) ?? [];
     const thread = await client.startThread(
-      buildThreadStartParams({ request, instance: launch.instance, workspace, tools }),
+      buildThreadStartParams({ request, instance: launch.instance, workspace, tools, greeting }),
     );
     const threadId = readId(thread, "thread");
     if (!threadId) throw new Error("Codex app-server did not return a thread id");

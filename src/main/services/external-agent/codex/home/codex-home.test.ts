@@ -7,6 +7,7 @@ import { createDefaultInstances } from "../../instances/default-provider-instanc
 import { reportControls } from "../../launch/managed-runtime-preflight.ts";
 import { installCodex } from "../testing/install-codex.ts";
 import { checkCodexManagedControls } from "./check-codex-managed-controls.ts";
+import { buildAgentSettings } from "./codex-managed-config.ts";
 import { listCodexModels, normalizeCodexModelList } from "./list-codex-models.ts";
 import { prepareCodexRuntimeHome } from "./prepare-codex-runtime-home.ts";
 import { probeCodexRuntime } from "./probe-codex-runtime.ts";
@@ -115,6 +116,14 @@ it("lists the models of a program that is there", async () => {
   expect(await listCodexModels({ ...CODEX, executablePath: "/none/codex" }, options)).toEqual([]);
   const entries = [{ id: "a" }, { model: "a" }, 7, {}, { slug: "b", display_name: "B" }];
   expect(normalizeCodexModelList({ models: entries })).toEqual([{ id: "a" }, { id: "b", displayName: "B" }]);
+});
+
+it.each([
+  [{ userAgent: "kestrune/0.144.6 (Debian 12.0.0)" }, {}],
+  [{ userAgent: "kestrune/0.145.0 (Debian 12.0.0)" }, { agents: { enabled: false } }],
+  [{}, {}],
+])("tells a program that greets with %j of agents: %j", (greeting, settings) => {
+  expect(buildAgentSettings(greeting)).toEqual(settings);
 });
 
 it("keeps the program to what the preflight demands", () => {

@@ -1,5 +1,6 @@
+import { coerce, gte } from "semver";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
-import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { PROVIDER_KEY_VARIABLES } from "../../runtime/resolve-billing-source.ts";
 
 /** What the program could do by itself. In the vault's conversations it has the vault's tools alone. */
@@ -7,7 +8,7 @@ export const CODEX_DISABLED_FEATURES: readonly string[] = [
   ...["shell_tool", "unified_exec", "shell_snapshot", "hooks", "computer_use", "view_image"],
   ...["plugins", "remote_plugin", "apps", "skill_mcp_dependency_install", "tool_suggest"],
   ...["browser_use", "browser_use_external", "in_app_browser", "image_generation"],
-  ...["multi_agent_v2", "goals", "memories", "sleep_tool"],
+  ...["multi_agent", "multi_agent_v2", "goals", "memories", "sleep_tool"],
 ];
 
 /** Goes with every thread. */
@@ -35,6 +36,14 @@ export function buildCodexManagedConfig(): PlainRecord {
   };
 }
 
+const TAKES_AGENT_SETTINGS_SINCE = "0.145.0";
+
+/** Keeps it from calling in other agents. Earlier versions fail over the setting, so its greeting decides. */
+export function buildAgentSettings(greeting: unknown): PlainRecord {
+  const version = isRecord(greeting) ? coerce(String(greeting.userAgent)) : null;
+  return version && gte(version, TAKES_AGENT_SETTINGS_SINCE) ? { agents: { enabled: false } } : {};
+}
+
 export const CODEX_APPROVAL_POLICY = { approvalPolicy: "never" } as const;
 export const CODEX_SANDBOX_POLICY = { type: "readOnly", networkAccess: false } as const;
 
@@ -44,7 +53,6 @@ export const CODEX_MANAGED_ENTRIES = toEntries({
   // Only so can it ask the user, whom we ask for it.
   features: { ...(buildCodexManagedConfig().features as PlainRecord), default_mode_request_user_input: true },
   suppress_unstable_features_warning: true,
-  agents: { enabled: false },
   skills: { include_instructions: false, bundled: { enabled: false } },
   // The user's sign-in is linked as a file.
   cli_auth_credentials_store: "file",

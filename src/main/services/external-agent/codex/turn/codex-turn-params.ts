@@ -1,21 +1,17 @@
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
-import { ANSWERING_RULES } from "../../../agent/engine/chat/answering-rules.ts";
 import { composeExternalTurnPrompt } from "../../prompt/compose-external-turn-prompt.ts";
+import { CONVERSATION_INSTRUCTIONS } from "../../prompt/conversation-instructions.ts";
 import type { ExternalTool } from "../../runtime/external-runtime-adapter.ts";
 import type { ExternalTurnRequest } from "../../runtime/external-turn-request.ts";
 import {
+  buildAgentSettings,
   buildCodexManagedConfig,
   CODEX_APPROVAL_POLICY,
   CODEX_SANDBOX_POLICY,
 } from "../home/codex-managed-config.ts";
 
 export const CODEX_TOOL_NAMESPACE = "kestrune";
-
-const BASE_INSTRUCTIONS = [
-  "You answer in a conversation of Kestrune, a private vault that holds a person's own records. The person reads your answer there and sees nothing of this computer's files or commands. You work with the vault's tools alone: you can't run commands, change files or search the web.",
-  ...ANSWERING_RULES.map(({ content }) => content),
-].join("\n\n");
 
 /** Models that are gone, and what answers in their place. */
 const SUCCESSORS: ReadonlyMap<string, string> = new Map([["gpt-5-codex", "gpt-5.5"]]);
@@ -25,9 +21,12 @@ export interface ThreadStart {
   readonly instance: Pick<ProviderInstance, "model">;
   readonly workspace: string;
   readonly tools: readonly ExternalTool[];
+  /** What the program has answered when it was greeted. */
+  readonly greeting: unknown;
 }
 
-export function buildThreadStartParams({ request, instance, workspace, tools }: ThreadStart): PlainRecord {
+export function buildThreadStartParams(start: ThreadStart): PlainRecord {
+  const { request, instance, workspace, tools, greeting } = start;
   const model = request.model ?? instance.model;
   return {
     model: model === undefined ? null : (SUCCESSORS.get(model) ?? model),
@@ -36,8 +35,8 @@ export function buildThreadStartParams({ request, instance, workspace, tools }: 
     sandbox: "read-only",
     serviceName: "kestrune",
     ephemeral: true,
-    config: buildCodexManagedConfig(),
-    baseInstructions: BASE_INSTRUCTIONS,
+    config: { ...buildCodexManagedConfig(), ...buildAgentSettings(greeting) },
+    baseInstructions: CONVERSATION_INSTRUCTIONS,
     developerInstructions: describeTools(tools.map(({ name }) => name)),
     personality: null,
     dynamicTools: tools.map(({ name, description, inputSchema }) => ({
