@@ -11,8 +11,8 @@ it.each([
     { terminalReason: "runtime_error", diagnosticCode: "limit", detail: "limit" },
   ],
   [
-    ...([ended({ status: "failed", error: { message: "No model" } }), "turn.failed"] as const),
-    { diagnosticCode: "codex_turn_failed", detail: "No model" },
+    ...([ended({ status: "failed", error: { message: "Wrong key sk-1234567890" } }), "turn.failed"] as const),
+    { diagnosticCode: "codex_turn_failed", detail: "Wrong key [secret]" },
   ],
   [{ method: "item/agentMessage/delta", params: { itemId: "item-1" } }, "content.delta", { delta: "" }],
   [

@@ -1,4 +1,5 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
+import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { CodexNotification } from "../client/codex-app-server-client.ts";
 
@@ -31,12 +32,12 @@ export function mapCodexNotification({ method, params }: CodexNotification): Cod
     case "deprecationNotice":
       return {
         type: ExternalAgentEventType.WARNING,
-        fields: { diagnosticCode: method, detail: JSON.stringify(details) },
+        fields: { diagnosticCode: method, detail: maskSecrets(JSON.stringify(details)) },
       };
     case "error":
       return {
         type: ExternalAgentEventType.ERROR,
-        fields: { diagnosticCode: "codex_error", detail: JSON.stringify(details) },
+        fields: { diagnosticCode: "codex_error", detail: maskSecrets(JSON.stringify(details)) },
       };
     default:
       return undefined;
@@ -64,7 +65,8 @@ function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent 
     type: ExternalAgentEventType.TURN_FAILED,
     fields: {
       ...{ terminalReason: "runtime_error", vendorTurnId, diagnosticCode },
-      ...(detail !== undefined && { detail }),
+      // Whoever refuses a key likes to repeat it.
+      ...(detail !== undefined && { detail: maskSecrets(detail) }),
     },
   };
 }
