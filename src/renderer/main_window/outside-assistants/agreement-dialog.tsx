@@ -18,22 +18,11 @@ function AgreementQuestion({ instance, kinds, answer }: NonNullable<typeof agree
   const { displayName } = instance;
   const { name: maker } = MAKERS[instance.providerKind];
   const needsTrust = kinds.includes("local_runtime_trust");
+  const getsTexts = kinds.includes("data_egress");
   return (
     <ConfirmDialog
       title={`Let ${displayName} answer?`}
-      consequence={
-        kinds.includes("data_egress") && (
-          <>
-            <p>
-              {maker} gets what you write and attach, what was said before in the conversation, and what{" "}
-              {displayName} looks up in your vault for its answers.
-            </p>
-            <p className="mt-2">
-              It can look up what the conversation may read. Before it changes something, you are asked.
-            </p>
-          </>
-        )
-      }
+      consequence={getsTexts && `${maker} gets all that ${displayName} reads for its answers.`}
       danger={false}
       isReady={isTrusted || !needsTrust}
       confirmLabel={`Let ${displayName} answer`}
@@ -41,6 +30,16 @@ function AgreementQuestion({ instance, kinds, answer }: NonNullable<typeof agree
       onConfirm={async () => answer(isForOne ? "thread" : "vault_provider")}
       onClose={() => answer(null)}
     >
+      {getsTexts && (
+        <div className="text-text-secondary">
+          <ul className="list-disc pl-5">
+            <li>What you write and attach</li>
+            <li>What was said before in the conversation</li>
+            <li>What it looks up in your vault, out of what the conversation may read</li>
+          </ul>
+          <p className="mt-2">Before it changes something, you are asked.</p>
+        </div>
+      )}
       {needsTrust && (
         <CheckboxField
           label={`I trust ${displayName} on this computer`}

@@ -52,9 +52,11 @@ function describeMissing({ displayName, providerKind }: Named): Obstacle {
 }
 
 function describeSignIn({ displayName, providerKind }: Named): Obstacle {
+  const { signIn: command, page } = MAKERS[providerKind];
   return {
     text: `You are not signed in to ${displayName}. Enter this in a terminal, then check again:`,
-    command: MAKERS[providerKind].signIn,
+    // Kestrune brings what speaks with Claude, and can't tell whether the program for the terminal is there.
+    ...{ command, ...(providerKind === "claude" && { page }) },
   };
 }
 

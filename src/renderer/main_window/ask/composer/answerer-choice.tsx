@@ -2,6 +2,7 @@ import type { AgentSettings } from "../../../../../shared/agent/agent-settings.t
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { isOutsideModel } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
+import { findMaker } from "../../outside-assistants/makers.ts";
 import { Select } from "../../primitives/select.tsx";
 import { goTo } from "../../routing/route.ts";
 
@@ -42,7 +43,7 @@ export function ModelChoice({ models, model, onChange }: ModelChoiceProps) {
   const options = modelMenuOptions(models).flatMap(({ place, options }) =>
     options.map(({ value, label, hint, model }) =>
       isOutsideModel(model)
-        ? { value, label: `${place.name} · ${label}`, hint: "Your own assistant on this computer" }
+        ? { value, label: `${place.name} · ${label}`, hint: `With your account at ${findMaker(model)?.name}` }
         : { value, label, hint: [place.name, hint].filter(Boolean).join(" · ") },
     ),
   );

@@ -39,6 +39,8 @@ export interface OutsideRun {
   readonly runId: string;
   /** Who gets all that is read for the answer. */
   readonly receiver: string;
+  /** Whether the page was loaded while it went on, and lacks its first words. */
+  readonly isCut?: boolean;
 }
 
 export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;

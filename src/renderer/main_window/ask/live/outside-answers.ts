@@ -5,7 +5,9 @@ const NAME = "kestrune.outside-answers";
 
 /** Nobody lists what assistants outside are answering: a page that is loaded anew has it from the one before. */
 export function keepOutsideAnswers(): void {
-  for (const answer of read()) liveAnswers.begin(answer);
+  for (const answer of read()) {
+    if (answer.outside) liveAnswers.begin({ ...answer, outside: { ...answer.outside, isCut: true } });
+  }
   let written = "";
   liveAnswers.store.subscribe(() => {
     const open = [...liveAnswers.store.value.values()].filter((answer) => answer.outside && isOpen(answer));

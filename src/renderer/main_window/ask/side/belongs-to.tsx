@@ -1,7 +1,8 @@
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { formatDay } from "../../formats/times.ts";
-import { nameModel } from "../../models/model-id.ts";
+import { nameModel, readOutsideModel } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
+import { useOutsideAssistants } from "../../outside-assistants/use-outside-assistants.ts";
 import { useProjects } from "../../projects/use-projects.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { scopeOf } from "../composer/scope.ts";
@@ -9,6 +10,8 @@ import { scopeOf } from "../composer/scope.ts";
 /** Whose the conversation is, and who answers in it. */
 export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
   const { data: catalog } = useModelCatalog();
+  const { data: assistants = [] } = useOutsideAssistants();
+  const outside = assistants.find(({ id }) => id === readOutsideModel(thread.model)?.instanceId);
   const { data: projects = [] } = useProjects();
   const scope = scopeOf(thread);
   const project = scope.kind === "project" && projects.find(({ _id }) => _id === scope.id);
@@ -33,10 +36,10 @@ export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
           <dd>{nameModel(catalog?.models ?? [], thread.model)}</dd>
         </>
       )}
-      {thread.agentName && (
+      {(outside || thread.agentName) && (
         <>
-          <dt>Agent</dt>
-          <dd dir="auto">{thread.agentName}</dd>
+          <dt>{outside ? "Assistant" : "Agent"}</dt>
+          <dd dir="auto">{outside?.displayName ?? thread.agentName}</dd>
         </>
       )}
       <dt>Begun</dt>

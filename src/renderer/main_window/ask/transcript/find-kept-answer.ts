@@ -8,5 +8,6 @@ export function findKeptAnswer(
   live: LiveAnswer | undefined,
 ): HistoryMessage | undefined {
   if (!live || live.parts.length === 0) return message;
-  return isOpen(live) || message?.id === unfinishedAnswerIdOf(live.executionId) ? undefined : message;
+  const hasSeenMore = message?.id === unfinishedAnswerIdOf(live.executionId) && !live.outside?.isCut;
+  return isOpen(live) || hasSeenMore ? undefined : message;
 }
