@@ -9,6 +9,8 @@ export const CODEX_DISABLED_FEATURES: readonly string[] = [
   ...["plugins", "remote_plugin", "apps", "skill_mcp_dependency_install", "tool_suggest"],
   ...["browser_use", "browser_use_external", "in_app_browser", "image_generation"],
   ...["multi_agent", "multi_agent_v2", "goals", "memories", "sleep_tool"],
+  // Without a network, no turn would ever end.
+  "unbounded_connection_retries",
 ];
 
 /** Goes with every thread. */
