@@ -16,7 +16,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { type ConsentRequest, completeConsentRequest } from "./consent/consent-receipt.ts";
 import { ConsentReceiptFilePersistence } from "./consent/consent-receipt-file-persistence.ts";
 import { ExternalRuntimeConsentStore } from "./consent/external-runtime-consent-store.ts";
-import { requireActiveUser } from "./consent/require-active-user.ts";
+import { resolveActiveUserId } from "./consent/resolve-active-user-id.ts";
 import { externalAgentChannelConfig } from "./external-agent-channel-config.ts";
 import { ProviderInstanceFilePersistence } from "./instances/provider-instance-file-persistence.ts";
 import { ProviderInstanceStore } from "./instances/provider-instance-store.ts";
@@ -33,7 +33,7 @@ export interface ExternalAgentRuntimeParts extends Omit<ExternalTurnServices, "e
   readonly secretStore?: RuntimeProgramOptions["secretStore"];
   /** Opens what speaks with the makers' programs. */
   readonly openPrograms?: () => Promise<RuntimePrograms>;
-  readonly isolation?: ProcessIsolation;
+  readonly processIsolation?: ProcessIsolation;
   /** Where it is kept which programs there are and what the user has agreed to. */
   readonly folder?: string;
 }
@@ -60,7 +60,10 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
       new ConsentReceiptFilePersistence(this.#locate("consents.json")),
     );
     this.#probes = new RuntimeProbes({
-      ...{ instances: this.#instances, isolation: parts.isolation ?? describeProcessIsolation() },
+      ...{
+        instances: this.#instances,
+        processIsolation: parts.processIsolation ?? describeProcessIsolation(),
+      },
       openPrograms: () => this.#openPrograms(),
       publish: (probe) => this.publish(ExternalAgentEventType.RUNTIME_PROBED, probe),
     });
@@ -101,7 +104,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     );
     this.onIpcEvent(PROBE_INSTANCE, ({ instanceId }) => {
       this.#probes.forget(instanceId);
-      return this.#probes.probe(instanceId);
+      return this.#probes.probeInstance(instanceId);
     });
     this.onIpcEvent(GET_STATUS, ({ instanceId }) => this.#probes.getStatus(instanceId));
   }
@@ -126,7 +129,10 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   #answerTurnRequests(): void {
     const { START_TURN, CANCEL_TURN } = ExternalAgentIpcChannel;
     this.onIpcEvent(START_TURN, async (message, { taskId: runId, executionId }) =>
-      (await this.#openTurns()).start(ExternalTurnStartRequestSchema.parse(message), { runId, executionId }),
+      (await this.#openTurns()).handleStartTurn(ExternalTurnStartRequestSchema.parse(message), {
+        runId,
+        executionId,
+      }),
     );
     this.onIpcEvent(CANCEL_TURN, async ({ runId, reason }) =>
       (await this.#openTurns()).cancel(runId, reason),
@@ -138,7 +144,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     if (request.providerKind && request.providerKind !== providerKind) {
       throw new Error(`Consent provider ${request.providerKind} does not match runtime ${providerKind}`);
     }
-    const userId = await requireActiveUser(this.#parts.contextService, request);
+    const userId = await resolveActiveUserId(this.#parts.contextService, request);
     return { ...request, userId, providerKind };
   }
 

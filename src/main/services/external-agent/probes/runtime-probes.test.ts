@@ -10,12 +10,12 @@ const CONFINED_BY_NOTHING = {
   ...{ production: true, platformConfinementReady: false, vaultOrAppPrivatePathReachable: true },
 };
 
-function open(isolation: ProcessIsolation = CONFINED_BY_NOTHING) {
+function open(processIsolation: ProcessIsolation = CONFINED_BY_NOTHING) {
   const instances = new ProviderInstanceStore();
   const adapter = new ScriptedAdapter();
   const told: ExternalRuntimeProbe[] = [];
   const probes = new RuntimeProbes({
-    ...{ instances, isolation, publish: (probe) => told.push(probe) },
+    ...{ instances, processIsolation, publish: (probe) => told.push(probe) },
     openPrograms: () => openScriptedPrograms(adapter),
   });
   const change = (details: Partial<ProviderInstanceInput>) =>
@@ -26,7 +26,7 @@ function open(isolation: ProcessIsolation = CONFINED_BY_NOTHING) {
 it("says which programs the user has to trust first, and tells no secret", async () => {
   const { change, probes, told } = open();
   change({ environmentOverlay: { TOKEN: "hidden" } });
-  expect(await probes.probe("default-codex")).toMatchObject({
+  expect(await probes.probeInstance("default-codex")).toMatchObject({
     runtimeState: "ready",
     launchEligibility: {
       state: "requires_first_run_consent",
@@ -59,12 +59,12 @@ it("looks at a program again once it is set up anew, also while it is looked at"
 it("starts no program that nothing keeps from the rest of the computer", async () => {
   const { change, probes } = open();
   const paidByKey = change({ billingPreference: "api_billed" });
-  await expect(probes.assertLaunchAllowed(paidByKey, true)).rejects.toThrow(
+  await expect(probes.assertLaunchPolicyAllowed(paidByKey, true)).rejects.toThrow(
     "External runtime process isolation policy blocked codex: process_confinement_required",
   );
   const ofSubscription = change({ billingPreference: "subscription" });
-  await expect(probes.assertLaunchAllowed(ofSubscription, false)).rejects.toThrow(
+  await expect(probes.assertLaunchPolicyAllowed(ofSubscription, false)).rejects.toThrow(
     "local_runtime_trust_required",
   );
-  await probes.assertLaunchAllowed(ofSubscription, true);
+  await probes.assertLaunchPolicyAllowed(ofSubscription, true);
 });

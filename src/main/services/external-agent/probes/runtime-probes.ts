@@ -5,7 +5,7 @@ import type {
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ProviderInstanceStore } from "../instances/provider-instance-store.ts";
-import { assertLaunchAllowed } from "../launch/assert-launch-allowed.ts";
+import { assertLaunchPolicyAllowed } from "../launch/assert-launch-policy-allowed.ts";
 import { assessLaunchEligibility, type LaunchSetting } from "../launch/assess-launch-eligibility.ts";
 import type { ProcessIsolation } from "../launch/decide-external-launch.ts";
 import { runManagedRuntimePreflight } from "../launch/managed-runtime-preflight.ts";
@@ -15,7 +15,7 @@ import type { RuntimePrograms } from "./create-runtime-programs.ts";
 export interface RuntimeProbesParts {
   readonly instances: ProviderInstanceStore;
   readonly openPrograms: () => Promise<RuntimePrograms>;
-  readonly isolation: ProcessIsolation;
+  readonly processIsolation: ProcessIsolation;
   readonly publish: (probe: ExternalRuntimeProbe) => void;
 }
 
@@ -56,16 +56,17 @@ export class RuntimeProbes {
     this.#parts = parts;
   }
 
-  async probe(instanceId: string): Promise<ExternalRuntimeStatus> {
+  async probeInstance(instanceId: string): Promise<ExternalRuntimeStatus> {
     const { instances, openPrograms, publish } = this.#parts;
     const instance = instances.require(instanceId);
     const { adapters } = await openPrograms();
     const found = await adapters.get(instance.providerKind).probe(instance);
     // The user has set it up anew meanwhile.
-    if (instances.get(instanceId) !== instance) return this.probe(instanceId);
-    const state = instance.enabled ? found : { ...found, ...DISABLED };
-    const launchEligibility = assessLaunchEligibility(state, await this.#describeLaunch(instance));
-    const status = { ...state, launchEligibility };
+    if (instances.get(instanceId) !== instance) return this.probeInstance(instanceId);
+    const status = await this.withLaunchEligibility(
+      instance,
+      instance.enabled ? found : { ...found, ...DISABLED },
+    );
     if (instance.enabled) reportObstacle(instance, status);
     this.#statuses.set(instance, status);
     const { environmentOverlay, ...shown } = instance;
@@ -73,9 +74,18 @@ export class RuntimeProbes {
     return status;
   }
 
+  /** Also says whether the program could be started now. */
+  async withLaunchEligibility(
+    instance: ProviderInstance,
+    status: ExternalRuntimeStatus,
+  ): Promise<ExternalRuntimeStatus> {
+    const launchEligibility = assessLaunchEligibility(status, await this.#describeLaunch(instance));
+    return { ...status, launchEligibility };
+  }
+
   /** As it was found the last time, if it was looked for since the application was started. */
   async getStatus(instanceId: string): Promise<ExternalRuntimeStatus> {
-    return this.#statuses.get(this.#parts.instances.require(instanceId)) ?? this.probe(instanceId);
+    return this.#statuses.get(this.#parts.instances.require(instanceId)) ?? this.probeInstance(instanceId);
   }
 
   /** Has the next one who asks look anew. */
@@ -100,12 +110,15 @@ export class RuntimeProbes {
     return models;
   }
 
-  async assertLaunchAllowed(instance: ProviderInstance, localRuntimeTrustGranted: boolean): Promise<void> {
-    assertLaunchAllowed(await this.#describeLaunch(instance), localRuntimeTrustGranted);
+  async assertLaunchPolicyAllowed(
+    instance: ProviderInstance,
+    localRuntimeTrustGranted: boolean,
+  ): Promise<void> {
+    assertLaunchPolicyAllowed(await this.#describeLaunch(instance), localRuntimeTrustGranted);
   }
 
   async #describeLaunch(instance: ProviderInstance): Promise<LaunchSetting> {
-    const { isolation, openPrograms } = this.#parts;
+    const { processIsolation: isolation, openPrograms } = this.#parts;
     const { controls } = await openPrograms();
     return { instance, isolation, runPreflight: (checked) => runManagedRuntimePreflight(checked, controls) };
   }

@@ -16,7 +16,7 @@ export interface ExternalTurnServices {
   /** The assistant in whose place a program answers. It can be replaced by a new one. */
   readonly getAgent: () => AgentSubSystem;
   /** How long a program may take to say that it is ready. */
-  readonly probeTimeoutMs?: number | undefined;
+  readonly startTurnProbeTimeoutMs?: number | undefined;
 }
 
 export interface ExternalTurnsParts extends ExternalTurnServices {

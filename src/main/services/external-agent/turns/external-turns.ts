@@ -59,17 +59,21 @@ export class ExternalTurns {
   }
 
   /** Throws where the program may not answer. What becomes of the answer is told by events. */
-  async start(
+  async handleStartTurn(
     message: ExternalTurnStartRequest,
     ids: Pick<TurnRun, "runId" | "executionId">,
   ): Promise<ExternalTurnAcknowledgment> {
     const turn = await this.#admission.admit(message);
     if (this.#isClosed) throw new Error("The application is closing");
     const { runId: taskId, executionId } = ids;
-    const signal = this.#begin(turn, ids);
-    const run = { ...ids, signal, emit: (event: ExternalRuntimeEvent) => this.#hear(event) };
-    this.#launcher.launch(turn, run).catch((error: unknown) => {
-      if (!signal.aborted) this.#fail(taskId, error);
+    const signal = this.#openRun(turn, ids);
+    const run = {
+      ...ids,
+      signal,
+      emit: (event: ExternalRuntimeEvent) => this.#publishNormalizedEvent(event),
+    };
+    this.#launcher.prepareAndRunTurn(turn, run).catch((error: unknown) => {
+      if (!signal.aborted) this.#publishRunPreparationFailure(taskId, error);
     });
     return {
       ...{ accepted: true, taskId, executionId, threadId: message.threadId },
@@ -83,8 +87,8 @@ export class ExternalTurns {
     if (!session) return { cancelled: false };
     this.#controllers.get(runId)?.abort();
     await this.#parts.adapters.get(session.providerKind).cancelTurn(runId, reason);
-    await this.#withdrawQuestions(session.executionId);
-    this.#conclude(runId, "cancelled");
+    await this.#cancelApprovalsForExecution(session.executionId);
+    this.#publishTerminalOnce(runId, "cancelled");
     return { cancelled: true };
   }
 
@@ -98,11 +102,11 @@ export class ExternalTurns {
   /** What was asked is kept, although its answer is missing. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;
-    for (const { runId } of this.#sessions.active()) this.#conclude(runId, "cancelled");
+    for (const { runId } of this.#sessions.active()) this.#publishTerminalOnce(runId, "cancelled");
     await Promise.all(this.#lastWork);
   }
 
-  #begin({ instance, request }: AdmittedTurn, ids: Pick<TurnRun, "runId" | "executionId">): AbortSignal {
+  #openRun({ instance, request }: AdmittedTurn, ids: Pick<TurnRun, "runId" | "executionId">): AbortSignal {
     const { threadId, vaultId, message: userPrompt, scopeLockHash, model = instance.model } = request;
     const session = this.#sessions.create({
       ...{ ...ids, threadId, vaultId, startedAt: Date.now() },
@@ -115,13 +119,13 @@ export class ExternalTurns {
     return controller.signal;
   }
 
-  #hear(event: ExternalRuntimeEvent): void {
+  #publishNormalizedEvent(event: ExternalRuntimeEvent): void {
     const { type, refs, payload } = event;
     const status = STATUSES.get(type);
     if (status) {
       // What a program stumbles over when it is stopped is no failure.
       const isStopped = status === "failed" && this.#controllers.get(refs.runId)?.signal.aborted;
-      if (isStopped) this.#conclude(refs.runId, "cancelled");
+      if (isStopped) this.#publishTerminalOnce(refs.runId, "cancelled");
       else this.#end(event, status);
       return;
     }
@@ -131,17 +135,17 @@ export class ExternalTurns {
     this.#sessions.setVendorRefs(refs.runId, { vendorTurnId, vendorSessionHash: refs.vendorSessionHash });
   }
 
-  #fail(runId: string, error: unknown): void {
+  #publishRunPreparationFailure(runId: string, error: unknown): void {
     const detail = maskSecrets(messageOf(error));
     logger.error("External runtime turn failed before adapter terminal event", { runId, error: detail });
     const terminalReason = classifyRuntimeError(error);
     const isSignedOut = terminalReason === "auth_required";
     const diagnosticCode = isSignedOut ? "external_runtime_auth_required" : "external_runtime_turn_failed";
-    this.#conclude(runId, "failed", { terminalReason, diagnosticCode, recoverable: true, detail });
+    this.#publishTerminalOnce(runId, "failed", { terminalReason, diagnosticCode, recoverable: true, detail });
   }
 
   /** Ends a run whose program has told no end. */
-  #conclude(runId: string, status: TerminalStatus, fields: Readonly<PlainRecord> = {}): void {
+  #publishTerminalOnce(runId: string, status: TerminalStatus, fields: Readonly<PlainRecord> = {}): void {
     const session = this.#sessions.get(runId);
     if (!session) return;
     const { vaultId, threadId, executionId, providerKind, vendorSessionHash } = session;
@@ -163,8 +167,8 @@ export class ExternalTurns {
     this.#toolSessions.expireRun(runId);
     if (terminalReason === "auth_required") this.#parts.probes.forget(externalRuntimeInstanceId);
     const turn = this.#tell(event);
-    if (turn) this.#follow(this.#persist(turn));
-    if (status === "failed") this.#follow(this.#withdrawQuestions(executionId));
+    if (turn) this.#follow(this.#persistFinalizedTurn(turn));
+    if (status === "failed") this.#follow(this.#cancelApprovalsForExecution(executionId));
   }
 
   /** Gives the whole turn when this event ends it. */
@@ -175,7 +179,7 @@ export class ExternalTurns {
     return this.#recorder.record(event);
   }
 
-  async #persist(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+  async #persistFinalizedTurn(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {
     const { runId, executionId, threadId } = turn;
     try {
       const { engine } = await this.#parts.getAgent().engine.open();
@@ -189,7 +193,7 @@ export class ExternalTurns {
   }
 
   /** Nobody waits for the answers any more. */
-  async #withdrawQuestions(executionId: string): Promise<void> {
+  async #cancelApprovalsForExecution(executionId: string): Promise<void> {
     try {
       await (await this.#parts.getAgent().getHITLManager()).cancelRequestsByExecution(executionId);
     } catch (error) {

@@ -4,7 +4,7 @@ import type { ProviderInstance } from "../../../../../shared/external-agent/prov
 import type { ScopeParams } from "../../agent/memory/scope/scope-params.ts";
 import { validateThreadVaultAuthority } from "../../agent/runs/validate-thread-vault-authority.ts";
 import { type ConsentRequest, computeConsentId } from "../consent/consent-receipt.ts";
-import { requireActiveUser } from "../consent/require-active-user.ts";
+import { resolveActiveUserId } from "../consent/resolve-active-user-id.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
 import {
   ExternalAgentScopeAuthority,
@@ -37,11 +37,11 @@ export class TurnAdmission {
     const { instances, consents, probes } = this.#parts;
     const instance = instances.require(message.instanceId);
     if (!instance.enabled) throw new Error("External runtime instance is disabled");
-    const request = await this.#prepareRequest(message);
+    const request = await this.#prepareRunRequest(message);
     checkAttachmentConsent(request);
     const egress = describeEgress(request, instance);
     if (!consents.hasActive(egress)) throw new Error("External agent data-egress consent is required");
-    await probes.assertLaunchAllowed(
+    await probes.assertLaunchPolicyAllowed(
       instance,
       consents.hasActive({
         ...{ ...egress, consentKind: "local_runtime_trust" },
@@ -51,8 +51,8 @@ export class TurnAdmission {
     return { instance, request, consentId: computeConsentId(egress) };
   }
 
-  async #prepareRequest(message: ExternalTurnStartRequest): Promise<ExternalTurnRequest> {
-    const userId = await requireActiveUser(this.#parts.contextService, message);
+  async #prepareRunRequest(message: ExternalTurnStartRequest): Promise<ExternalTurnRequest> {
+    const userId = await resolveActiveUserId(this.#parts.contextService, message);
     await this.#checkThread(message);
     const scope = await this.#resolveScope(message);
     const { scopeLockHash, scopeParams, datastoreIds, datastoreScope, scopeAuthority } = scope;

@@ -49,30 +49,34 @@ export class TurnLauncher {
   }
 
   /** Throws where that fails, and as soon as the run has ended. */
-  async launch({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
-    const { runId, executionId, signal, emit } = run;
+  async prepareAndRunTurn({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
     await this.#requireReady(instance);
-    signal.throwIfAborted();
+    run.signal.throwIfAborted();
     const delivery = { request, instance, consentId, now: Date.now() };
     const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
-    signal.throwIfAborted();
+    run.signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
     await this.#keepQuestion(informed, run);
-    const { executionContext, scope } = await this.#contexts.create(runId, informed);
-    this.#openAttached(executionContext, scope);
+    await this.#runTurn(informed, instance, run);
+  }
+
+  async #runTurn(request: ExternalTurnRequest, instance: ProviderInstance, run: TurnRun): Promise<void> {
+    const { runId, executionId, signal, emit } = run;
+    const { executionContext, scope } = await this.#contexts.create(runId, request);
+    this.#bindScope(executionContext, scope);
     const approvalBridge = await this.#openApprovalBridge(instance, executionContext, run);
     signal.throwIfAborted();
-    const toolBridge = this.#openTools(instance, informed, executionContext, run);
+    const toolBridge = this.#createToolBridge(instance, request, executionContext, run);
     await this.#parts.adapters.get(instance.providerKind).startTurn({
-      ...{ runId, executionId, instance, request: informed, scope, executionContext },
+      ...{ runId, executionId, instance, request, scope, executionContext },
       ...{ toolBridge, approvalBridge, emit },
     });
   }
 
   async #requireReady({ id }: ProviderInstance): Promise<void> {
-    const { probes, probeTimeoutMs = PROBE_TIMEOUT_MS } = this.#parts;
-    const complaint = `External runtime readiness probe timed out after ${probeTimeoutMs}ms`;
-    const { runtimeState, diagnostic } = await settleWithin(probes.probe(id), probeTimeoutMs, complaint);
+    const { probes, startTurnProbeTimeoutMs: timeoutMs = PROBE_TIMEOUT_MS } = this.#parts;
+    const complaint = `External runtime readiness probe timed out after ${timeoutMs}ms`;
+    const { runtimeState, diagnostic } = await settleWithin(probes.probeInstance(id), timeoutMs, complaint);
     if (runtimeState === "ready") return;
     throw new Error(`External runtime is not ready: ${diagnostic?.diagnosticCode ?? runtimeState}`);
   }
@@ -104,7 +108,7 @@ export class TurnLauncher {
   }
 
   /** The tools for attachments have to know the conversation. */
-  #openAttached(executionContext: ExecutionContext, scope: ExternalRunScope): void {
+  #bindScope(executionContext: ExecutionContext, scope: ExternalRunScope): void {
     const { vaultId, threadId, scopeParams: effectiveScopeParams, scopeAuthority } = scope;
     if (!scopeAuthority) return;
     const projectId = effectiveScopeParams?.projectId?.toString() ?? null;
@@ -125,7 +129,7 @@ export class TurnLauncher {
     });
   }
 
-  #openTools(
+  #createToolBridge(
     { displayName: callerName }: ProviderInstance,
     { threadId, vaultId, scopeLockHash }: ExternalTurnRequest,
     executionContext: ExecutionContext,

@@ -5,7 +5,7 @@ import { decideExternalLaunch } from "./decide-external-launch.ts";
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.external-agent");
 
 /** Throws where a program may not be started with what the user has agreed to. */
-export function assertLaunchAllowed(
+export function assertLaunchPolicyAllowed(
   { instance, isolation, runPreflight }: LaunchSetting,
   localRuntimeTrustGranted: boolean,
 ): void {

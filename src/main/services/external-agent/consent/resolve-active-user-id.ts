@@ -5,7 +5,7 @@ export interface ActiveUserSource {
 }
 
 /** Nobody agrees to anything, or has it done, in the name of somebody else. */
-export async function requireActiveUser(
+export async function resolveActiveUserId(
   contextService: ActiveUserSource,
   { vaultId, userId }: { readonly vaultId: string; readonly userId?: string | undefined },
 ): Promise<string> {
