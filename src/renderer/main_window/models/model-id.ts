@@ -4,6 +4,10 @@ import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 export const isOutsideModel = ({ runtime }: Pick<CatalogModel, "runtime">): boolean =>
   runtime.startsWith("external-");
 
+/** The same, told by its key in the catalogue. */
+export const isOutsideKey = (key: string | null | undefined): boolean =>
+  key?.startsWith("external-") === true;
+
 const OUTSIDE = "external";
 
 /** "openai/gpt-5.5" or "external:codex:gpt-5.5", as conversations and agents name their model. */

@@ -5,8 +5,6 @@ import type { ExternalConsentRequest } from "../../../../shared/external-agent/e
 import type { ConsentReceipt } from "../../../main/services/external-agent/consent/consent-receipt.ts";
 import { ask } from "../bridge/ask.ts";
 
-export type { ConsentReceipt };
-
 export type ConsentKind = keyof typeof CONSENT_VERSIONS;
 
 /** Where an assistant outside is to answer. */

@@ -12,8 +12,6 @@ export interface Obstacle {
   readonly command?: string;
   /** Where to get the program. */
   readonly page?: string;
-  /** Whether its settings here would help. */
-  readonly needsSettings?: boolean;
 }
 
 type Named = Pick<ProviderInstance, "displayName" | "providerKind">;
@@ -26,7 +24,6 @@ const OBSTACLES: Readonly<Record<string, (assistant: Named) => Obstacle>> = {
   run_claude_login: describeSignIn,
   choose_subscription_or_api_billed: ({ displayName }) => ({
     text: `${displayName} is signed in to a subscription, and there is a key as well. Choose which of them pays.`,
-    needsSettings: true,
   }),
   refresh_claude_subscription_policy_source: ({ providerKind }) => ({
     text: `Kestrune no longer knows whether ${MAKERS[providerKind].name} allows its subscription to be used here. A newer version of Kestrune will know.`,
@@ -36,7 +33,6 @@ const OBSTACLES: Readonly<Record<string, (assistant: Named) => Obstacle>> = {
   }),
   enable_platform_process_confinement: ({ displayName }) => ({
     text: `On this computer, nothing would keep ${displayName} from your other files. Kestrune starts it only when your subscription pays.`,
-    needsSettings: true,
   }),
   update_external_runtime_configuration: ({ displayName }) => ({
     text: `Kestrune can’t switch off all that ${displayName} could do besides answering, so it doesn’t start it.`,
@@ -47,7 +43,7 @@ const OBSTACLES: Readonly<Record<string, (assistant: Named) => Obstacle>> = {
 function describeMissing({ displayName, providerKind }: Named): Obstacle {
   return {
     text: `${displayName} was not found on this computer. Install it, or say where it is.`,
-    ...{ page: MAKERS[providerKind].page, needsSettings: true },
+    page: MAKERS[providerKind].page,
   };
 }
 
@@ -71,7 +67,7 @@ export function findObstacle(
   return explainDiagnostic(instance, launchEligibility?.diagnostic ?? diagnostic);
 }
 
-export function explainDiagnostic(
+function explainDiagnostic(
   instance: Named,
   { nextAction = "", detail }: Partial<RuntimeDiagnostic> = {},
 ): Obstacle {

@@ -11,6 +11,7 @@ import type {
   ProviderInstance,
   ProviderInstanceInput,
 } from "../../../../shared/external-agent/provider-instance.ts";
+import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import { ask } from "../bridge/ask.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -32,12 +33,23 @@ export const statusQuery = (instanceId: string) =>
 /** The assistants of other makers that can answer in the assistant's place, as they are set up. */
 export const useOutsideAssistants = () => useQuery(assistantsQuery);
 
-/** The same for where they may be asked: which of them can answer, the catalogue of models learns by that. */
-export function useAskedAssistants(): readonly ProviderInstance[] {
-  const { data: assistants = [] } = useOutsideAssistants();
-  const enabled = assistants.filter((assistant) => assistant.enabled);
-  useQueries({ queries: enabled.map(({ id }) => statusQuery(id)) });
-  return enabled;
+interface AskedAssistants {
+  readonly assistants: readonly ProviderInstance[];
+  /** Whether models of theirs are about to be in the catalogue. */
+  readonly haveMore: boolean;
+}
+
+/** Those that are on, for where they may be asked. By looking whether they can answer, the catalogue learns of their models. */
+export function useAskedAssistants(models: readonly CatalogModel[] = []): AskedAssistants {
+  const { data = [], isPending: isListing } = useOutsideAssistants();
+  const assistants = data.filter(({ enabled }) => enabled);
+  const statuses = useQueries({ queries: assistants.map(({ id }) => statusQuery(id)) });
+  const listed = new Set(models.map(({ executionTargetId }) => executionTargetId));
+  const haveMore = assistants.some(({ id }, index) => {
+    const { isPending, data: status } = statuses[index]!;
+    return isPending || (status?.runtimeState === "ready" && !listed.has(id));
+  });
+  return { assistants, haveMore: isListing || haveMore };
 }
 
 /** Whether one of them could answer now. It stays true when that is found out elsewhere. */
@@ -68,5 +80,6 @@ export async function changeAssistant(
   queryClient.setQueryData(assistantsQuery.queryKey, (assistants) =>
     assistants?.map((each) => (each.id === changed.id ? changed : each)),
   );
-  await queryClient.invalidateQueries(statusQuery(changed.id));
+  // What is known was true of the program as it was set up before.
+  void queryClient.resetQueries(statusQuery(changed.id));
 }

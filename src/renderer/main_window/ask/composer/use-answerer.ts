@@ -1,6 +1,7 @@
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { useAgents } from "../../agents/use-agents.ts";
 import { useStore } from "../../bridge/store.ts";
+import { isOutsideKey } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { listOutsideModels } from "../../outside-assistants/list-outside-models.ts";
 import { useAskedAssistants } from "../../outside-assistants/use-outside-assistants.ts";
@@ -22,11 +23,15 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
       : undefined;
   const agentId = thread?.agentId ?? ofProject?.id ?? chosenId;
   const agent = agents.find(({ id }) => id === agentId) ?? agents[0];
-  const assistants = useAskedAssistants();
-  const models = catalog && [
+  const { assistants, haveMore } = useAskedAssistants(catalog?.models);
+  const found = catalog && [
     ...listUsableModels(catalog.models),
     ...listOutsideModels(catalog, assistants, thread?.model),
   ];
+  // Nobody else answers only because the assistant outside that was chosen takes longer to be found.
+  const wantedKey = modelKey ?? (thread?.model ? undefined : latestModelKey.value);
+  const isWantedThere = found?.some(({ key }) => key === wantedKey) || !isOutsideKey(wantedKey);
+  const models = haveMore && (found?.length === 0 || !isWantedThere) ? undefined : found;
   return {
     ...{ models, agent, error, refetch },
     model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),

@@ -4,7 +4,7 @@ import type { ProviderInstance } from "../../../../../../shared/external-agent/p
 import { openAddress } from "../../../content/links/open-address.ts";
 import { notify } from "../../../notifications/notify.ts";
 import { describeReadiness } from "../../../outside-assistants/describe-readiness.ts";
-import { findObstacle, type Obstacle } from "../../../outside-assistants/find-obstacle.ts";
+import { findObstacle } from "../../../outside-assistants/find-obstacle.ts";
 import {
   changeAssistant,
   checkAgain,
@@ -70,13 +70,7 @@ const Command = ({ text }: { readonly text: string }) => (
   </pre>
 );
 
-const GetProgram = ({
-  name,
-  page,
-}: {
-  readonly name: string;
-  readonly page: NonNullable<Obstacle["page"]>;
-}) => (
+const GetProgram = ({ name, page }: { readonly name: string; readonly page: string }) => (
   <Button size="small" kind="quiet" onClick={() => openAddress(page)}>
     How to install {name}
   </Button>

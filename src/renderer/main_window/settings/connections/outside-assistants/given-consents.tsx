@@ -1,14 +1,9 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
+import type { ConsentReceipt } from "../../../../../main/services/external-agent/consent/consent-receipt.ts";
 import { formatDay } from "../../../formats/times.ts";
 import { notify } from "../../../notifications/notify.ts";
-import {
-  type ConsentReceipt,
-  consentsQuery,
-  isGiven,
-  kindOf,
-  revokeConsent,
-} from "../../../outside-assistants/consents.ts";
+import { consentsQuery, isGiven, kindOf, revokeConsent } from "../../../outside-assistants/consents.ts";
 import { Button } from "../../../primitives/button.tsx";
 import { explainBriefly } from "../../../problems/explain-problem.ts";
 import { useAccount } from "../../../queries/account.ts";

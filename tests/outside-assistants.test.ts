@@ -1,0 +1,62 @@
+import { chmodSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+const QUESTION = "Where is the basil";
+
+function installCodex(folder: string): string {
+  const path = join(folder, "codex");
+  const program = join(import.meta.dirname, "support/codex-program.ts");
+  writeFileSync(path, `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`);
+  chmodSync(path, 0o755);
+  return path;
+}
+
+it("An assistant outside answers from the vault once the user agrees, and its answer stays", {
+  timeout: 120_000,
+}, async () => {
+  const folder = tempFolder();
+  writeFiles(folder, { "Garden/Herbs.md": "The basil stands in the sunny bed." });
+  const application = startApplication({ environment: { HOME: folder } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await beginImport(ada, "markdown");
+  await ada.drop(join(folder, "Garden"));
+  await ada.click("button", "Import");
+  await ada.read("Added");
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Connections");
+  await ada.read("Codex was not found on this computer.");
+  await ada.click("button", "Set up Codex");
+  await ada.fill("Program", installCodex(folder));
+  await ada.press("Enter");
+  await ada.read("Ready, your subscription pays.");
+
+  await ada.click("link", "Ask");
+  await ada.read("Goes to OpenAI through Codex");
+  await ada.click("textbox", "Message");
+  await ada.type(QUESTION);
+  await ada.press("Enter");
+  await ada.click("checkbox", "I trust Codex on this computer");
+  await ada.click("button", "Let Codex answer");
+  await ada.read("It stands in the sunny bed");
+  await ada.page.close({ runBeforeUnload: true });
+  await application.ended;
+
+  const { userDataFolder } = application;
+  const later = new Person(
+    await startApplication({ userDataFolder, environment: { HOME: folder } }).mainPage(),
+  );
+  await later.click("link", "Ask");
+  await later.click("link", new RegExp(QUESTION));
+  await later.read("It stands in the sunny bed");
+  await later.find("button", /Search for words/);
+  await later.read("The basil stands in the sunny bed.");
+});

@@ -1,0 +1,43 @@
+// Speaks as Codex does. It looks the message up in the vault, and answers with what it has found.
+import { createInterface } from "node:readline";
+
+interface Message {
+  readonly id?: unknown;
+  readonly method?: string;
+  readonly params?: { readonly input?: readonly { readonly text: string }[] };
+  readonly result?: unknown;
+}
+
+const turn = { id: "turn-1" };
+const ANSWERS: Readonly<Record<string, object>> = {
+  initialize: {},
+  getAuthStatus: { authMethod: "chatgpt", requiresOpenaiAuth: true },
+  "model/list": { data: [{ id: "gpt-5.5", displayName: "GPT-5.5" }] },
+  "thread/start": { thread: { id: "thread-1" } },
+  "turn/start": { turn },
+};
+
+const write = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
+const say = (delta: string) => write({ method: "item/agentMessage/delta", params: { delta, itemId: "1" } });
+
+createInterface({ input: process.stdin })
+  .on("line", (line) => receive(JSON.parse(line)))
+  .on("close", () => process.exit());
+
+function receive({ id, method, params, result }: Message): void {
+  if (method && id !== undefined) write({ id, result: ANSWERS[method] ?? {} });
+  if (method === "turn/start") lookUp(params?.input?.[0]?.text ?? "");
+  if (!method) answer(JSON.stringify(result));
+}
+
+function lookUp(message: string): void {
+  say("Let me look. ");
+  const query = message.split(" ").at(-1);
+  const call = { tool: "vault_search_lexical", arguments: { query }, callId: "call-1" };
+  write({ id: "search", method: "item/tool/call", params: call });
+}
+
+function answer(found: string): void {
+  say(found.includes("sunny bed") ? "It stands in the sunny bed [S1]." : "I found nothing.");
+  write({ method: "turn/completed", params: { turn: { ...turn, status: "completed" } } });
+}
