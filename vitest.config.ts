@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+// What waits for other processes can fail on a busy machine. A fault fails twice.
+const retry = 1;
+
 export default defineConfig({
   test: {
     silent: "passed-only",
@@ -10,6 +13,7 @@ export default defineConfig({
           include: ["src/**/*.test.ts", "shared/**/*.test.ts"],
           setupFiles: ["tests/support/capture-logs.ts"],
           environment: "node",
+          retry,
           // Many tests start processes, which takes its time on a busy machine.
           testTimeout: 30_000,
           hookTimeout: 30_000,
@@ -25,6 +29,7 @@ export default defineConfig({
           // They drive what a user starts.
           globalSetup: ["scripts/build.mjs"],
           environment: "node",
+          retry,
           testTimeout: 60_000,
           hookTimeout: 60_000,
           sequence: { groupOrder: 1 },

@@ -257,8 +257,9 @@ it("keeps from services what the user keeps from the AI", async () => {
   vault.setAiAccess("denied");
   await vault.importNotes({ train: "It leaves in secret." });
   await vault.waitForJobs("completed", "completed");
+  // Where a job of the whole source is in the way, they go a moment later.
+  await eventually(async () => expect((await vault.readVectors()).text).not.toContain("noon"));
   expect(services.requests).toHaveLength(asked);
-  expect((await vault.readVectors()).text).not.toContain("noon");
   vault.setAiAccess("allowed");
   await vault.waitForJobs("completed", "completed", "completed");
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
