@@ -52,8 +52,8 @@ async function ask<Answer>(channel: string, request: object = {}): Promise<Answe
   return (answer as { data: Answer }).data;
 }
 
-const announce = (type: string) =>
-  bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: {} }));
+const announce = (type: string, data: object = {}) =>
+  bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
 
 beforeEach(async () => {
   fetchModels.mockReset();
@@ -120,6 +120,8 @@ it("keeps what a user decides about the models", async () => {
 
 it("refreshes once more for all the changes that come while it refreshes", async () => {
   const refresh = vi.spyOn(catalog.service, "refresh");
+  announce(ExternalAgentEventType.RUNTIME_PROBED, { modelsMayHaveChanged: false });
+  expect(refresh).not.toHaveBeenCalled();
   announce(ExternalAgentEventType.RUNTIME_PROBED);
   announce(AgentStatusEventType.STATUS_CHANGED);
   announce(AgentStatusEventType.PROVIDER_CHANGED);

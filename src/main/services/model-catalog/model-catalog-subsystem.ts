@@ -5,6 +5,7 @@ import {
   ModelCatalogIpcChannel,
   type ModelCatalogUpdate,
 } from "../../../../shared/channels/model-catalog.ts";
+import type { ExternalRuntimeProbe } from "../../../../shared/external-agent/external-runtime-status.ts";
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import type { ModelCatalogCuration } from "../../../../shared/models/model-catalog-curation.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -39,7 +40,12 @@ export class ModelCatalogSubsystem extends SubSystemBaseClass<typeof modelCatalo
     this.#answerReads();
     this.#answerChanges();
     this.#unsubscribers.push(this.service.onCatalogUpdated(() => this.#republish()));
-    this.#refreshOn(ExternalAgentEventType.RUNTIME_PROBED, "runtime probe");
+    // Every answer of an assistant outside begins with a probe.
+    this.#refreshOn<ExternalRuntimeProbe>(
+      ExternalAgentEventType.RUNTIME_PROBED,
+      "runtime probe",
+      ({ modelsMayHaveChanged }) => modelsMayHaveChanged !== false,
+    );
     this.#refreshOn(AgentStatusEventType.STATUS_CHANGED, "credential/status change");
     this.#refreshOn(AgentStatusEventType.PROVIDER_CHANGED, "provider change");
   }
@@ -115,8 +121,10 @@ export class ModelCatalogSubsystem extends SubSystemBaseClass<typeof modelCatalo
     return curation;
   }
 
-  #refreshOn(eventType: string, trigger: string): void {
-    const subscription = this.subscribe(eventType, () => this.refreshOnAuthChange(trigger));
+  #refreshOn<News>(eventType: string, trigger: string, isOfInterest = (_news: News) => true): void {
+    const subscription = this.subscribe<News>(eventType, async (news) => {
+      if (isOfInterest(news)) await this.refreshOnAuthChange(trigger);
+    });
     this.#unsubscribers.push(() => subscription.unsubscribe());
   }
 

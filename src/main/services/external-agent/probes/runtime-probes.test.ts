@@ -56,6 +56,17 @@ it("looks at a program again once it is set up anew, also while it is looked at"
   expect(told.map(({ instance }) => instance.displayName)).toEqual(["Codex", "Third"]);
 });
 
+it("says when a program may have other models than before", async () => {
+  const { adapter, probes, told } = open();
+  adapter.models = [{ id: "gpt-a" }];
+  await probes.probeInstance("default-codex");
+  await probes.listModels("default-codex");
+  await probes.probeInstance("default-codex");
+  adapter.probe = async () => ({ ...adapter.ready, accountLabel: "other" });
+  await probes.probeInstance("default-codex");
+  expect(told.map(({ modelsMayHaveChanged }) => modelsMayHaveChanged)).toEqual([true, false, true]);
+});
+
 it("starts no program that nothing keeps from the rest of the computer", async () => {
   const { change, probes } = open();
   const paidByKey = change({ billingPreference: "api_billed" });

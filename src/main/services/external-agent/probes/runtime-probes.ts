@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type {
   ExternalRuntimeProbe,
   ExternalRuntimeStatus,
@@ -31,7 +32,7 @@ interface ModelList {
   readonly keptUntil: number;
 }
 
-// The catalogue asks after every probe, and so with every turn. Each time would start all programs.
+// The catalogue also asks when it is refreshed for others. Each time would start all programs.
 const MODELS_KEPT_MS = 10 * 60_000;
 
 const DISABLED = {
@@ -68,9 +69,9 @@ export class RuntimeProbes {
       instance.enabled ? found : { ...found, ...DISABLED },
     );
     if (instance.enabled) reportObstacle(instance, status);
-    this.#statuses.set(instance, status);
+    this.#keep(instance, status);
     const { environmentOverlay, ...shown } = instance;
-    publish({ instance: shown, status });
+    publish({ instance: shown, status, modelsMayHaveChanged: !this.#models.has(instance) });
     return status;
   }
 
@@ -115,6 +116,14 @@ export class RuntimeProbes {
     localRuntimeTrustGranted: boolean,
   ): Promise<void> {
     assertLaunchPolicyAllowed(await this.#describeLaunch(instance), localRuntimeTrustGranted);
+  }
+
+  /** Another account, for one, has other models. */
+  #keep(instance: ProviderInstance, status: ExternalRuntimeStatus): void {
+    const former = this.#statuses.get(instance);
+    const { lastProbedAt } = status;
+    if (!isDeepStrictEqual({ ...former, lastProbedAt }, status)) this.#models.delete(instance);
+    this.#statuses.set(instance, status);
   }
 
   async #describeLaunch(instance: ProviderInstance): Promise<LaunchSetting> {
