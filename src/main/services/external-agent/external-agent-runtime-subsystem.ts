@@ -25,7 +25,7 @@ import type { RuntimeProgramOptions, RuntimePrograms } from "./probes/create-run
 import { type KnownInstance, RuntimeProbes } from "./probes/runtime-probes.ts";
 import type { ExternalLiveModel } from "./runtime/external-runtime-adapter.ts";
 import { EXTERNAL_AGENT_PERSISTABLE_EVENTS } from "./turns/external-agent-persistable-events.ts";
-import type { ExternalTurns } from "./turns/external-turns.ts";
+import type { ConversationPlace, ExternalTurns } from "./turns/external-turns.ts";
 import type { ExternalTurnServices } from "./turns/external-turns-parts.ts";
 
 export interface ExternalAgentRuntimeParts extends Omit<ExternalTurnServices, "eventBus"> {
@@ -76,9 +76,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.#answerInstanceRequests();
     this.#answerConsentRequests();
     this.#answerTurnRequests();
-    this.subscribe<{ readonly threadId?: string }>(AgentEventType.MEMORY_CLEARED, async ({ threadId }) =>
-      (await this.#turns)?.forget(threadId),
-    );
+    this.#followConversations();
   }
 
   override async shutdown(): Promise<void> {
@@ -136,6 +134,17 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     );
     this.onIpcEvent(CANCEL_TURN, async ({ runId, reason }) =>
       (await this.#openTurns()).cancel(runId, reason),
+    );
+  }
+
+  /** Nobody waits for an answer in a conversation that was deleted, or that goes on elsewhere. */
+  #followConversations(): void {
+    this.subscribe<ConversationPlace>(AgentEventType.MEMORY_CLEARED, async (place) =>
+      (await this.#turns)?.forget(place),
+    );
+    this.subscribe<ConversationPlace & { readonly continuedIn?: string }>(
+      AgentEventType.THREAD_UPDATED,
+      async ({ threadId, continuedIn }) => continuedIn && (await this.#turns)?.stop({ threadId }),
     );
   }
 

@@ -1,8 +1,10 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
+import { questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import type { ExternalTurnAcknowledgment } from "../../../../../shared/external-agent/external-agent-requests.ts";
@@ -23,6 +25,7 @@ const CONSENT = {
   consentVersion: "1",
   scope: "thread",
 };
+const QUESTION = { title: "Which one?", description: "", approvalKind: "question" };
 
 type Refs = Readonly<Record<string, unknown>>;
 
@@ -157,10 +160,9 @@ it("gives a program what is attached, and lets it attach more", async () => {
 it("asks the user what a program wants to know, and withdraws the question with the turn", async () => {
   const { adapter, ask, cancel, readHistory, say } = await openConversation();
   const answers: unknown[] = [];
-  const question = { title: "Which one?", description: "", approvalKind: "question" };
   adapter.perform = async ({ approvalBridge }, tell) => {
-    answers.push(await approvalBridge!.requestApproval(question));
-    answers.push(await approvalBridge!.requestApproval(question));
+    answers.push(await approvalBridge!.requestApproval(QUESTION));
+    answers.push(await approvalBridge!.requestApproval(QUESTION));
     tell(TURN_FAILED);
   };
   const findQuestion = () =>
@@ -252,6 +254,28 @@ it("keeps turns apart that are answered at once", async () => {
   expect((await readHistory(second.taskId, otherId)).at(-1)?.content).toBe("Two indeed");
 });
 
+it("keeps questions in the order in which they were asked", async () => {
+  const { adapter, readHistory, say } = await openConversation();
+  const slowStart = Promise.withResolvers<typeof adapter.ready>();
+  adapter.probe = vi.fn(async () => adapter.ready).mockReturnValueOnce(slowStart.promise);
+  const { taskId } = await say("One");
+  await wait(2);
+  await readHistory((await say("Two")).taskId);
+  slowStart.resolve(adapter.ready);
+  const questions = (await readHistory(taskId)).filter(({ role }) => role === "user");
+  expect(questions.map(({ content }) => content)).toEqual(["One", "Two"]);
+});
+
+it("stops the answer to a question that is asked anew", async () => {
+  const { adapter, ask, ends, say, threadId } = await openConversation();
+  adapter.perform = () => new Promise(() => {});
+  const { executionId, taskId } = await say("Are you there?");
+  await vi.waitUntil(() => adapter.turns.length > 0, PATIENCE);
+  await ask(AgentIpcChannel.BRANCH_THREAD, { threadId, messageId: questionIdOf(executionId) });
+  await vi.waitUntil(() => ends.length > 0, PATIENCE);
+  expect(ends).toMatchObject([[TURN_CANCELLED, { runId: taskId }]]);
+});
+
 it("keeps the question when the application ends, and nothing of a deleted conversation", async () => {
   const { adapter, ask, createThread, dbInfra, say, subsystem, threadId } = await openConversation();
   const deletedId = await createThread();
@@ -259,16 +283,20 @@ it("keeps the question when the application ends, and nothing of a deleted conve
     ...CONSENT,
     threadId: deletedId,
   });
-  adapter.perform = () => new Promise(() => {});
+  adapter.perform = ({ approvalBridge }) => approvalBridge!.requestApproval(QUESTION);
   await say("Are you there?");
   const { taskId } = await say("Forget it", { threadId: deletedId });
-  await vi.waitUntil(() => adapter.turns.length === 2, PATIENCE);
+  const findQuestions = async () =>
+    ((await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests).requests;
+  await vi.waitUntil(async () => (await findQuestions()).length === 2, PATIENCE);
+  subsystem.publish(AgentEventType.MEMORY_CLEARED, { scope: "all", vaultId: "other" });
   await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [deletedId] });
   await vi.waitUntil(() => adapter.cancelled.length > 0, PATIENCE);
   expect(adapter.cancelled).toEqual([taskId]);
 
   const [{ toolBridge } = {}] = adapter.turns;
   await subsystem.shutdown();
+  expect(await findQuestions()).toEqual([]);
   expect(await toolBridge?.callTool("vault_search_lexical", { query: "a" })).toMatchObject({ isError: true });
   const rows = dbInfra.connectionManager
     .getConnection("memory.db")

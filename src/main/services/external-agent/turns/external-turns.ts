@@ -11,6 +11,7 @@ import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
 import { buildRuntimeEvent, type ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import {
+  type ExternalRunSession,
   ExternalRuntimeSessionStore,
   type TerminalStatus,
 } from "../runtime/external-runtime-session-store.ts";
@@ -20,6 +21,12 @@ import { ExternalTurnRecorder } from "./external-turn-recorder.ts";
 import type { ExternalTurnsParts } from "./external-turns-parts.ts";
 import { type AdmittedTurn, TurnAdmission } from "./turn-admission.ts";
 import { TurnLauncher, type TurnRun } from "./turn-launcher.ts";
+
+/** One conversation, or all of a vault. */
+export interface ConversationPlace {
+  readonly threadId?: string | undefined;
+  readonly vaultId?: string | undefined;
+}
 
 const { TURN_STARTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
 
@@ -61,14 +68,14 @@ export class ExternalTurns {
   /** Throws where the program may not answer. What becomes of the answer is told by events. */
   async handleStartTurn(
     message: ExternalTurnStartRequest,
-    ids: Pick<TurnRun, "runId" | "executionId">,
+    { runId: taskId, executionId }: Pick<TurnRun, "runId" | "executionId">,
   ): Promise<ExternalTurnAcknowledgment> {
     const turn = await this.#admission.admit(message);
     if (this.#isClosed) throw new Error("The application is closing");
-    const { runId: taskId, executionId } = ids;
-    const signal = this.#openRun(turn, ids);
+    const begun = { runId: taskId, executionId, startedAt: Date.now() };
+    const signal = this.#openRun(turn, begun);
     const run = {
-      ...ids,
+      ...begun,
       signal,
       emit: (event: ExternalRuntimeEvent) => this.#publishNormalizedEvent(event),
     };
@@ -92,11 +99,15 @@ export class ExternalTurns {
     return { cancelled: true };
   }
 
-  /** Stops the answers in a conversation that was deleted or cleared, or in all of them, and keeps nothing of them. */
-  async forget(threadId?: string): Promise<void> {
-    const runs = this.#sessions.active().filter((run) => !threadId || run.threadId === threadId);
-    for (const { runId } of runs) this.#recorder.remove(runId);
-    await Promise.all(runs.map(({ runId }) => this.cancel(runId)));
+  /** Stops the answers in a conversation, or in all of a vault. */
+  async stop(place: ConversationPlace): Promise<void> {
+    await Promise.all(this.#listActive(place).map(({ runId }) => this.cancel(runId)));
+  }
+
+  /** Keeps nothing of the answers that it stops: the conversations were deleted or cleared. */
+  async forget(place: ConversationPlace): Promise<void> {
+    for (const { runId } of this.#listActive(place)) this.#recorder.remove(runId);
+    await this.stop(place);
   }
 
   /** What was asked is kept, although its answer is missing. */
@@ -106,16 +117,25 @@ export class ExternalTurns {
     await Promise.all(this.#lastWork);
   }
 
-  #openRun({ instance, request }: AdmittedTurn, ids: Pick<TurnRun, "runId" | "executionId">): AbortSignal {
+  #listActive({ threadId, vaultId }: ConversationPlace): ExternalRunSession[] {
+    const isThere = (run: ExternalRunSession) =>
+      threadId ? run.threadId === threadId : run.vaultId === vaultId;
+    return this.#sessions.active().filter(isThere);
+  }
+
+  #openRun(
+    { instance, request }: AdmittedTurn,
+    begun: Pick<TurnRun, "runId" | "executionId" | "startedAt">,
+  ): AbortSignal {
     const { threadId, vaultId, message: userPrompt, scopeLockHash, model = instance.model } = request;
     const session = this.#sessions.create({
-      ...{ ...ids, threadId, vaultId, startedAt: Date.now() },
+      ...{ ...begun, threadId, vaultId },
       ...{ externalRuntimeInstanceId: instance.id, providerKind: instance.providerKind },
     });
     const attachments = request.attachmentRefs?.map(toMessageAttachment);
     this.#recorder.startTurn({ ...session, model, userPrompt, attachments, scopeLockHash });
     const controller = new AbortController();
-    this.#controllers.set(ids.runId, controller);
+    this.#controllers.set(begun.runId, controller);
     return controller.signal;
   }
 
@@ -168,7 +188,7 @@ export class ExternalTurns {
     if (terminalReason === "auth_required") this.#parts.probes.forget(externalRuntimeInstanceId);
     const turn = this.#tell(event);
     if (turn) this.#follow(this.#persistFinalizedTurn(turn));
-    if (status === "failed") this.#follow(this.#cancelApprovalsForExecution(executionId));
+    this.#follow(this.#cancelApprovalsForExecution(executionId));
   }
 
   /** Gives the whole turn when this event ends it. */

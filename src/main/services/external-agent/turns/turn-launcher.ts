@@ -19,6 +19,8 @@ import type { AdmittedTurn } from "./turn-admission.ts";
 export interface TurnRun {
   readonly runId: string;
   readonly executionId: string;
+  /** Milliseconds since the epoch. */
+  readonly startedAt: number;
   /** Aborted as soon as nobody waits for the answer any more. */
   readonly signal: AbortSignal;
   readonly emit: (event: ExternalRuntimeEvent) => void;
@@ -99,11 +101,14 @@ export class TurnLauncher {
   }
 
   /** What was asked is there from now on, also when the application ends before the answer. */
-  async #keepQuestion(request: ExternalTurnRequest, { executionId, signal }: TurnRun): Promise<void> {
+  async #keepQuestion(
+    request: ExternalTurnRequest,
+    { executionId, signal, startedAt: askedAt }: TurnRun,
+  ): Promise<void> {
     const { threadId, message: prompt, attachments } = request;
     const { engine } = await this.#parts.getAgent().engine.open();
     signal.throwIfAborted();
-    const question = { executionId, threadId, prompt, askedAt: Date.now() };
+    const question = { executionId, threadId, prompt, askedAt };
     await engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
   }
 

@@ -169,6 +169,6 @@ it("clears one conversation, or all that the vault shows", async () => {
   await desk.clearMemory({ scope: "all", vaultId: VAULT });
   expect(await counts()).toBe(1);
   expect(await desk.getThread(other.id)).toMatchObject({ status: "archived" });
-  expect(publish).toHaveBeenLastCalledWith("agent:memory-cleared", { scope: "all" });
+  expect(publish).toHaveBeenLastCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });
   await expect(desk.clearMemory({})).rejects.toThrow("requires its threadId");
 });

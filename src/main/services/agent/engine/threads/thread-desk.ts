@@ -76,7 +76,7 @@ export class ThreadDesk extends ThreadList {
       else if (threadId) await threadManager.forget(threadId);
       else throw new Error("Clearing one thread requires its threadId");
       await workspaces?.deleteLeftovers(async () => connection);
-      publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope });
+      publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope, vaultId });
     });
   }
 

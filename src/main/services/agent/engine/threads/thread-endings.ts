@@ -44,7 +44,9 @@ export class ThreadEndings {
     if (!branch) throw new Error(`Thread ${threadId} not found`);
     const { id, title, status, metadata } = branch;
     await this.#copyFiles(threadId, id);
-    publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status: "archived" });
+    publisher.publish(AgentEventType.THREAD_UPDATED, {
+      ...{ threadId, title, status: "archived", continuedIn: id },
+    });
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId: id, title, status, metadata });
     return summaries.describe(branch);
   }
