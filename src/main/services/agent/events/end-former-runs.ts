@@ -6,6 +6,7 @@ import type { DatabaseInfrastructure } from "../../../database/database-infrastr
 import { messageOf } from "../../../libs/message-of.ts";
 import { EVENT_STORE_DATABASE } from "../../event-store/start-event-store.ts";
 import { endInterruptedRuns } from "./end-interrupted-runs.ts";
+import { endInterruptedTurns } from "./end-interrupted-turns.ts";
 
 interface FormerRunParts {
   readonly eventBus: CentralEventBus;
@@ -22,6 +23,7 @@ export async function endFormerRuns({ eventBus, dbInfra, logger }: FormerRunPart
   try {
     const connect = () => dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
     const receiptStore = findService(ServiceTokens.ReceiptStore);
+    endInterruptedTurns({ connect, eventBus }, performance.timeOrigin);
     await endInterruptedRuns({ connect, eventBus, receiptStore }, performance.timeOrigin);
   } catch (error) {
     logger.warn("Interrupted runs stay without an end", { error: messageOf(error) });
