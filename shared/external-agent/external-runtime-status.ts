@@ -60,6 +60,6 @@ export interface ExternalRuntimeProbe {
   /** Whoever sets environment variables may have put secrets into them. */
   readonly instance: Omit<ProviderInstance, "environmentOverlay">;
   readonly status: ExternalRuntimeStatus;
-  /** Not when it was found as it was before, and its models are known. */
+  /** Whether it may offer other models than those that were listed last. */
   readonly modelsMayHaveChanged: boolean;
 }

@@ -1,5 +1,8 @@
 import { expect, it, vi } from "vitest";
-import type { ExternalRuntimeProbe } from "../../../../../shared/external-agent/external-runtime-status.ts";
+import type {
+  ExternalRuntimeProbe,
+  ExternalRuntimeStatus,
+} from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderInstanceInput } from "../../../../../shared/external-agent/provider-instance.ts";
 import { ProviderInstanceStore } from "../instances/provider-instance-store.ts";
 import type { ProcessIsolation } from "../launch/decide-external-launch.ts";
@@ -59,12 +62,18 @@ it("looks at a program again once it is set up anew, also while it is looked at"
 it("says when a program may have other models than before", async () => {
   const { adapter, probes, told } = open();
   adapter.models = [{ id: "gpt-a" }];
-  await probes.probeInstance("default-codex");
-  await probes.listModels("default-codex");
-  await probes.probeInstance("default-codex");
-  adapter.probe = async () => ({ ...adapter.ready, accountLabel: "other" });
-  await probes.probeInstance("default-codex");
-  expect(told.map(({ modelsMayHaveChanged }) => modelsMayHaveChanged)).toEqual([true, false, true]);
+  const find = async (found: Partial<ExternalRuntimeStatus>) => {
+    adapter.probe = async () => ({ ...adapter.ready, lastProbedAt: told.length, ...found });
+    const { runtimeState } = await probes.probeInstance("default-codex");
+    if (runtimeState === "ready") await probes.listModels("default-codex");
+    return told.at(-1)?.modelsMayHaveChanged;
+  };
+  expect(await find({ runtimeState: "needs_auth" })).toBe(false);
+  expect(await find({})).toBe(true);
+  expect(await find({})).toBe(false);
+  expect(await find({ accountLabel: "other" })).toBe(true);
+  expect(await find({ runtimeState: "needs_auth" })).toBe(true);
+  expect(await find({ runtimeState: "needs_auth" })).toBe(false);
 });
 
 it("starts no program that nothing keeps from the rest of the computer", async () => {

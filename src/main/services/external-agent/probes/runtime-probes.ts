@@ -52,6 +52,8 @@ export class RuntimeProbes {
   /** Whatever is set up anew is another instance. */
   readonly #statuses = new WeakMap<ProviderInstance, ExternalRuntimeStatus>();
   readonly #models = new WeakMap<ProviderInstance, ModelList>();
+  /** The ids of those that offer models, as far as others know. */
+  readonly #offering = new Set<string>();
 
   constructor(parts: RuntimeProbesParts) {
     this.#parts = parts;
@@ -71,7 +73,7 @@ export class RuntimeProbes {
     if (instance.enabled) reportObstacle(instance, status);
     this.#keep(instance, status);
     const { environmentOverlay, ...shown } = instance;
-    publish({ instance: shown, status, modelsMayHaveChanged: !this.#models.has(instance) });
+    publish({ instance: shown, status, modelsMayHaveChanged: this.#mayOfferOthers(instance, status) });
     return status;
   }
 
@@ -103,6 +105,7 @@ export class RuntimeProbes {
 
   async listModels(instanceId: string): Promise<readonly ExternalLiveModel[]> {
     const instance = this.#parts.instances.require(instanceId);
+    this.#offering.add(instanceId);
     const known = this.#models.get(instance);
     if (known && known.keptUntil > Date.now()) return known.models;
     const { adapters } = await this.#parts.openPrograms();
@@ -124,6 +127,10 @@ export class RuntimeProbes {
     const { lastProbedAt } = status;
     if (!isDeepStrictEqual({ ...former, lastProbedAt }, status)) this.#models.delete(instance);
     this.#statuses.set(instance, status);
+  }
+
+  #mayOfferOthers(instance: ProviderInstance, { runtimeState }: ExternalRuntimeStatus): boolean {
+    return runtimeState === "ready" ? !this.#models.has(instance) : this.#offering.delete(instance.id);
   }
 
   async #describeLaunch(instance: ProviderInstance): Promise<LaunchSetting> {
