@@ -40,6 +40,7 @@ it("makes one turn of what a program tells, in its order", () => {
       TOOL_COMPLETED,
       {
         ...{ toolName: "search", toolCallId: "other", vendorItemId: "item", isError: false },
+        result: { content: [{ type: "text", text: "Two cats" }] },
         privateMeta: { citationMap: { S1: source }, projectionVersion: 3, secret: "x" },
       },
     ],
@@ -54,7 +55,7 @@ it("makes one turn of what a program tells, in its order", () => {
     ...{ status: "completed", terminalReason: "completed", assistantText: "I look. Two cats.", errors: [] },
     vendorRefs: { vendorTurnId: "turn-9" },
     tools: [
-      { toolCallId: "1", status: "completed", success: true },
+      { toolCallId: "1", status: "completed", success: true, output: "Two cats" },
       { toolCallId: "2", status: "completed", error: "No such file" },
     ],
   });

@@ -15,6 +15,7 @@ import type { TerminalStatus } from "../runtime/external-runtime-session-store.t
 import type { TerminalReason } from "../runtime/terminal-reason.ts";
 import { keepCitations } from "./keep-citations.ts";
 import { normalizeApprovalStatus } from "./normalize-approval-status.ts";
+import { readToolOutput } from "./read-tool-output.ts";
 
 /** A turn as it begins. */
 export interface ExternalTurnStart {
@@ -123,11 +124,13 @@ export class LiveExternalTurn {
   #addToolResult(payload: Payload): void {
     const { isError, success = typeof isError === "boolean" ? !isError : undefined, durationMs } = payload;
     const privateMeta = keepCitations(payload.privateMeta);
+    const output = readToolOutput(payload.result);
     const result: ExternalRuntimeTool = {
       ...this.#readToolCall(payload, "completed"),
       ...(typeof success === "boolean" && { success }),
       ...(typeof durationMs === "number" && { durationMs }),
       ...pickTexts(payload, ["error"]),
+      ...(output !== undefined && { output }),
       ...(privateMeta && { privateMeta }),
     };
     const index = this.#tools.findIndex((tool) => isSameCall(tool, result));

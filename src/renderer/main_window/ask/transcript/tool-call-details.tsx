@@ -6,6 +6,7 @@ import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { type FoundEntry, listFoundEntries } from "./found-entries.ts";
 import type { ToolCall } from "./group-parts.ts";
 import { readCounts } from "./read-counts.ts";
+import { readOutcome } from "./read-outcome.ts";
 
 /** More is for no reader. */
 const LONGEST_VALUE = 20_000;
@@ -38,7 +39,7 @@ function useOutcome(executionId: string, toolCallId: string): unknown {
     queryFn: () => ask<Readonly<Record<string, unknown>>>(AgentIpcChannel.GET_TOOL_RESULTS, { executionId }),
     enabled: seen === undefined,
   });
-  return seen?.kind === "tool_result" ? (seen.error ?? seen.result) : results?.[toolCallId];
+  return readOutcome(seen?.kind === "tool_result" ? (seen.error ?? seen.result) : results?.[toolCallId]);
 }
 
 const FoundEntries = ({ entries }: { readonly entries: readonly FoundEntry[] }) => (

@@ -50,10 +50,10 @@ export function buildExternalRuntimeStep(
 }
 
 function toStepToolResult(tool: ExternalRuntimeTool): StepToolResult {
-  const { toolCallId, toolName, status = null, success = null, durationMs = 0, privateMeta } = tool;
+  const { toolCallId, toolName, status = null, success = null, durationMs = 0, output, privateMeta } = tool;
   return {
     ...{ toolCallId, toolName, durationMs },
-    result: { status, success, ...readVendorRefs(tool) },
+    result: { status, success, ...readVendorRefs(tool), ...(output !== undefined && { output }) },
     error: tool.error ?? (success === false ? "External tool failed" : null),
     ...(privateMeta !== undefined && { privateMeta }),
   };

@@ -19,6 +19,8 @@ export interface ExternalRuntimeTool {
   readonly success?: boolean | undefined;
   readonly durationMs?: number | undefined;
   readonly error?: string | undefined;
+  /** What it gave back, where somebody can read that. */
+  readonly output?: unknown;
   /** Which sources the tool has shown. */
   readonly privateMeta?: unknown;
 }
