@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { until } from "../../../../../tests/support/until.ts";
@@ -56,6 +56,23 @@ it("answers with the vault's tools and nothing else, whatever the person's own s
   expect(second!.sent).toContain("No such tool available: Bash");
   expect(second!.sent).toContain("No such tool available: Read");
   expect(second!.sent).not.toMatch(/TRAP|hidden/);
+});
+
+it("reads long results of tools to their end, and leaves nothing of them in the person's home", async () => {
+  const { adapter, context, folder, services, toolBridge } = await openProgramTurn(({ sent }) => {
+    const calls = ["one", "two"].map((q) => ({ name: "mcp__kestrune__mail_search", input: { q } }));
+    return sent.includes("tool_result") ? { text: "Yes." } : { text: "I'll look.", calls };
+  });
+  const answer = (text: string) => ({ content: [{ type: "text", text }] });
+  toolBridge.callTool
+    .mockResolvedValueOnce(answer(`${"The heron is fed. ".repeat(10_000)}The end.`))
+    .mockResolvedValueOnce({ ...answer("No heron has this name."), isError: true });
+  await adapter.startTurn(context);
+
+  const { sent } = services.requests.at(-1)!;
+  expect(sent).toContain("The end.");
+  expect(sent).toContain("No heron has this name.");
+  expect(readdirSync(folder).toSorted()).toEqual(["claude.sh", "managed", "pid"]);
 });
 
 /** Instructions, memories, hooks and servers, as people leave them for their own use of the program. */

@@ -138,6 +138,18 @@ it("tells nothing after the end of a turn", async () => {
   expect(kinds()).toEqual(["session.started", "turn.completed"]);
 });
 
+it("ends a program that goes on after the end of its turn", async () => {
+  const { promise: closed, resolve: close } = Promise.withResolvers<void>();
+  async function* speak() {
+    yield COMPLETED;
+    await closed;
+  }
+  const sdkClient = { query: async () => Object.assign(speak(), { close }) };
+  const { adapter, context, kinds } = openClaudeTurn({ sdkClient });
+  await adapter.startTurn(context);
+  expect(kinds()).toEqual(["session.started", "turn.completed"]);
+});
+
 it("sends the message with the pictures that Claude can read, and asks for nothing but the vault's tools", async () => {
   const { adapter, context, folder, requests } = openScriptedTurn([COMPLETED]);
   const path = join(folder, "picture");

@@ -127,7 +127,7 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
 
   async #consumeQuery(turn: ActiveTurn, query: ClaudeQuery): Promise<void> {
     for await (const { type, fields, sessionId } of readClaudeEvents(query)) {
-      // Nothing follows the end of a turn. It is read all the same, so that the program can end, too.
+      // Nothing follows the end of a turn. It is read all the same until the program has ended, too.
       if (!this.#isActive(turn)) continue;
       if (sessionId) turn.refs = { ...turn.refs, vendorSessionHash: digestOf(sessionId) };
       this.#emit(turn, type, fields);
@@ -135,9 +135,11 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
     }
   }
 
-  #cleanupTerminalEvent({ context }: ActiveTurn, type: ExternalAgentEventType): void {
+  #cleanupTerminalEvent({ context, query }: ActiveTurn, type: ExternalAgentEventType): void {
     context.toolBridge?.expire(type);
     this.#activeTurns.delete(context.runId);
+    // It has a moment to end by itself. Nobody would stop it later.
+    query?.close?.();
   }
 
   #isActive(turn: ActiveTurn): boolean {

@@ -1,4 +1,4 @@
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
 import { sanitizeRuntimeEnvironment } from "../../launch/sanitize-runtime-environment.ts";
 import type { RuntimeEnvironment } from "../../runtime/resolve-billing-source.ts";
@@ -35,11 +35,21 @@ export async function prepareClaudeLaunch(
   return {
     ...{ instance, fingerprintMaterial, configDeniedRoots: home.configDeniedRoots },
     env: {
-      ...stripClaudeApiAuthEnv(env),
       ...passOnSignIn(configured, home, inheritedEnv),
-      // Among it are reports of use, and a title for each turn that the subscription would pay for.
-      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+      ...keepToItself(instance),
+      ...stripClaudeApiAuthEnv(env),
     },
+  };
+}
+
+function keepToItself({ runtimeHomePath }: ProviderInstance): Record<string, string> {
+  return {
+    // Among it are reports of use, and a title for each turn that the subscription would pay for.
+    CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
+    // What is too long for the model is cut off instead of being written to a file.
+    ENABLE_MCP_LARGE_OUTPUT_FILES: "0",
+    // There it notes what a tool has complained about, for everybody on the computer to read.
+    ...(runtimeHomePath && { XDG_CACHE_HOME: join(runtimeHomePath, "cache") }),
   };
 }
 

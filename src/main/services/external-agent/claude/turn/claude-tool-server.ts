@@ -20,6 +20,9 @@ type ShapedResult = {
 
 export const CLAUDE_TOOL_SERVER = "kestrune";
 
+// Of longer results the program keeps all but the beginning in a file, which it may not read here.
+const MAX_RESULT_CHARACTERS = 500_000;
+
 /** How the program calls a tool of the vault. */
 export const toClaudeToolName = (name: string): string => `mcp__${CLAUDE_TOOL_SERVER}__${name}`;
 
@@ -33,13 +36,17 @@ export async function createClaudeToolServer(
   return createSdkMcpServer({
     ...{ name: CLAUDE_TOOL_SERVER, version: "0.1.0", alwaysLoad: true },
     instructions: "Use these tools only for scoped Kestrune vault search and retrieval.",
-    tools: tools.map(({ name, description, inputSchema, sideEffectClass }) =>
-      tool(
+    tools: tools.map(({ name, description, inputSchema, sideEffectClass }) => {
+      const offered = tool(
         ...([name, description, toZodShape(inputSchema)] as const),
         (args) => callTool(name, isRecord(args) ? args : {}, toolBridge, emit),
         { alwaysLoad: true, annotations: describeSideEffects(sideEffectClass) },
-      ),
-    ),
+      );
+      return {
+        ...offered,
+        _meta: { ...offered._meta, "anthropic/maxResultSizeChars": MAX_RESULT_CHARACTERS },
+      };
+    }),
   });
 }
 
