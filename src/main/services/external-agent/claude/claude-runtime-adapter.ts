@@ -92,7 +92,7 @@ export class ClaudeRuntimeAdapter implements ExternalRuntimeAdapter {
   }
 
   async shutdown(): Promise<void> {
-    for (const runId of [...this.#activeTurns.keys()]) await this.cancelTurn(runId, "shutdown");
+    await Promise.all([...this.#activeTurns.keys()].map((runId) => this.cancelTurn(runId, "shutdown")));
   }
 
   #openTurn(context: ExternalTurnStartContext): ActiveTurn {

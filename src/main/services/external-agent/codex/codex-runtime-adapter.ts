@@ -111,7 +111,7 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
 
   async shutdown(): Promise<void> {
     this.#preparing.clear();
-    for (const runId of [...this.#activeTurns.keys()]) await this.cancelTurn(runId, "shutdown");
+    await Promise.all([...this.#activeTurns.keys()].map((runId) => this.cancelTurn(runId, "shutdown")));
   }
 
   async #prepareUnlessCancelled(context: ExternalTurnStartContext): Promise<PreparedTurn> {
