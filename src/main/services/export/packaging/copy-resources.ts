@@ -12,21 +12,15 @@ const LONGEST_REFERENCE = 128;
 const CHUNK_BYTES = 1 << 20;
 const MOST_NAMED = 20;
 
-// Most datastores have no files at all, and asking the database is far quicker than looking through all documents.
-const MENTIONS_FILES = `
-  SELECT 1 FROM source_blocks
-  WHERE instr(annotations_blocks, 'res://') OR instr(annotations_marks, 'res://') OR instr(metadata, 'res://')
-    OR instr(content, 'res://')
-  LIMIT 1`;
-
 /** Puts the pictures and files that documents show beside them. */
 export async function copyResources(
   context: ExportStageContext,
   packageDir: string,
   documents: readonly string[],
 ): Promise<void> {
-  const { fsApi, tempDb } = context;
-  if (tempDb.execute(MENTIONS_FILES).length === 0) return;
+  const { fsApi, stages } = context;
+  // Most datastores have no files at all, which spares looking through all documents.
+  if (stages.transformation?.mentionsFiles === false) return;
   const places = new Map(context.require("formatRendering").restoredFiles);
   const documentPaths = documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name)));
   for (const name of findResourceNames(documentPaths)) places.set(`${RESOURCES_FOLDER}/${name}`, name);

@@ -7,32 +7,38 @@ import type { PieceOf, PieceWorkName, ResultOf } from "./piece-work.ts";
 /** With that of the export itself. More would be felt by whoever uses the computer meanwhile. */
 const MOST_THREADS = 4;
 /** Each thread has few rows at a time, and keeps as much room for them as it gets. */
-const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 16 };
-/** Stages that need them follow each other with pauses. */
-const IDLE_TIMEOUT_MS = 30_000;
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 6 };
 
-/** Threads that work for one export beside its own. They start when they are first needed. */
+/** Threads that work for one export beside its own. Small exports never start them. */
 export class PieceThreads {
   static readonly count = Math.max(1, Math.min(availableParallelism(), MOST_THREADS) - 1);
 
-  readonly #threads: Piscina;
+  readonly #task: ExportTask;
+  #threads: Piscina | undefined;
 
   constructor(task: ExportTask) {
+    this.#task = task;
+  }
+
+  /** Has them load their scripts while their export has other things to do. */
+  start(): Piscina {
+    if (this.#threads) return this.#threads;
     this.#threads = new Piscina({
       filename: locateWorkerScript("export-piece-worker.ts"),
-      workerData: task,
+      workerData: this.#task,
       resourceLimits: RESOURCE_LIMITS,
-      ...{ minThreads: 0, maxThreads: PieceThreads.count, idleTimeout: IDLE_TIMEOUT_MS },
+      ...{ minThreads: PieceThreads.count, maxThreads: PieceThreads.count },
     });
     // The piece that a thread fails with tells of it.
     this.#threads.on("error", () => {});
+    return this.#threads;
   }
 
   run<Name extends PieceWorkName>(name: Name, piece: PieceOf<Name>): Promise<ResultOf<Name>> {
-    return this.#threads.run({ name, piece });
+    return this.start().run({ name, piece });
   }
 
-  close(): Promise<void> {
-    return this.#threads.close();
+  async close(): Promise<void> {
+    await this.#threads?.close();
   }
 }

@@ -7,14 +7,19 @@ const FEWEST_BLOCKS = 100_000;
 /** So that no thread waits for its next one. */
 const PIECES_PER_THREAD = 3;
 
+/** For a stage whose work will soon be done in pieces. */
+export function prepareForPieces(context: ExportStageContext): void {
+  findThreads(context)?.start();
+}
+
 /** Does the work of a stage piece by piece, in several threads when there is much of it. The results come in order. */
 export async function* workInPieces<Name extends PieceWorkName>(
   context: ExportStageContext,
   name: Name,
   pieces: Iterable<PieceOf<Name>>,
 ): AsyncGenerator<ResultOf<Name>> {
-  const { threads } = context.services;
-  if (!threads || context.require("sourceSelection").totalBlocks < FEWEST_BLOCKS) {
+  const threads = findThreads(context);
+  if (!threads) {
     for (const piece of pieces) yield PIECE_WORK[name](context, piece);
     return;
   }
@@ -32,4 +37,9 @@ export async function* workInPieces<Name extends PieceWorkName>(
     // Whoever gives up must not go on while threads still read or write.
     await Promise.allSettled(running);
   }
+}
+
+function findThreads(context: ExportStageContext): PieceThreads | undefined {
+  const isLarge = context.require("sourceSelection").totalBlocks >= FEWEST_BLOCKS;
+  return isLarge ? context.services.threads : undefined;
 }

@@ -13,6 +13,8 @@ export interface TransformationMetadata {
   readonly blocksTransformed: number;
   readonly rulesApplied: readonly string[];
   readonly referencesDiscovered: number;
+  /** Whether any block may show a file that the vault has stored. */
+  readonly mentionsFiles?: boolean;
 }
 
 export interface RulesAnalysisMetadata {

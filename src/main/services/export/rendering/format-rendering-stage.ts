@@ -34,7 +34,7 @@ export class FormatRenderingStage implements ExportPipelineStage {
     await fsApi.mkdir(renderDir);
     const rootIds = await tempDb.getRootBlockIds();
     // Each document has its row in the queue, and a transaction for each would take longer than writing it.
-    const result = await inOneTransaction(context, () => render(context, rootIds));
+    const result = await tempDb.inOneTransaction(() => render(context, rootIds));
     const { filesCreated, totalBytes, treesProcessed } = result;
     if (totalBlocks > 0 && filesCreated === 0) throw nothingRendered(context);
     logger.info("Format rendering complete", { filesCreated, totalBytes, treesProcessed });
@@ -56,18 +56,6 @@ function render(context: ExportStageContext, rootIds: readonly number[]): Promis
 function getEffectiveSourceFormat(context: ExportStageContext): string {
   const { sourceFormat } = context.require("sourceSelection");
   return sourceFormat && sourceFormat !== NATIVE_FORMAT ? sourceFormat : context.sourceFormat;
-}
-
-async function inOneTransaction<Result>(
-  { tempDb: { raw } }: ExportStageContext,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  raw.exec("BEGIN");
-  try {
-    return await work();
-  } finally {
-    raw.exec("COMMIT");
-  }
 }
 
 function nothingRendered(context: ExportStageContext): ExportError {

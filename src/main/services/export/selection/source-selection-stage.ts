@@ -108,8 +108,11 @@ async function measureTrees(
   { tempDb, logger, input }: ExportStageContext,
   copied: SourceSelectionMetadata,
 ): Promise<SourceSelectionMetadata> {
-  const rootCount = (await tempDb.getRootBlockIds()).length;
-  const metadata = { ...copied, rootCount, maxTreeDepth: await tempDb.getMaxTreeDepth() };
+  const metadata = {
+    ...copied,
+    rootCount: tempDb.countRoots(),
+    maxTreeDepth: await tempDb.getMaxTreeDepth(),
+  };
   const { datastoreId: _, ...details } = metadata;
   logger.info("Source selection complete", {
     ...details,

@@ -3,8 +3,10 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { type CopiedDatastore, copyDatastore } from "./copy-datastore.ts";
 import { insertTransformations, type PlannedTransformation } from "./insert-transformations.ts";
 import { orderTree } from "./order-tree.ts";
+import { IS_PLAIN_TEXT } from "./plain-text.ts";
 import type {
   BlockRange,
+  CountedBlocks,
   DocumentRow,
   ExportQueueRow,
   LossRecord,
@@ -15,7 +17,7 @@ import type {
   TransformedTreeRow,
   TreeRow,
 } from "./rows.ts";
-import { WORKING_DATABASE_SCHEMA } from "./schema.ts";
+import { INDEX_OF_UIDS, WORKING_DATABASE_SCHEMA } from "./schema.ts";
 import {
   COMPUTE_TREE_METADATA,
   SELECT_DOCUMENT,
@@ -100,6 +102,11 @@ export class ExportTempDatabase {
     this.#debug(`Initialized at ${dbPath}`);
   }
 
+  /** From here on, other threads can read while this one writes. It takes a log of changes, which has its price. */
+  shareWithReaders(): void {
+    this.raw.pragma("journal_mode = WAL");
+  }
+
   /** For a further thread, while another one fills the database. */
   openForReading(): void {
     this.#connection = new QueryConnection(new Database(this.#config.dbPath, { readonly: true }));
@@ -116,6 +123,16 @@ export class ExportTempDatabase {
     if (/^\s*(?:SELECT|WITH)/i.test(sql)) return this.#db.all(sql, ...parameters);
     const { changes, lastInsertRowid } = this.#db.run(sql, ...parameters);
     return [{ changes, lastInsertRowid }];
+  }
+
+  /** For work in many steps. What was done before a failure stays. */
+  async inOneTransaction<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.raw.exec("BEGIN");
+    try {
+      return await work();
+    } finally {
+      this.raw.exec("COMMIT");
+    }
   }
 
   async initStageStats(stage: string): Promise<void> {
@@ -169,21 +186,26 @@ export class ExportTempDatabase {
     return this.#db.all<{ _id: number }>(sql).map(({ _id }) => _id);
   }
 
+  countRoots(): number {
+    const sql = "SELECT COUNT(*) AS count FROM source_blocks WHERE container IS NULL";
+    return this.#db.get<{ count: number }>(sql)!.count;
+  }
+
   async getMaxTreeDepth(): Promise<number> {
     return this.#db.get<{ depth: number }>("SELECT COALESCE(MAX(tree_depth), 0) AS depth FROM source_blocks")!
       .depth;
   }
 
   /** Divides all blocks into ranges of at most this many. The caller may write between two of them. */
-  *listBlockRanges(size: number): Generator<BlockRange> {
-    const sql = `SELECT MIN(_id) AS first, MAX(_id) AS last
-      FROM (SELECT _id FROM source_blocks WHERE _id > ? ORDER BY _id LIMIT ?)`;
+  *listBlockRanges(size: number): Generator<CountedBlocks> {
+    const sql = `SELECT MIN(_id) AS first, MAX(_id) AS last, COUNT(*) AS count, MIN(isPlain) AS isPlain
+      FROM (SELECT _id, IIF(${IS_PLAIN_TEXT}, 1, 0) AS isPlain FROM source_blocks WHERE _id > ? ORDER BY _id LIMIT ?)`;
     let cursor = Number.MIN_SAFE_INTEGER;
     while (true) {
-      const { first, last } = this.#db.get<BlockRange | { first: null; last: null }>(sql, cursor, size)!;
-      if (first === null) return;
-      yield { first, last };
-      cursor = last;
+      const range = this.#db.get<BlockRange & { count: number; isPlain: number }>(sql, cursor, size)!;
+      if (range.count === 0) return;
+      yield { ...range, isPlain: range.isPlain === 1 };
+      cursor = range.last;
     }
   }
 
@@ -209,6 +231,7 @@ export class ExportTempDatabase {
 
   /** Gives how many pending references have their target in the export. */
   async resolveReferencesIntraExport(): Promise<number> {
+    this.#db.run(INDEX_OF_UIDS);
     const now = Date.now();
     const changes =
       this.#db.run(RESOLVE_REFERENCES, now).changes + this.#db.run(RESOLVE_PAGE_LINKS, now).changes;

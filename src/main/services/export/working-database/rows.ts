@@ -24,6 +24,12 @@ export interface BlockRange {
   readonly last: number;
 }
 
+export interface CountedBlocks extends BlockRange {
+  readonly count: number;
+  /** None of them has anything but text. */
+  readonly isPlain: boolean;
+}
+
 export type NewSourceBlock = Omit<SourceBlockRow, "root_id" | "tree_depth">;
 
 /** What became of a block in the target format. */

@@ -1,3 +1,6 @@
+/** Only references need it. */
+export const INDEX_OF_UIDS = "CREATE INDEX IF NOT EXISTS idx_source_blocks_uid ON source_blocks (source_uid)";
+
 export const WORKING_DATABASE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS stage_stats (
     stage TEXT PRIMARY KEY,
@@ -27,7 +30,7 @@ export const WORKING_DATABASE_SCHEMA = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS idx_source_blocks_container ON source_blocks (container);
   CREATE INDEX IF NOT EXISTS idx_source_blocks_root ON source_blocks (root_id);
-  CREATE INDEX IF NOT EXISTS idx_source_blocks_uid ON source_blocks (source_uid);
+  ${INDEX_OF_UIDS};
 
   CREATE TABLE IF NOT EXISTS transformations (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

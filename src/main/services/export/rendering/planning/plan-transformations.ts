@@ -8,7 +8,7 @@ import {
   type PlannedTransformation,
 } from "../../working-database/insert-transformations.ts";
 import type {
-  BlockRange,
+  CountedBlocks,
   NewBlockReference,
   SourceBlockRow,
   TransformationRow,
@@ -26,8 +26,15 @@ const UNCHANGED: Omit<WrittenText, "transformed_content"> = {
   ...{ lossiness_level: "LOSSLESS", lossiness_score: 0, reversibility_level: "PERFECT" },
 };
 
+/** Text that no format may take over if it changes anything in mere text. */
+const EXAMPLE: SourceBlockRow = {
+  ...{ _id: 0, source_uid: "", content: '<i>Tom</i> & *Jerry*, "friends"' },
+  ...{ annotations_text: null, annotations_blocks: null, annotations_marks: null, metadata: null },
+  ...{ container: null, sequence: 0, root_id: null, tree_depth: 0, ctime: null, mtime: null },
+};
+
 export interface BlocksPiece {
-  readonly blocks: BlockRange;
+  readonly blocks: CountedBlocks;
   readonly sourceFormat: string;
   readonly profiles: readonly ExportProfile[];
 }
@@ -36,6 +43,8 @@ export interface PlannedBlocks {
   readonly blockCount: number;
   readonly transformations: readonly PlannedTransformation[];
   readonly references: readonly NewBlockReference[];
+  /** Whether any of them may show a file that the vault has stored. */
+  readonly mentionsFiles: boolean;
 }
 
 interface Rules {
@@ -52,7 +61,28 @@ export function planTransformations(context: PieceContext, piece: BlocksPiece): 
     blockCount: rows.length,
     transformations: joinUnchangedTexts(transformations),
     references: rows.flatMap(discoverReferences),
+    mentionsFiles: rows.some(mentionsFile),
   };
+}
+
+/** Mere text that stays as it is need not even be read. Nothing comes back for blocks that have or need more. */
+export function planPlainTexts(context: PieceContext, piece: BlocksPiece): PlannedBlocks | undefined {
+  const { first, last, count, isPlain } = piece.blocks;
+  const rules = createRules(context, piece);
+  if (!isPlain || !rules) return undefined;
+  const { original_content, transformed_content, ...shared } = transformBlock(
+    EXAMPLE,
+    context.targetFormat,
+    rules,
+  );
+  if (transformed_content !== original_content) return undefined;
+  const transformations = [{ ...shared, block_id: first, last_block_id: last }];
+  return { blockCount: count, transformations, references: [], mentionsFiles: false };
+}
+
+function mentionsFile(row: SourceBlockRow): boolean {
+  const texts = [row.content, row.metadata, row.annotations_blocks, row.annotations_marks];
+  return texts.some((text) => text?.includes("res://"));
 }
 
 function createRules(

@@ -1,8 +1,8 @@
-import { workInPieces } from "../../pieces/work-in-pieces.ts";
+import { prepareForPieces, workInPieces } from "../../pieces/work-in-pieces.ts";
 import type { ExportPipelineStage } from "../../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../../pipeline/export-stage-context.ts";
 import { resolveActiveProfiles } from "../../transform/transform-context-factory.ts";
-import type { BlocksPiece } from "./plan-transformations.ts";
+import { type BlocksPiece, type PlannedBlocks, planPlainTexts } from "./plan-transformations.ts";
 
 const BATCH_SIZE = 500;
 const FIRST_PERCENT = 35;
@@ -24,24 +24,41 @@ export class TransformationPlanningStage implements ExportPipelineStage {
     const rulesApplied = new Set<string>();
     let blocksTransformed = 0;
     let referencesDiscovered = 0;
+    let mentionsFiles = false;
+    const keep = async (planned: PlannedBlocks) => {
+      cancellationToken.throwIfCancelled();
+      const { blockCount, transformations, references } = planned;
+      await tempDb.insertTransformationsBatch(transformations);
+      if (references.length > 0) await tempDb.insertReferencesBatch(references);
+      for (const { rule_id } of transformations) rulesApplied.add(rule_id);
+      blocksTransformed += blockCount;
+      referencesDiscovered += references.length;
+      mentionsFiles ||= planned.mentionsFiles;
+      context.emitProgress(
+        toPercent(blocksTransformed / totalBlocks),
+        `Transformed ${blocksTransformed}/${totalBlocks} blocks`,
+      );
+      const batch = { batchSize: blockCount, blocksTransformed, references: references.length };
+      logger.debug("Processed batch", batch);
+    };
     if (totalBlocks > 0) {
-      for await (const planned of workInPieces(context, "planTransformations", listPieces(context))) {
-        cancellationToken.throwIfCancelled();
-        const { blockCount, transformations, references } = planned;
-        await tempDb.insertTransformationsBatch(transformations);
-        if (references.length > 0) await tempDb.insertReferencesBatch(references);
-        for (const { rule_id } of transformations) rulesApplied.add(rule_id);
-        blocksTransformed += blockCount;
-        referencesDiscovered += references.length;
-        context.emitProgress(
-          toPercent(blocksTransformed / totalBlocks),
-          `Transformed ${blocksTransformed}/${totalBlocks} blocks`,
-        );
-        const batch = { batchSize: blockCount, blocksTransformed, references: references.length };
-        logger.debug("Processed batch", batch);
-      }
+      prepareForPieces(context);
+      const remaining: BlocksPiece[] = [];
+      await tempDb.inOneTransaction(async () => {
+        for (const piece of listPieces(context)) {
+          const planned = planPlainTexts(context, piece);
+          if (planned) await keep(planned);
+          else remaining.push(piece);
+        }
+      });
+      tempDb.shareWithReaders();
+      for await (const planned of workInPieces(context, "planTransformations", remaining))
+        await keep(planned);
     }
-    const summary = { blocksTransformed, rulesApplied: [...rulesApplied], referencesDiscovered };
+    const summary = {
+      ...{ blocksTransformed, rulesApplied: [...rulesApplied] },
+      ...{ referencesDiscovered, mentionsFiles },
+    };
     context.provide("transformation", summary);
     if (totalBlocks === 0) return;
     logger.info("Transformation planning complete", summary);
