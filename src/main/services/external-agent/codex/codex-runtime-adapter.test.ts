@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
@@ -236,6 +237,16 @@ it("stops a turn that is cancelled, also one that only starts", async () => {
   listed.resolve([]);
   await expect(start).rejects.toThrow("has not been started");
   expect(starting.toolBridge.expire.mock.calls).toEqual([["codex-start-failed"]]);
+});
+
+it("works in an empty folder of its own unless something is attached", async () => {
+  const { adapter, context, folder, kinds, said } = openTurn([["describe yourself"], COMPLETED]);
+  const { workingDirectory: _attached, ...request } = context.request;
+  await adapter.startTurn({ ...context, request });
+  await hasEnded(kinds);
+  const { cwd } = said();
+  expect(cwd).toBe(join(folder, "managed/workspaces/codex/default-codex"));
+  expect(readdirSync(cwd)).toEqual([]);
 });
 
 it("says why a turn can't start", async () => {

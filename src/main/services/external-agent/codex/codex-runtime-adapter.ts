@@ -142,7 +142,7 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
       ...this.#options,
       inheritedEnv: secretStore ? addStoredKey(configured, inheritedEnv, secretStore) : inheritedEnv,
     });
-    const candidatePath = request.workingDirectory ?? configured.workingDirectory ?? process.cwd();
+    const candidatePath = request.workingDirectory ?? launch.instance.workingDirectory ?? process.cwd();
     const { ok, reason, realPath } = await checkWorkspaceRoot({
       ...{ candidatePath, deniedRoots, checkpointAvailable, writeModeEnabled: false },
       runtimeHomePath: launch.instance.runtimeHomePath,

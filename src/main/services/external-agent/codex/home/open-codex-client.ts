@@ -18,7 +18,7 @@ export interface CodexRuntimeOptions {
 }
 
 export interface CodexLaunch extends SanitizedLaunch {
-  /** With the home that the program will have. */
+  /** With the home and the workspace that the program will have. */
   readonly instance: ProviderInstance;
 }
 
@@ -26,8 +26,13 @@ export async function prepareCodexLaunch(
   configured: ProviderInstance,
   { embeddedRuntimeRootPath, inheritedEnv }: CodexRuntimeOptions,
 ): Promise<CodexLaunch> {
-  const home = await prepareCodexRuntimeHome(configured, embeddedRuntimeRootPath, inheritedEnv);
-  const instance = { ...configured, runtimeHomePath: home.runtimeHomePath };
+  const { runtimeHomePath, workspacePath } = await prepareCodexRuntimeHome(
+    configured,
+    embeddedRuntimeRootPath,
+    inheritedEnv,
+  );
+  const workingDirectory = configured.workingDirectory ?? workspacePath;
+  const instance = { ...configured, runtimeHomePath, workingDirectory };
   return { instance, ...sanitizeRuntimeEnvironment(instance, { inheritedEnv }) };
 }
 

@@ -9,6 +9,8 @@ import { renderCodexConfigFile } from "./codex-managed-config.ts";
 
 export interface CodexRuntimeHome {
   readonly runtimeHomePath?: string | undefined;
+  /** Empty: the program tells its maker where it works, and of which repository that is part. */
+  readonly workspacePath?: string | undefined;
   /** The file with the user's own sign-in, where one was looked for. */
   readonly authSourcePath?: string;
   readonly authLinked: boolean;
@@ -24,8 +26,10 @@ export async function prepareCodexRuntimeHome(
   inheritedEnv: RuntimeEnvironment = process.env,
 ): Promise<CodexRuntimeHome> {
   if (!runtimeRootPath) return { runtimeHomePath: instance.runtimeHomePath, authLinked: false };
-  const runtimeHomePath = join(runtimeRootPath, "codex", toFolderName(instance.id));
-  await mkdir(runtimeHomePath, { recursive: true, mode: 0o700 });
+  const folderName = toFolderName(instance.id);
+  const runtimeHomePath = join(runtimeRootPath, "codex", folderName);
+  const workspacePath = join(runtimeRootPath, "workspaces", "codex", folderName);
+  for (const path of [runtimeHomePath, workspacePath]) await mkdir(path, { recursive: true, mode: 0o700 });
   await replaceFile(join(runtimeHomePath, "config.toml"), (path) =>
     writeFile(path, renderCodexConfigFile(instance), { mode: 0o600 }),
   );
@@ -34,11 +38,11 @@ export async function prepareCodexRuntimeHome(
   const authSourcePath = locateLogin(instance, inheritedEnv);
   if (instance.billingPreference !== "subscription" || !(await pathExists(authSourcePath))) {
     await rm(linkPath, { force: true });
-    return { runtimeHomePath, authSourcePath, authLinked: false };
+    return { runtimeHomePath, workspacePath, authSourcePath, authLinked: false };
   }
   // The program renews the sign-in in place: only a link keeps the user's own copy valid.
   await replaceFile(linkPath, (path) => linkFile(authSourcePath, path));
-  return { runtimeHomePath, authSourcePath, authLinked: true };
+  return { runtimeHomePath, workspacePath, authSourcePath, authLinked: true };
 }
 
 function locateLogin({ runtimeHomePath }: ProviderInstance, env: RuntimeEnvironment): string {
