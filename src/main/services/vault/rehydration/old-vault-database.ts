@@ -22,14 +22,11 @@ const HIGHEST_BLOCK = "(SELECT coalesce(max(_id), 0) FROM main.block)";
 const NUMBERS_OF_BLOCKS = ["_id", "container", "root_id"];
 
 /** Each after those that it refers to. None of them refers to blocks by their numbers. */
-const WHOLE_TABLES = [
-  "project",
-  "project_member",
-  "project_scope_rule",
-  "project_scope_search_blocks",
+const TABLES_OF_PROJECTS = ["project", "project_member", "project_scope_rule", "project_scope_search_blocks"];
+
+const TABLES_OF_COLLECTIONS = [
   "vault_collection",
   "vault_collection_item",
-  "vault_collection_project",
   "vault_context_package",
   "vault_context_package_job",
   "vault_context_package_artifact",
@@ -57,24 +54,33 @@ export function readOldNumbers(path: string): OldNumbers {
 }
 
 /**
- * Takes over what no import brings back: projects with what is written in them, collections and packages. All of it or
- * nothing, and nothing from a database that can't be read. Nobody may write to either of them.
+ * Takes over what no import brings back: projects with what is written in them, collections and packages. Of a damaged
+ * database, it takes what can still be read. Nobody may write to either of them.
  */
-export function takeOverFromOldDatabase(path: string, oldPath: string): boolean {
+export function takeOverFromOldDatabase(path: string, oldPath: string): void {
   const raw = new Database(path);
+  const vault = new QueryConnection(raw);
+  const takeOver = (what: string, copy: () => void) => {
+    try {
+      vault.transaction(copy);
+    } catch (error) {
+      logger.warn(`The vault's ${what} stay in the old database`, { oldPath, error: messageOf(error) });
+    }
+  };
   try {
     raw.pragma("foreign_keys = ON");
     raw.prepare("ATTACH ? AS old").run(oldPath);
-    if (raw.pragma("old.user_version", { simple: true }) !== CURRENT_VAULT_SCHEMA_VERSION) return false;
-    const vault = new QueryConnection(raw);
-    vault.transaction(() => {
+    if (raw.pragma("old.user_version", { simple: true }) !== CURRENT_VAULT_SCHEMA_VERSION) return;
+    takeOver("projects", () => {
       copyDocuments(vault);
-      for (const table of WHOLE_TABLES) copyRows(vault, table);
+      for (const table of TABLES_OF_PROJECTS) copyRows(vault, table);
     });
-    return true;
+    takeOver("collections", () => {
+      for (const table of TABLES_OF_COLLECTIONS) copyRows(vault, table);
+      copyRows(vault, "vault_collection_project", "project_id IN (SELECT _id FROM main.project)");
+    });
   } catch (error) {
     logger.warn("Projects and collections stay in the old database", { oldPath, error: messageOf(error) });
-    return false;
   } finally {
     raw.close();
   }
@@ -97,7 +103,20 @@ function copyDocuments(vault: QueryConnection): void {
      JOIN main.datastore_metadata_keys AS fresh ON fresh.key = kept.key
      WHERE note.datastore IN (${OF_PROJECTS})`,
   );
-  copyRows(vault, "block", `datastore IN (${OF_PROJECTS})`, NUMBERS_OF_BLOCKS);
+  copyDocumentBlocks(vault);
+}
+
+/** Reads no imported block, since one of them may be damaged, unless it is the index that is. */
+function copyDocumentBlocks(vault: QueryConnection): void {
+  for (const { _id } of vault.all<{ _id: number }>(OF_PROJECTS)) {
+    const copy = (column: string) => copyRows(vault, "block", `${column} = ?`, NUMBERS_OF_BLOCKS, [_id]);
+    try {
+      copy("datastore");
+    } catch {
+      // The plus keeps SQLite from using the index.
+      copy("+datastore");
+    }
+  }
 }
 
 function copyRows(
@@ -105,6 +124,7 @@ function copyRows(
   table: string,
   condition = "true",
   renumbered: readonly string[] = [],
+  parameters: readonly unknown[] = [],
 ): void {
   const columns = vault
     .all<{ name: string }>("SELECT name FROM pragma_table_info(?, 'main')", table)
@@ -112,5 +132,6 @@ function copyRows(
   const selected = columns.map((name) => (renumbered.includes(name) ? `${name} + ${HIGHEST_BLOCK}` : name));
   vault.run(
     `INSERT INTO main.${table} (${columns.join(", ")}) SELECT ${selected.join(", ")} FROM old.${table} WHERE ${condition}`,
+    ...parameters,
   );
 }

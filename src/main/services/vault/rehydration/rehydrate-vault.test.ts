@@ -176,6 +176,11 @@ describe("the database that the vault has", () => {
     await vault.client.execute("VACUUM INTO ?", [join(makeFolder(databaseFolder(vault)), `${ID}.db`)]);
     return readFileSync(join(databaseFolder(vault), `${ID}.db`));
   };
+  const spoilPageWith = (text: string, path: string) => {
+    const file = readFileSync(path);
+    const page = file.indexOf(text) & -4096;
+    writeFileSync(path, file.fill(7, page, page + 4096));
+  };
   const readDatabase = (vault: TestVault) => readFileSync(join(databaseFolder(vault), `${ID}.db`));
 
   it("stays when a rebuild is cancelled, and is kept when one succeeds", async () => {
@@ -205,6 +210,9 @@ describe("the database that the vault has", () => {
     old.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
     old.prepare("UPDATE datastore SET _id = 70 WHERE guid = ?").run(notesGuid);
     const rows = new QueryConnection(old);
+    for (const text of ["", "An imported text that can't be read any more", ""]) {
+      addRow(rows, "block", { datastore: 70, content: text.padEnd(3000) });
+    }
     const project = createProjectRows(rows, { name: "Moving" });
     addRow(rows, "project_scope_rule", { project_id: project, target_id: "70" });
     const collection = addRow(rows, "vault_collection", { name: "Best of" });
@@ -223,7 +231,9 @@ describe("the database that the vault has", () => {
       dumpVault(db).blocks.filter(({ guid }) => guid !== notesGuid),
     ];
     const before = dump(rows);
+    old.exec("ANALYZE");
     old.close();
+    spoilPageWith("An imported text that can't be read any more", path);
 
     await rehydrate(vault);
     const { client } = await openRebuilt(vault);
