@@ -1,4 +1,5 @@
 import type { MarkdownProjectionSummary } from "../pipeline/markdown-projection-summary.ts";
+import { stringifyInPieces } from "./stringify-in-pieces.ts";
 
 export const PACKAGE_SIDECAR_FILENAME = "_package.json";
 
@@ -40,20 +41,17 @@ export interface PackageSidecar {
 
 /** The text is part of the package's size, as long as it is while the size is 0. */
 export function countSidecarIn(sidecar: PackageSidecar): PackageSidecar {
-  return withTotal(sidecar, countTotal(sidecar, stringify(withTotal(sidecar, 0))));
+  const text = JSON.stringify(withTotal(sidecar, 0), null, 2);
+  return withTotal(sidecar, sidecar.package.totalSizeBytes + Buffer.byteLength(text));
 }
 
-/** A package can have hundreds of thousands of files, so they are written down only once. */
-export function serializeSidecar(sidecar: PackageSidecar): string {
-  const text = stringify(withTotal(sidecar, 0));
-  return text.replace('"totalSizeBytes": 0', `"totalSizeBytes": ${countTotal(sidecar, text)}`);
+/** In pieces, as a package can have hundreds of thousands of files. Writing them twice takes less than keeping them. */
+export function serializeSidecar(sidecar: PackageSidecar): Iterable<string> {
+  let total = sidecar.package.totalSizeBytes;
+  for (const piece of stringifyInPieces(withTotal(sidecar, 0))) total += Buffer.byteLength(piece);
+  return stringifyInPieces(withTotal(sidecar, total));
 }
 
 function withTotal(sidecar: PackageSidecar, totalSizeBytes: number): PackageSidecar {
   return { ...sidecar, package: { files: sidecar.package.files, totalSizeBytes } };
 }
-
-const countTotal = (sidecar: PackageSidecar, text: string): number =>
-  sidecar.package.totalSizeBytes + Buffer.byteLength(text);
-
-const stringify = (sidecar: PackageSidecar) => JSON.stringify(sidecar, null, 2);

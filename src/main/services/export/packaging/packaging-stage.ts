@@ -1,3 +1,4 @@
+import { closeSync, openSync, writeFileSync } from "node:fs";
 import { messageOf } from "../../../libs/message-of.ts";
 import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
@@ -54,7 +55,8 @@ export class PackagingStage implements ExportPipelineStage {
     const delivered = await builder.build(request);
     if (FORMATS_WITH_FILES.has(builder.format)) await copyResources(context, packageDir, delivered.files);
     const sidecarPath = fsApi.join(packageDir, PACKAGE_SIDECAR_FILENAME);
-    await fsApi.writeFile(sidecarPath, serializeSidecar(this.#describe(context, delivered)));
+    fsApi.validateWritable(sidecarPath);
+    writePieces(fsApi.toPhysicalPath(sidecarPath), serializeSidecar(this.#describe(context, delivered)));
     const { files, totalSizeBytes } = delivered;
     logger.info("Package assembled", { packageDir, fileCount: files.length, totalSizeBytes, sidecarPath });
     return { skipped: false, packageDir, ...delivered, sidecarPath };
@@ -78,6 +80,15 @@ export class PackagingStage implements ExportPipelineStage {
         csv: { variant: input.options.csvVariant === "raw" ? "raw" : "transform-flattened" },
       }),
     };
+  }
+}
+
+function writePieces(path: string, pieces: Iterable<string>): void {
+  const file = openSync(path, "w");
+  try {
+    for (const piece of pieces) writeFileSync(file, piece);
+  } finally {
+    closeSync(file);
   }
 }
 

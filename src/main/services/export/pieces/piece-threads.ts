@@ -7,7 +7,7 @@ import type { PieceOf, PieceWorkName, ResultOf } from "./piece-work.ts";
 /** With that of the export itself. More would be felt by whoever uses the computer meanwhile. */
 const MOST_THREADS = 4;
 /** Each thread has few rows at a time, and keeps as much room for them as it gets. */
-const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 6 };
+const RESOURCE_LIMITS = { maxYoungGenerationSizeMb: 12 };
 
 /** Threads that work for one export beside its own. Small exports never start them. */
 export class PieceThreads {

@@ -12,7 +12,7 @@ interface FootnoteRow {
 const SELECT_FOOTNOTES = `
   SELECT block_id, root_id, original_content, transformed_content
   FROM transformations JOIN source_blocks ON source_blocks._id = block_id
-  WHERE rule_id LIKE 'footnote-to-%'
+  WHERE rule_id GLOB 'footnote-to-*'
   ORDER BY block_id, transformations.id`;
 
 /** What the rules for footnotes write of a label, in the order of preference. */

@@ -1,4 +1,4 @@
-import type { SourceBlockRow } from "../working-database/rows.ts";
+import type { RootRow } from "../working-database/rows.ts";
 import type { ExportedTree } from "./exported-tree.ts";
 import type { ExportedNote } from "./formats/link-stored-files.ts";
 import { renderEnex } from "./formats/render-enex.ts";
@@ -10,13 +10,13 @@ import { generateNotePath } from "./generate-note-path.ts";
 import type { TextOutput } from "./text-file.ts";
 
 interface TreeFormat {
-  readonly nameOf: (root: SourceBlockRow, position: number) => string;
+  readonly nameOf: (root: RootRow, position: number) => string;
   /** Documents carry files within them. */
   readonly attachesFiles?: boolean;
   readonly render: (tree: ExportedTree, output: TextOutput, note: ExportedNote) => void;
 }
 
-const nameWith = (extension: string) => (root: SourceBlockRow, position: number) =>
+const nameWith = (extension: string) => (root: RootRow, position: number) =>
   generateFilename(root, position, extension);
 
 /** Formats with a file for each root, without templates. */

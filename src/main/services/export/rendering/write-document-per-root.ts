@@ -2,7 +2,7 @@ import { chunksOf } from "../../../libs/chunks-of.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import { workInPieces } from "../pieces/work-in-pieces.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
-import type { SourceBlockRow } from "../working-database/rows.ts";
+import type { RootRow } from "../working-database/rows.ts";
 import type { RenderedTrees } from "./rendered-trees.ts";
 import { RestoredFiles } from "./restored-files.ts";
 import {
@@ -16,7 +16,7 @@ export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
   /** For progress, such as "files". */
   readonly what: string;
   /** Several documents may want the same name. */
-  nameOf(root: SourceBlockRow, position: number): string;
+  nameOf(root: RootRow, position: number): string;
   /** Adds to a document what only this thread can. Gives by how much it has grown, in bytes. */
   complete?(rootId: number, path: string): Promise<number>;
   onWritten?(document: WrittenDocument): void;
@@ -44,10 +44,9 @@ export async function writeDocumentPerRoot(
     const names = new UniqueFileNames();
     let position = 0;
     for (const ids of chunksOf(rootIds, DOCUMENTS_PER_PIECE)) {
-      const documents = ids.map((rootId) => {
-        const name = nameOf(tempDb.getSourceBlock(rootId)!, position++);
-        return plan(rootId, names.take(name));
-      });
+      const documents = tempDb
+        .getRoots(ids)
+        .map((root) => plan(root._id, names.take(nameOf(root, position++))));
       yield { folder, documents, projection };
     }
   }

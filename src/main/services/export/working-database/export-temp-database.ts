@@ -13,6 +13,7 @@ import type {
   NewBlockReference,
   NewSourceBlock,
   ReferenceStats,
+  RootRow,
   SourceBlockRow,
   TransformedTreeRow,
   TreeRow,
@@ -189,6 +190,13 @@ export class ExportTempDatabase {
   countRoots(): number {
     const sql = "SELECT COUNT(*) AS count FROM source_blocks WHERE container IS NULL";
     return this.#db.get<{ count: number }>(sql)!.count;
+  }
+
+  /** In the order of their ids in the list. */
+  getRoots(ids: readonly number[]): RootRow[] {
+    const sql = `SELECT block._id, source_uid, content, metadata, annotations_text
+      FROM json_each(?) AS wanted CROSS JOIN source_blocks AS block ON block._id = wanted.value ORDER BY wanted.key`;
+    return this.#db.all<RootRow>(sql, JSON.stringify(ids));
   }
 
   async getMaxTreeDepth(): Promise<number> {

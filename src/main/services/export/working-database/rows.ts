@@ -103,6 +103,12 @@ export interface ExportQueueRow {
   readonly error_message: string | null;
 }
 
+/** What documents are named after. */
+export type RootRow = Pick<
+  SourceBlockRow,
+  "_id" | "source_uid" | "content" | "metadata" | "annotations_text"
+>;
+
 export interface TreeRow extends SourceBlockRow {
   /** Below the requested root, which has 0. */
   readonly depth: number;

@@ -1,6 +1,12 @@
 /** Only references need it. */
 export const INDEX_OF_UIDS = "CREATE INDEX IF NOT EXISTS idx_source_blocks_uid ON source_blocks (source_uid)";
 
+/**
+ * What differs from its source, which in most exports are few texts. A query must repeat this condition word for word, or
+ * SQLite reads the whole table.
+ */
+export const IS_CHANGED = "(transformed_content <> original_content OR lossiness_score > 0)";
+
 export const WORKING_DATABASE_SCHEMA = `
   CREATE TABLE IF NOT EXISTS stage_stats (
     stage TEXT PRIMARY KEY,
@@ -50,7 +56,7 @@ export const WORKING_DATABASE_SCHEMA = `
   CREATE INDEX IF NOT EXISTS idx_transformations_block ON transformations (block_id);
   CREATE INDEX IF NOT EXISTS idx_transformations_rule ON transformations (rule_id);
   CREATE INDEX IF NOT EXISTS idx_transformations_changed ON transformations (block_id)
-    WHERE transformed_content <> original_content OR lossiness_score > 0;
+    WHERE ${IS_CHANGED};
 
   CREATE TABLE IF NOT EXISTS block_references (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

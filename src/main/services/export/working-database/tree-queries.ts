@@ -1,3 +1,5 @@
+import { IS_CHANGED } from "./schema.ts";
+
 // Ordered within the recursion, a tree comes out row by row: sorted afterwards it would have to fit into memory. The
 // numbers of siblings may be equal, and then their ids decide.
 const TREE = `
@@ -33,7 +35,7 @@ export const SELECT_DOCUMENT = `${TREE} ${selectDocument("tree.depth")}
  */
 export const SELECT_UNORDERED_DOCUMENT = `${selectDocument("tree_depth")}
   FROM source_blocks AS block LEFT JOIN transformations INDEXED BY idx_transformations_changed
-    ON block_id = block._id AND (transformed_content <> original_content OR lossiness_score > 0)
+    ON block_id = block._id AND ${IS_CHANGED}
   WHERE root_id = +?`;
 
 export const COMPUTE_TREE_METADATA = `
