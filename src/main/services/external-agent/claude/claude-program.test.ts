@@ -58,7 +58,7 @@ it("answers with the vault's tools and nothing else, whatever the person's own s
   expect(second!.sent).not.toMatch(/TRAP|hidden/);
 });
 
-it("reads long results of tools to their end, and leaves nothing of them in the person's home", async () => {
+it("reads long results of tools to their end, and keeps no notes of them", async () => {
   const { adapter, context, folder, services, toolBridge } = await openProgramTurn(({ sent }) => {
     const calls = ["one", "two"].map((q) => ({ name: "mcp__kestrune__mail_search", input: { q } }));
     return sent.includes("tool_result") ? { text: "Yes." } : { text: "I'll look.", calls };
@@ -72,7 +72,13 @@ it("reads long results of tools to their end, and leaves nothing of them in the 
   const { sent } = services.requests.at(-1)!;
   expect(sent).toContain("The end.");
   expect(sent).toContain("No heron has this name.");
-  expect(readdirSync(folder).toSorted()).toEqual(["claude.sh", "managed", "pid"]);
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
+    entry.isFile(),
+  );
+  const noted = files.filter(({ parentPath, name }) =>
+    readFileSync(join(parentPath, name), "utf8").includes("heron"),
+  );
+  expect(noted).toEqual([]);
 });
 
 /** Instructions, memories, hooks and servers, as people leave them for their own use of the program. */

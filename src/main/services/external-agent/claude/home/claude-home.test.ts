@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { devNull } from "node:os";
 import { join } from "node:path";
 import { BUILTIN_TOOL_NAMES } from "@anthropic-ai/claude-agent-sdk";
 import { expect, it, vi } from "vitest";
@@ -72,7 +73,7 @@ it("gives each instance a home and a workspace of its own, and the person's sign
   expect(workingDirectory).toMatch(new RegExp(`^${folder}/managed/workspaces/claude/[0-9a-f]+$`));
   expect(statSync(runtimeHomePath!).mode & 0o777).toBe(0o700);
   expect(launch.env).toEqual({
-    ...{ HOME: folder, CLAUDE_CONFIG_DIR: runtimeHomePath, XDG_CACHE_HOME: join(runtimeHomePath!, "cache") },
+    ...{ HOME: folder, CLAUDE_CONFIG_DIR: runtimeHomePath, XDG_CACHE_HOME: devNull },
     ...{ CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1", ENABLE_MCP_LARGE_OUTPUT_FILES: "0" },
     // Where a renewed sign-in is written.
     CLAUDE_SECURESTORAGE_CONFIG_DIR: join(folder, ".claude"),

@@ -1,4 +1,5 @@
-import { dirname, join } from "node:path";
+import { devNull } from "node:os";
+import { dirname } from "node:path";
 import type { ProviderInstance } from "../../../../../../shared/external-agent/provider-instance.ts";
 import { sanitizeRuntimeEnvironment } from "../../launch/sanitize-runtime-environment.ts";
 import type { RuntimeEnvironment } from "../../runtime/resolve-billing-source.ts";
@@ -36,20 +37,20 @@ export async function prepareClaudeLaunch(
     ...{ instance, fingerprintMaterial, configDeniedRoots: home.configDeniedRoots },
     env: {
       ...passOnSignIn(configured, home, inheritedEnv),
-      ...keepToItself(instance),
+      ...keepToItself(),
       ...stripClaudeApiAuthEnv(env),
     },
   };
 }
 
-function keepToItself({ runtimeHomePath }: ProviderInstance): Record<string, string> {
+function keepToItself(): Record<string, string> {
   return {
     // Among it are reports of use, and a title for each turn that the subscription would pay for.
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
     // What is too long for the model is cut off instead of being written to a file.
     ENABLE_MCP_LARGE_OUTPUT_FILES: "0",
-    // There it notes what a tool has complained about, for everybody on the computer to read.
-    ...(runtimeHomePath && { XDG_CACHE_HOME: join(runtimeHomePath, "cache") }),
+    // There it would note for good what tools have complained about. No folder can be made below this.
+    XDG_CACHE_HOME: devNull,
   };
 }
 
