@@ -6,6 +6,7 @@ export const ExternalAgentIpcChannel = {
   GET_STATUS: "external-agent:get-status",
   START_TURN: "external-agent:start-turn",
   CANCEL_TURN: "external-agent:cancel-turn",
+  LIST_ACTIVE_TURNS: "external-agent:list-active-turns",
   RECORD_CONSENT: "external-agent:record-consent",
   REVOKE_CONSENT: "external-agent:revoke-consent",
   LIST_CONSENTS: "external-agent:list-consents",

@@ -5,8 +5,7 @@ import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { followLostDrafts } from "./ask/composer/follow-lost-drafts.ts";
-import { followAnswers } from "./ask/live/follow-answers.ts";
-import { keepOutsideAnswers } from "./ask/live/outside-answers.ts";
+import { followAnswers, readOpenAnswers } from "./ask/live/follow-answers.ts";
 import { bridge } from "./bridge/bridge.ts";
 import { followUnhandledErrors } from "./bridge/write-log.ts";
 import { followExports } from "./exports/export-runs.ts";
@@ -33,7 +32,6 @@ followFailures();
 followQuestions(queryClient);
 followActivity();
 followAnswers();
-keepOutsideAnswers();
 followLostDrafts();
 followImports();
 followExports();
@@ -53,3 +51,4 @@ createRoot(document.getElementById("root")!).render(
     <App />
   </StrictMode>,
 );
+void readOpenAnswers();

@@ -63,6 +63,9 @@ export const externalAgentChannelConfig = buildChannelConfig((channels) =>
       description: "Cancel an external agent runtime turn",
       requestSchema: CancelTurnSchema,
     })
+    .withDirectResponseChannel(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS, {
+      description: "List the turns that external agent runtimes are answering",
+    })
     .withDirectResponseChannel(ExternalAgentIpcChannel.RECORD_CONSENT, {
       description: "Record external agent data-egress consent",
       requestSchema: ExternalConsentRequestSchema,

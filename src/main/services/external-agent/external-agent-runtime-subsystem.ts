@@ -125,7 +125,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   }
 
   #answerTurnRequests(): void {
-    const { START_TURN, CANCEL_TURN } = ExternalAgentIpcChannel;
+    const { START_TURN, CANCEL_TURN, LIST_ACTIVE_TURNS } = ExternalAgentIpcChannel;
     this.onIpcEvent(START_TURN, async (message, { taskId: runId, executionId }) =>
       (await this.#openTurns()).handleStartTurn(ExternalTurnStartRequestSchema.parse(message), {
         runId,
@@ -135,6 +135,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.onIpcEvent(CANCEL_TURN, async ({ runId, reason }) =>
       (await this.#openTurns()).cancel(runId, reason),
     );
+    this.onIpcEvent(LIST_ACTIVE_TURNS, async () => (await this.#turns)?.listActive() ?? []);
   }
 
   /** Nobody waits for an answer in a conversation that was deleted, or that goes on elsewhere. */

@@ -1,4 +1,6 @@
+import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
+import type { TextPlace } from "../../agent/memory/parts/turn-parts-builder.ts";
 import type { ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import { type ExternalTurnStart, LiveExternalTurn } from "./live-external-turn.ts";
 
@@ -13,6 +15,16 @@ export class ExternalTurnRecorder {
   /** Gives the whole turn when this event ends it. Events of other runs mean nothing here. */
   record(event: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {
     return this.#turns.get(event.refs.runId)?.record(event);
+  }
+
+  /** Where the next words of the answer will stand. */
+  findTextEnd(runId: string): TextPlace | undefined {
+    return this.#turns.get(runId)?.textEnd;
+  }
+
+  /** What there is of a turn that goes on. */
+  describe(runId: string): ActiveExternalTurn | undefined {
+    return this.#turns.get(runId)?.describe();
   }
 
   /** To be called once the turn is kept, or can't be. */

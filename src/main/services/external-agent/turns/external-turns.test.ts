@@ -126,6 +126,43 @@ it.each<[string, Partial<ScriptedAdapter>]>([
   expect(await readHistory(taskId)).toMatchObject([{ content: "Are you there?" }, { role: "assistant" }]);
 });
 
+it("lists the answers that are written, and tells where in them new words stand", async () => {
+  const { adapter, cancel, eventBus, say, subsystem } = await openConversation();
+  const places: unknown[] = [];
+  eventBus.subscribe(CONTENT_DELTA, ({ data }) => {
+    const { delta, partId, seq, offset } = data as Refs;
+    places.push([delta, partId, seq, offset]);
+  });
+  const listActive = () => subsystem.handleIpcRequest(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS, {});
+  expect(await listActive()).toMatchObject({ data: [] });
+  const written = Promise.withResolvers<void>();
+  adapter.perform = (_context, tell) => {
+    tell(CONTENT_DELTA, { delta: "Let me " });
+    tell(CONTENT_DELTA, { delta: "look." });
+    tell(TOOL_REQUESTED, { toolName: "vault_search_lexical", toolCallId: "call-1" });
+    tell(CONTENT_DELTA, { delta: "Yes." });
+    written.resolve();
+    return new Promise(() => {});
+  };
+  const { taskId: runId, executionId, threadId } = await say("Is it fed?");
+  await written.promise;
+  expect(await listActive()).toMatchObject({
+    data: [
+      {
+        ...{ runId, executionId, threadId, providerKind: "codex", prompt: "Is it fed?" },
+        parts: [{ text: "Let me look." }, { toolCallId: "call-1" }, { text: "Yes." }],
+      },
+    ],
+  });
+  expect(places).toEqual([
+    ["Let me ", "text-0", 0, 0],
+    ["look.", "text-0", 0, 7],
+    ["Yes.", "text-2", 2, 0],
+  ]);
+  await cancel(runId);
+  expect(await listActive()).toMatchObject({ data: [] });
+});
+
 it("gives a program what is attached, and lets it attach more", async () => {
   const { adapter, addDatastore, readHistory, say, vault } = await openConversation();
   addDatastore("Notes", ["The heron is fed at noon"]);

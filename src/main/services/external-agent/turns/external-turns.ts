@@ -1,5 +1,6 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import { toMessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import type {
   ExternalTurnAcknowledgment,
   ExternalTurnStartRequest,
@@ -28,7 +29,7 @@ export interface ConversationPlace {
   readonly vaultId?: string | undefined;
 }
 
-const { TURN_STARTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
+const { CONTENT_DELTA, TURN_STARTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
 
 const ENDINGS: Readonly<
   Record<TerminalStatus, { readonly type: ExternalAgentEventType; readonly reason: TerminalReason }>
@@ -97,6 +98,11 @@ export class ExternalTurns {
     await this.#cancelApprovalsForExecution(session.executionId);
     this.#publishTerminalOnce(runId, "cancelled");
     return { cancelled: true };
+  }
+
+  /** The answers that are written now, each with its words so far. */
+  listActive(): ActiveExternalTurn[] {
+    return this.#sessions.active().flatMap(({ runId }) => this.#recorder.describe(runId) ?? []);
   }
 
   /** Stops the answers in a conversation, or in all of a vault. */
@@ -195,7 +201,8 @@ export class ExternalTurns {
   #tell(event: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {
     // Which sources a tool has shown is kept with the turn.
     const { privateMeta, ...shown } = event.payload;
-    this.#parts.publish(event.type, shown, event.refs.executionId);
+    const place = event.type === CONTENT_DELTA && this.#recorder.findTextEnd(event.refs.runId);
+    this.#parts.publish(event.type, { ...shown, ...place }, event.refs.executionId);
     return this.#recorder.record(event);
   }
 

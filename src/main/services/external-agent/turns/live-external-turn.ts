@@ -1,5 +1,6 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import type { RuntimeDiagnostic } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
@@ -9,7 +10,7 @@ import type {
   ExternalRuntimeTurnPersistenceInput,
   ExternalVendorRefs,
 } from "../../agent/engine/turns/external-runtime-turn.ts";
-import { TurnPartsBuilder } from "../../agent/memory/parts/turn-parts-builder.ts";
+import { type TextPlace, TurnPartsBuilder } from "../../agent/memory/parts/turn-parts-builder.ts";
 import type { ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import type { TerminalStatus } from "../runtime/external-runtime-session-store.ts";
 import type { TerminalReason } from "../runtime/terminal-reason.ts";
@@ -62,6 +63,18 @@ export class LiveExternalTurn {
     this.#start = start;
     this.#vendorRefs = vendorRefs;
     this.#parts = new TurnPartsBuilder(start.executionId);
+  }
+
+  get textEnd(): TextPlace {
+    return this.#parts.textEnd;
+  }
+
+  describe(): ActiveExternalTurn {
+    const { runId, executionId, threadId, providerKind, userPrompt, attachments, startedAt } = this.#start;
+    return {
+      ...{ runId, executionId, threadId, providerKind, prompt: userPrompt, createdAt: startedAt },
+      ...{ parts: this.#parts.toOrderedParts(), ...(attachments && { attachments }) },
+    };
   }
 
   record({ type, refs, payload }: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {

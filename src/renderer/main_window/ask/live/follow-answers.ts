@@ -1,12 +1,15 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import { type StreamPayload, StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
+import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { LiveAnswers } from "./live-answers.ts";
+import { MAKERS } from "../../outside-assistants/makers.ts";
+import { LiveAnswers, type OpenAnswer } from "./live-answers.ts";
 import { tellFailure } from "./tell-failure.ts";
 import { noteAnswer } from "./unread.ts";
 
@@ -77,10 +80,21 @@ export function followAnswers(): void {
 /** Whether the window tells itself what becomes of it. */
 export const isFollowed = (executionId: string): boolean => liveAnswers.store.value.has(executionId);
 
+async function listOpenAnswers(): Promise<OpenAnswer[]> {
+  const [own, outside] = await Promise.all([
+    ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}),
+    ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS),
+  ]);
+  const toOpenAnswer = ({ runId, providerKind, ...turn }: ActiveExternalTurn): OpenAnswer => ({
+    ...{ ...turn, status: "running", outside: { runId, receiver: MAKERS[providerKind].name } },
+  });
+  return [...own, ...outside.map(toOpenAnswer)];
+}
+
 /** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */
 export async function readOpenAnswers(): Promise<void> {
   try {
-    await liveAnswers.read(() => ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}));
+    await liveAnswers.read(listOpenAnswers);
     // Those that are tried again are open again.
     for (const answer of liveAnswers.store.value.values()) if (answer.state === "failed") tellFailure(answer);
   } catch (error) {

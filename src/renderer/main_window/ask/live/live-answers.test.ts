@@ -63,31 +63,32 @@ it("knows that an answer is done whose second attempt ended before it was drawn"
   expect(answers.store.value.get("run-1")).toMatchObject({ state: "done", parts: [{ text: "The" }] });
 });
 
-it("puts the answer of an assistant outside together, which tells no places", async () => {
+it("puts the answer of an assistant outside together, also when it is read in the middle", async () => {
   const { EXTERNAL_AGENT_CHUNK, AGENT_TOOL_CALL, AGENT_TOOL_RESULT } = StreamRendererChannel;
   let draw = () => {};
   const answers = new LiveAnswers((show) => {
     draw = show;
   });
   const hear = (channel: string, step: object) => answers.hear(channel, { ...EXECUTION, ...step });
-  const begun = {
-    executionId: "run-1",
-    threadId: "thread-1",
-    outside: { runId: "task-1", receiver: "OpenAI" },
-  };
-  await answers.beginAs(async () => {
-    hear(EXTERNAL_AGENT_CHUNK, { token: "Let me " });
-    return begun;
+  const write = (token: string, seq: number, offset: number) =>
+    hear(EXTERNAL_AGENT_CHUNK, { token, partId: `text-${seq}`, seq, offset });
+  await answers.read(async () => {
+    write("look", 0, 7);
+    write(".", 0, 11);
+    return [
+      {
+        ...{ executionId: "run-1", threadId: "thread-1", status: "running", prompt: "Who?", createdAt: 1 },
+        parts: [{ kind: "text", executionId: "run-1", partId: "text-0", seq: 0, text: "Let me look" }],
+        outside: { runId: "task-1", receiver: "OpenAI" },
+      },
+    ];
   });
-  hear(EXTERNAL_AGENT_CHUNK, { token: "look." });
   hear(AGENT_TOOL_CALL, { toolCallId: "call-1", toolName: "vault_search" });
   hear(AGENT_TOOL_RESULT, { toolCallId: "call-1", success: true });
-  hear(EXTERNAL_AGENT_CHUNK, { token: "Found." });
-  // Nobody lists it among the assistant's own answers.
-  await answers.read(async () => []);
+  write("Found.", 3, 0);
   draw();
-  const { state, parts = [] } = answers.store.value.get("run-1") ?? {};
-  expect(state).toBe("writing");
+  const { state, outside, parts = [] } = answers.store.value.get("run-1") ?? {};
+  expect([state, outside?.receiver]).toEqual(["writing", "OpenAI"]);
   expect(parts.map((part) => ("text" in part ? part.text : part.kind))).toEqual([
     ...["Let me look.", "tool_call", "tool_result", "Found."],
   ]);

@@ -39,9 +39,10 @@ export interface OutsideRun {
   readonly runId: string;
   /** Who gets all that is read for the answer. */
   readonly receiver: string;
-  /** Whether the page was loaded while it went on, and lacks its first words. */
-  readonly isCut?: boolean;
 }
+
+/** An answer that is open in the main part. */
+export type OpenAnswer = ActiveChat & Pick<LiveAnswer, "attachments" | "outside">;
 
 export type LiveAnswersById = ReadonlyMap<string, LiveAnswer>;
 
@@ -111,7 +112,7 @@ export class LiveAnswers {
   }
 
   /** Reads all answers that are open in the main part. Of those that the window follows already it knows the texts. */
-  async read(readOpen: () => Promise<readonly ActiveChat[]>): Promise<void> {
+  async read(readOpen: () => Promise<readonly OpenAnswer[]>): Promise<void> {
     const followed = this.store.value;
     await this.#missNothing(async () => this.#take(await readOpen(), followed));
   }
@@ -126,13 +127,12 @@ export class LiveAnswers {
     }
   }
 
-  #take(chats: readonly ActiveChat[], followed: LiveAnswersById): void {
+  #take(chats: readonly OpenAnswer[], followed: LiveAnswersById): void {
     for (const chat of chats) if (!this.#forgotten.has(chat.executionId)) this.#takeOne(chat);
     const listed = new Set(chats.map(({ executionId }) => executionId));
-    for (const { executionId, outside } of followed.values()) {
+    for (const executionId of followed.keys()) {
       const answer = this.#find(executionId);
-      // Those of assistants outside are in no list.
-      if (answer && !outside && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
+      if (answer && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
     }
   }
 
@@ -173,8 +173,9 @@ export class LiveAnswers {
     this.store.set((answers) => new Map([...answers].filter(([id]) => id !== executionId)));
   }
 
-  #takeOne({ executionId, threadId, prompt, createdAt, status, parts, waitsFor }: ActiveChat): void {
+  #takeOne({ executionId, threadId, prompt, createdAt, status, parts, waitsFor, ...more }: OpenAnswer): void {
     const known = this.#find(executionId);
+    const { attachments = known?.attachments, outside } = more;
     // One that has failed is followed too: it may be tried again.
     const isFollowed = known !== undefined && (isOpen(known) || known.state === "failed");
     if (!isFollowed) this.#parts.set(executionId, new Map(parts.map((part) => [part.partId, part])));
@@ -182,7 +183,8 @@ export class LiveAnswers {
       ...{ executionId, threadId, prompt, askedAt: createdAt, state: STATES[status] },
       parts: this.#listParts(executionId),
       ...(waitsFor && { waitsFor }),
-      ...(known?.attachments && { attachments: known.attachments }),
+      ...(attachments && { attachments }),
+      ...(outside && { outside }),
       ...(known?.error && { error: known.error }),
     });
     this.#hearEarly(executionId);

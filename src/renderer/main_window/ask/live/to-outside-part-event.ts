@@ -2,17 +2,15 @@ import { toTurnPartEvent } from "../../../../../shared/agent/to-turn-part-event.
 import type { TurnPartEvent, TurnPartState } from "../../../../../shared/agent/turn-parts.ts";
 import { type StreamPayload, StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
 
-/** Assistants outside only tell what comes next: each step gets its place after what there is. */
+/** Assistants outside tell the places of their words alone: each other step gets its place after what there is. */
 export function toOutsidePartEvent(
   channel: string,
   payload: StreamPayload,
   parts: TurnPartState,
 ): TurnPartEvent | undefined {
-  const seq = parts.size;
-  if (channel !== StreamRendererChannel.EXTERNAL_AGENT_CHUNK) {
-    return toTurnPartEvent(channel, { seq, ...payload });
-  }
-  const last = [...parts.values()].at(-1);
-  const partId = last?.kind === "text" ? last.partId : `text-${seq}`;
-  return toTurnPartEvent(StreamRendererChannel.AGENT_CHUNK, { seq, partId, ...payload });
+  const isText = channel === StreamRendererChannel.EXTERNAL_AGENT_CHUNK;
+  return toTurnPartEvent(isText ? StreamRendererChannel.AGENT_CHUNK : channel, {
+    seq: parts.size,
+    ...payload,
+  });
 }

@@ -8,6 +8,6 @@ export function findKeptAnswer(
   live: LiveAnswer | undefined,
 ): HistoryMessage | undefined {
   if (!live || live.parts.length === 0) return message;
-  const hasSeenMore = message?.id === unfinishedAnswerIdOf(live.executionId) && !live.outside?.isCut;
+  const hasSeenMore = message?.id === unfinishedAnswerIdOf(live.executionId);
   return isOpen(live) || hasSeenMore ? undefined : message;
 }

@@ -5,10 +5,15 @@ import {
 } from "../../../../../../shared/agent/turn-parts.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 
-interface OpenRun {
-  readonly kind: "text" | "reasoning";
+/** Where in the turn words stand. */
+export interface TextPlace {
   readonly partId: string;
   readonly seq: number;
+  readonly offset: number;
+}
+
+interface OpenRun extends TextPlace {
+  readonly kind: "text" | "reasoning";
 }
 
 /** Records what happens in one turn of an agent, in the order in which it is told. */
@@ -24,6 +29,12 @@ export class TurnPartsBuilder {
 
   get partEvents(): readonly TurnPartEvent[] {
     return this.#events;
+  }
+
+  /** Where the next words will stand. */
+  get textEnd(): TextPlace {
+    const { partId, seq, offset } = this.#findRun("text");
+    return { partId, seq, offset };
   }
 
   text(delta: string): void {
@@ -60,11 +71,16 @@ export class TurnPartsBuilder {
 
   #continueRun(kind: OpenRun["kind"], delta: string): void {
     if (!delta) return;
-    if (this.#openRun?.kind !== kind) {
-      const seq = this.#nextSeq++;
-      this.#openRun = { kind, partId: `${kind}-${seq}`, seq };
-    }
-    this.#events.push({ ...this.#openRun, executionId: this.#executionId, delta });
+    const run = this.#findRun(kind);
+    this.#events.push({ ...run, executionId: this.#executionId, delta });
+    this.#openRun = { ...run, offset: run.offset + delta.length };
+    this.#nextSeq = run.seq + 1;
+  }
+
+  /** The one that goes on, or else the one that would begin. */
+  #findRun(kind: OpenRun["kind"]): OpenRun {
+    if (this.#openRun?.kind === kind) return this.#openRun;
+    return { kind, partId: `${kind}-${this.#nextSeq}`, seq: this.#nextSeq, offset: 0 };
   }
 
   #closeRun(): Pick<TurnPart, "executionId" | "seq"> {
