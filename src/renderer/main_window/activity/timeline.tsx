@@ -125,9 +125,9 @@ function Row({ happening, focus }: { happening: Happening; focus: object }) {
     >
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <div className="min-w-0 flex-1">
-        <div className="flex min-w-0 items-center gap-2.5">
-          <span className="max-w-1/2 truncate font-medium">{subject}</span>
-          <span className="min-w-0 truncate text-text-secondary">{text}</span>
+        <div className="flex min-w-0 items-center gap-x-2.5 @max-md:flex-wrap">
+          <span className="max-w-1/2 truncate font-medium @max-md:w-full @max-md:max-w-full">{subject}</span>
+          <span className="min-w-0 truncate text-text-secondary @max-md:whitespace-normal">{text}</span>
           {badge}
         </div>
         {note && <p className="mt-0.5 text-text-secondary">{note}</p>}

@@ -26,7 +26,7 @@ export function EntriesTile() {
             <span className="hidden max-w-40 truncate text-xs text-text-tertiary @md:inline">
               {entry.datastoreName}
             </span>
-            <span className="min-w-21 text-right">
+            <span className="min-w-21 text-right @max-3xs:hidden">
               <TileTime of={writtenTime(entry)} />
             </span>
           </a>

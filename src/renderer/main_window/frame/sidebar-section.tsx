@@ -34,7 +34,9 @@ export function SidebarSection({ title, path, rowCount, addLabel, onAdd, childre
         </a>
         <IconButton icon={Plus} label={addLabel} side="right" onClick={onAdd} />
       </header>
-      <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5">{children}</div>
+      <div className="-mx-2 min-h-0 flex-1 overflow-y-auto px-2 pt-0.5 collapsed:[scrollbar-width:none]">
+        {children}
+      </div>
     </section>
   );
 }

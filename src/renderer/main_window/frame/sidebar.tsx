@@ -1,4 +1,5 @@
 import { Plus, Search } from "lucide-react";
+import { useEffect, useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { CollectionSection } from "../collections/collection-section.tsx";
 import { openPalette } from "../palette/palette-state.ts";
@@ -17,14 +18,24 @@ import { sidebarCollapsed } from "./sidebar-state.ts";
 const ROW =
   "flex h-8 w-full items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary collapsed:justify-center";
 
+const WITHIN_ITS_LIST = { block: "nearest", container: "nearest" } as const;
+
 export function Sidebar() {
   const isCollapsed = useStore(sidebarCollapsed);
   const { data: sources = [] } = useDatastores();
+  const nav = useRef<HTMLElement>(null);
+  const { path } = useRoute();
+  const isListed = sources.length > 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each place, and the list once it is there, has another link
+  useEffect(() => {
+    nav.current!.querySelector("section [aria-current]")?.scrollIntoView(WITHIN_ITS_LIST);
+  }, [path, isListed]);
   return (
     <nav
+      ref={nav}
       aria-label="Main"
       data-collapsed={isCollapsed}
-      className="sidebar flex flex-col gap-3 text-left border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2"
+      className="sidebar flex flex-col gap-3 overflow-y-auto border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2 text-left [scrollbar-width:none] *:shrink-0 tight:px-1"
     >
       <VaultSwitcher />
       <button
@@ -42,7 +53,7 @@ export function Sidebar() {
       <ul className="flex flex-col gap-px">
         <Places at="top" />
       </ul>
-      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2">
+      <div className="-mx-2 flex min-h-28 flex-1 flex-col gap-3 overflow-y-auto px-2 collapsed:[scrollbar-width:none]">
         <section
           aria-label="Sources"
           className="flex flex-col"
@@ -62,7 +73,7 @@ export function Sidebar() {
               onClick={() => goTo("/imports/new")}
             />
           </header>
-          <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5">
+          <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5 collapsed:[scrollbar-width:none]">
             <SourceList />
           </div>
         </section>

@@ -29,7 +29,7 @@ export function Screen({ title, heading = title, aside, description, actions, ..
   const listeners = useScreenFocus(root, title);
   return (
     <div ref={root} {...listeners} className="flex h-full flex-col">
-      <header className="flex min-h-13 flex-wrap items-center justify-between gap-x-6 gap-y-2 border-b border-border-subtle px-5 py-2">
+      <header className="flex min-h-13 flex-wrap items-center justify-between gap-x-6 gap-y-2 border-b border-border-subtle px-5 py-2 tight:px-3">
         <div className="flex min-w-0 flex-wrap items-center gap-x-3">
           <h1 tabIndex={-1} aria-label={title} className="truncate text-lg font-semibold outline-none">
             {heading}
@@ -53,7 +53,7 @@ function Column({ width, children }: { width: keyof typeof COLUMNS; children: Re
   const scroller = useKeptScroll(useVault().id + hrefTo(path, params));
   return (
     <div ref={scroller} data-scrolls tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto outline-none">
-      <div className={cx("box-content px-5 pt-6 pb-16", COLUMNS[width])}>{children}</div>
+      <div className={cx("box-content px-5 pt-6 pb-16 tight:px-3", COLUMNS[width])}>{children}</div>
     </div>
   );
 }

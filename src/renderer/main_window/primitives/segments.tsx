@@ -22,7 +22,7 @@ export function Segments<Value extends string>({ label, value, options, onChange
         <RadioGroup.Item
           key={value}
           value={value}
-          className="inline-flex h-7 items-center gap-1.5 rounded-md px-2.5 whitespace-nowrap text-text-secondary transition-colors hover:text-text-primary data-[state=checked]:bg-surface-0 data-[state=checked]:text-text-primary data-[state=checked]:shadow-raised dark:data-[state=checked]:bg-surface-4"
+          className="inline-flex min-h-7 items-center gap-1.5 rounded-md px-2.5 whitespace-nowrap tight:whitespace-normal text-text-secondary transition-colors hover:text-text-primary data-[state=checked]:bg-surface-0 data-[state=checked]:text-text-primary data-[state=checked]:shadow-raised dark:data-[state=checked]:bg-surface-4"
         >
           {Icon && <Icon aria-hidden className="size-4" />}
           {label}

@@ -70,7 +70,7 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
         {kindOf(datasourceName).name}
       </td>
       <td
-        className={cx(CELL, "truncate text-text-secondary tabular-nums")}
+        className={cx(CELL, "truncate text-text-secondary tabular-nums @max-lg:hidden")}
         title={countOf(blockCount, "text")}
       >
         {state ? (
@@ -86,7 +86,7 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
       <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")} title={formatMoment(editedTime)}>
         {formatAgo(editedTime)}
       </td>
-      <td className={CELL}>
+      <td className={cx(CELL, "@max-sm:hidden")}>
         <AccessToggle datastore={datastore} />
       </td>
       <td className={CELL}>

@@ -79,7 +79,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
     <div
       ref={scroller}
       onScroll={(event) => keepOffset(place, event.currentTarget.scrollTop)}
-      className="min-h-0 flex-1 overflow-y-auto px-2"
+      className="@container min-h-0 flex-1 overflow-y-auto px-2"
     >
       <table className="w-full table-fixed border-separate border-spacing-0">
         <thead className="sticky top-0 z-10 bg-surface-0 text-xs text-text-tertiary">
@@ -94,9 +94,9 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
             </th>
             <Heading {...heading} order="name" label="Name" />
             <Heading {...heading} order="kind" label="Kind" className="w-36 max-xl:hidden" />
-            <Heading {...heading} order="size" label="Size" className="w-40" />
+            <Heading {...heading} order="size" label="Size" className="w-40 @max-lg:hidden" />
             <Heading {...heading} order="changed" label="Changed" className="w-34 max-lg:hidden" />
-            <th className={cx(CELL, "w-30 font-medium")}>Assistant</th>
+            <th className={cx(CELL, "w-30 font-medium @max-sm:hidden")}>Assistant</th>
             <th className={cx(CELL, "w-12")}>
               <span className="sr-only">More</span>
             </th>

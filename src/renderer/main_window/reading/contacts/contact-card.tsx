@@ -95,7 +95,7 @@ export const ContactLine = ({ detail: { label, value, address }, isMarked }: Con
     <span dir="auto" className="w-28 shrink-0 text-sm leading-6 text-text-tertiary wrap-anywhere">
       {label}
     </span>
-    <span dir="auto" className="min-w-48 flex-1 whitespace-pre-line wrap-anywhere">
+    <span dir="auto" className="min-w-48 flex-1 whitespace-pre-line tight:min-w-full wrap-anywhere">
       {address ? (
         <AddressLink url={address} className="text-accent-primary hover:underline">
           {withoutOverrides(value)}
