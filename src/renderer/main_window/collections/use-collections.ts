@@ -4,6 +4,7 @@ import type { ListedCollection } from "../../../../shared/collections/collection
 import type { CollectionListing, ReadCollection } from "../../../../shared/collections/collection-results.ts";
 import { ask } from "../bridge/ask.ts";
 import { RequestError } from "../bridge/request-error.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -24,9 +25,7 @@ export function useCollections() {
 }
 
 const sortByName = (collections: readonly ListedCollection[]) =>
-  collections.toSorted((one, other) =>
-    one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: "base" }),
-  );
+  collections.toSorted((one, other) => compareNames(one.name, other.name));
 
 export const keyOfCollection = (vaultId: string, collectionId: number) => [
   ...[QueryFamily.CONTENT, vaultId, CollectionEntity.ITEMS],

@@ -32,13 +32,15 @@ const IMPORTERS = [
   importer("documents", ["md", "txt"]),
   importer("files", []),
   { ...importer("letters", ["json"], "letters.json"), supportsDirectory: true as const },
+  { ...importer("replies", ["json"], "posts.json"), supportsDirectory: true as const },
 ];
 
 it.each([
-  ["an export with its main file", node("export", [node("posts.json"), node("read.md")]), ["posts"]],
+  ["an export with its main file", node("export", [node("letters.json"), node("read.md")]), ["letters"]],
   ["a main file of two services", node("export", [node("chats.json")]), ["chats", "talks"]],
   ["the same beside a file of one", node("export", [node("chats.json"), node("people.json")]), ["talks"]],
   ["the main file of an export that is a folder, without that folder", node("letters.json"), ["letters"]],
+  ["the main file of two services, one of which exports folders", node("posts.json"), ["posts", "replies"]],
   ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
   ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
 ])("finds the likely importers for %s", (_what, dropped, ids) => {

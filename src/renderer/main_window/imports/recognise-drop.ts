@@ -3,14 +3,7 @@ import type { Importer } from "./importers.ts";
 import { recogniseExport } from "./recognise-export.ts";
 
 /** What speaks for an importer, the most telling first. */
-const BY_WEIGHT = [
-  "whole export",
-  "main file",
-  "part of an export",
-  "kind of file",
-  "any file",
-  "resemblance",
-] as const;
+const BY_WEIGHT = ["whole export", "main file", "kind of file", "any file", "resemblance"] as const;
 type Evidence = (typeof BY_WEIGHT)[number];
 
 /** The importers for what was dropped: those for which most speaks, and all that could read it or say what it lacks. */
@@ -36,7 +29,7 @@ export function recogniseDrop(dropped: readonly PathNode[], importers: readonly 
 
 function weigh(dropped: readonly PathNode[], importer: Importer): Evidence | undefined {
   const { exports } = recogniseExport(dropped, importer);
-  if (exports.length === 0) return isPartOf(dropped, importer) ? "part of an export" : undefined;
+  if (exports.length === 0) return isPartOf(dropped, importer) ? "main file" : undefined;
   if (importer.guide.mainFile) {
     if (exports.some(({ isUnmistakable }) => isUnmistakable)) return "whole export";
     return exports.some(({ isCertain }) => isCertain) ? "main file" : "resemblance";

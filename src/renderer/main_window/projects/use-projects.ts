@@ -3,6 +3,7 @@ import { ProjectEntity, ProjectIpcChannel } from "../../../../shared/channels/pr
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { ListProjectsRequest } from "../../../../shared/projects/project-requests.ts";
 import { ask } from "../bridge/ask.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
@@ -16,9 +17,7 @@ const selectAll = (projects: readonly ProjectResponse[]) => projects;
 const selectActive = (projects: readonly ProjectResponse[]) =>
   projects
     .filter(({ status }) => status === "active")
-    .toSorted((one, other) =>
-      one.name.localeCompare(other.name, undefined, { numeric: true, sensitivity: "base" }),
-    );
+    .toSorted((one, other) => compareNames(one.name, other.name));
 
 function useList(select: typeof selectAll) {
   const { id: vaultId } = useVault();

@@ -6,6 +6,7 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ask } from "../bridge/ask.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { QueryFamily } from "./query-family.ts";
 import { useVault } from "./vault-context.ts";
 
@@ -37,7 +38,9 @@ function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[
     queryKey: [QueryFamily.CONTENT, database, "datastores"],
     queryFn: async () => {
       const { data } = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request);
-      return data.filter(({ sourceDomain }) => sourceDomain !== PROJECT_DOMAIN);
+      return data
+        .filter(({ sourceDomain }) => sourceDomain !== PROJECT_DOMAIN)
+        .toSorted((one, other) => compareNames(one.name, other.name));
     },
     select,
   });

@@ -1,5 +1,6 @@
 import { Database, Eye, EyeOff, SearchX, Trash2, X } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { ImportButton } from "../imports/import-button.tsx";
 import { useCommands } from "../palette/commands.ts";
@@ -91,7 +92,7 @@ function Sources() {
 
   const kinds = [...new Set(datastores.map(({ datasourceName }) => datasourceName))]
     .map((value) => ({ value, label: kindOf(value).name }))
-    .toSorted((one, other) => one.label.localeCompare(other.label));
+    .toSorted((one, other) => compareNames(one.label, other.label));
   return (
     <div className="flex h-full flex-col">
       <div className="flex min-h-12 flex-wrap items-center gap-2 px-5 py-2">

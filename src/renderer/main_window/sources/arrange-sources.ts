@@ -1,4 +1,5 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
 export const SOURCE_ORDERS = ["name", "kind", "size", "changed"] as const;
@@ -13,15 +14,13 @@ export interface Arrangement {
   readonly isReversed: boolean;
 }
 
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-const byName = (one: UiDatastore, other: UiDatastore) => collator.compare(one.name, other.name);
+const byName = (one: UiDatastore, other: UiDatastore) => compareNames(one.name, other.name);
 
 /** Each begins with what people look for first: large and recently changed sources. */
 const COMPARISONS: Readonly<Record<SourceOrder, (one: UiDatastore, other: UiDatastore) => number>> = {
   name: byName,
   kind: (one, other) =>
-    collator.compare(kindOf(one.datasourceName).name, kindOf(other.datasourceName).name) ||
-    byName(one, other),
+    compareNames(kindOf(one.datasourceName).name, kindOf(other.datasourceName).name) || byName(one, other),
   size: (one, other) => other.blockCount - one.blockCount || byName(one, other),
   changed: (one, other) => Number(other.editedTime) - Number(one.editedTime) || byName(one, other),
 };

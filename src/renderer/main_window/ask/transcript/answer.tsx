@@ -1,5 +1,5 @@
 import { Check, Copy, Ellipsis, RotateCw } from "lucide-react";
-import { useMemo } from "react";
+import { useMemo, useRef } from "react";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
@@ -11,6 +11,7 @@ import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { Moment } from "../../primitives/moment.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { isOpen } from "../live/live-answers.ts";
@@ -48,6 +49,8 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const message = findKeptAnswer(kept, live);
   const artifacts = useArtifactsOf(executionId);
   const asked = useQuestionsOf(executionId);
+  const body = useRef<HTMLDivElement>(null);
+  useFocusKept(body, asked.length);
   const grade = useStore(grades).get(executionId)?.grade;
   // An answer that was taken over from another conversation has left nothing here.
   const isRunKnown = artifacts.some(({ kind }) => kind === "usage");
@@ -67,7 +70,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
   return (
     <CitedEntriesContext value={cited}>
-      <div className="flex flex-col gap-3">
+      <div ref={body} tabIndex={-1} className="flex flex-col gap-3 outline-none">
         {pieces.map((piece, index) => {
           const isLast = isGrowing && index === pieces.length - 1;
           return piece.kind === "text" ? (

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { compareNames } from "../../formats/compare-names.ts";
 import { SearchField } from "../../primitives/search-field.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { useReadableDatastores } from "../../queries/datastores.ts";
@@ -41,7 +42,7 @@ function SourceChoice({ sources, choice }: ScopeChooserProps & { readonly source
   const isWanted = ({ name, datasourceName }: UiDatastore) =>
     `${name} ${kindOf(datasourceName).name}`.toLowerCase().includes(wanted);
   const kinds = [...Map.groupBy(sources, ({ datasourceId }) => datasourceId).values()].toSorted(
-    ([one], [other]) => kindOf(one!.datasourceName).name.localeCompare(kindOf(other!.datasourceName).name),
+    ([one], [other]) => compareNames(kindOf(one!.datasourceName).name, kindOf(other!.datasourceName).name),
   );
   const shown = kinds.filter((members) => members.some(isWanted));
   return (
