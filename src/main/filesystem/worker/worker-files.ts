@@ -6,7 +6,18 @@ import {
   type Stats,
   type WriteStream,
 } from "node:fs";
-import { copyFile, mkdir, readdir, readFile, rename, rm, stat, unlink, writeFile } from "node:fs/promises";
+import {
+  copyFile,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+  writeFile,
+} from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { replaceContent } from "../atomic/replace-content.ts";
@@ -69,6 +80,20 @@ export abstract class WorkerFiles {
 
   createReadStream(path: string, options?: ReadStreamOptions): ReadStream {
     return createReadStream(this.#locate("read", path), options);
+  }
+
+  /**
+   * Reads a large file piece by piece. Each piece lies in the same memory and holds until the next one is asked for: fresh
+   * memory would take longer to come by than the piece.
+   */
+  async *readPieces(path: string, pieceBytes: number): AsyncGenerator<Buffer> {
+    await using file = await open(this.#locate("read", path));
+    const memory = Buffer.allocUnsafeSlow(pieceBytes);
+    while (true) {
+      const { bytesRead } = await file.read(memory, 0, pieceBytes);
+      if (bytesRead === 0) return;
+      yield memory.subarray(0, bytesRead);
+    }
   }
 
   createWriteStream(path: string, options?: WriteStreamOptions): WriteStream {

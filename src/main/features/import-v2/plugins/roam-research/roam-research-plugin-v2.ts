@@ -192,16 +192,13 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
   }
 
   /** The rows are also counted on their way. */
-  *#readTable(
-    { rows }: Pick<RoamTable, "rows">,
-    description: RoamExportDescription,
-  ): Generator<PendingOutput> {
-    const analysis = new RoamAnalysis();
+  *#readTable({ rows, stats }: RoamTable, description: RoamExportDescription): Generator<PendingOutput> {
+    const analysis = new RoamAnalysis(stats.entities);
     const createBlock = this.createBlock.bind(this);
     for (const tableRow of rows) {
       const { row } = tableRow;
       const text = readRowText(row);
-      analysis.add(row, text);
+      analysis.add(row, text, tableRow.place);
       const build = () => buildRowBlock(tableRow, text, createBlock);
       yield { findUid: () => row.uid, build };
     }

@@ -5,8 +5,13 @@ import { mergeRoamAnalyses } from "./merge-roam-analyses.ts";
 import { RoamAnalysis } from "./roam-analysis.ts";
 
 function analyze(...rows: readonly RoamCsvRow[]) {
-  const analysis = new RoamAnalysis();
-  for (const row of rows) analysis.add(row, readRowText(row));
+  const uids = [...new Set(rows.flatMap(({ uid, parent }) => [uid, parent]))];
+  const placeOf = (uid: string | undefined) => uids.indexOf(uid);
+  const analysis = new RoamAnalysis(uids.length);
+  for (const row of rows) {
+    const parentPlace = row.parent ? placeOf(row.parent) : undefined;
+    analysis.add(row, readRowText(row), { place: placeOf(row.uid), parentPlace });
+  }
   return analysis.summarize({ format: "edn", fileName: "a.csv", fileSizeBytes: 10, graphName: "home" });
 }
 

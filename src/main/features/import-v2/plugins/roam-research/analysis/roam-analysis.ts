@@ -7,7 +7,7 @@ import { isRoamDailyNoteTitle } from "../entities/is-roam-daily-note-title.ts";
 import type { RoamText } from "../entities/roam-text.ts";
 import { countFeatures } from "./count-features.ts";
 import { ReferenceCounts } from "./reference-counts.ts";
-import { RoamOutline } from "./roam-outline.ts";
+import { RoamOutline, type RowPlace } from "./roam-outline.ts";
 import type { RoamExportDescription, RoamSourceAnalysis } from "./roam-source-analysis.ts";
 
 /** Roam keeps most levels beside the text. */
@@ -15,25 +15,31 @@ const HEADING = /^(#{1,6})\s/;
 
 /** Counts what the table of a graph holds, row by row. */
 export class RoamAnalysis {
-  readonly #outline = new RoamOutline();
+  readonly #outline: RoamOutline;
   readonly #references = new ReferenceCounts();
   readonly #created = new TimeSpan();
   readonly #edited = new TimeSpan();
-  readonly #pageUids: string[] = [];
+  /** Their places. */
+  readonly #pages: number[] = [];
   readonly #counts = startCounts();
   #maxBlockOrder = 0;
 
-  add(row: RoamCsvRow, text: RoamText): void {
-    const { uid = "", title = "", parent = "", string = "" } = row;
+  /** All places are below the count. */
+  constructor(placeCount: number) {
+    this.#outline = new RoamOutline(placeCount);
+  }
+
+  add(row: RoamCsvRow, text: RoamText, place: RowPlace): void {
+    const { uid = "", title = "", string = "" } = row;
     const { contentFeatures, dataQuality } = this.#counts;
     this.#counts.totalRows += 1;
-    this.#outline.add(uid, parent, string !== "");
+    this.#outline.add(place, string !== "");
     if (string || title) this.#references.add(text, row.refs);
     const featured = row.string ?? title;
     if (featured) countFeatures(contentFeatures, featured, text);
     if (!uid) dataQuality.missingUidCount += 1;
     this.#addTimes(row);
-    if (isPageRow(row)) this.#addPage(uid, title);
+    if (isPageRow(row)) this.#addPage(place, title);
     else this.#addBlock(row, text);
   }
 
@@ -49,10 +55,10 @@ export class RoamAnalysis {
     else if (created && edited < created) dataQuality.editBeforeCreateCount += 1;
   }
 
-  #addPage(uid: string, title: string): void {
+  #addPage({ place }: RowPlace, title: string): void {
     const { pageStructure, dataQuality } = this.#counts;
     this.#counts.totalPages += 1;
-    this.#pageUids.push(uid);
+    this.#pages.push(place);
     pageStructure.perPageTitleLengths.push(title.length);
     if (!title) dataQuality.emptyTitleCount += 1;
     if (isRoamDailyNoteTitle(title)) pageStructure.dailyNoteCount += 1;
@@ -83,7 +89,7 @@ export class RoamAnalysis {
     const { totalRows, totalPages, totalBlocks, temporal, pageStructure } = this.#counts;
     const { contentStructure, contentFeatures, blockMetadata, dataQuality } = this.#counts;
     const { missingCreateTimeCount, missingEditTimeCount } = temporal;
-    const children = this.#pageUids.map((uid) => this.#outline.childrenOf(uid));
+    const children = this.#pages.map((place) => this.#outline.childrenOf(place));
     const perPageBlockCounts = children.map(({ count }) => count);
     const analysis: RoamSourceAnalysis = {
       ...{ version: 1, totalRows, totalPages, totalBlocks },

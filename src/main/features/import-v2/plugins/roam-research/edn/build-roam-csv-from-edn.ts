@@ -1,5 +1,7 @@
+import type { RowPlace } from "../analysis/roam-outline.ts";
 import { readRoamDatoms } from "./read-roam-datoms.ts";
 import { type RoamCsvRow, writeRoamTime } from "./roam-csv-table.ts";
+import { NO_PARENT, RoamEdnEntities } from "./roam-edn-entities.ts";
 import { applyRoamDatom, type RoamEdnEntity, startEntity } from "./roam-edn-entity.ts";
 
 export interface RoamEdnConversionStats {
@@ -17,6 +19,7 @@ export interface RoamTableRow {
   readonly row: Required<RoamCsvRow>;
   /** As the backup has them: reading them from the row again would nearly double the work for a block. */
   readonly times: Pick<RoamEdnEntity, "createTime" | "editTime">;
+  readonly place: RowPlace;
   /** How many rows stand below this one. */
   readonly childCount: number;
 }
@@ -27,74 +30,72 @@ export interface RoamTable {
   readonly stats: RoamEdnConversionStats;
 }
 
-type Entities = ReadonlyMap<number, RoamEdnEntity>;
-type Block = RoamEdnEntity &
-  Readonly<Record<"uid" | "string", string> & Record<"order", number> & Record<"parent", RoamEdnEntity>>;
-
 /** No outline is nearly as deep, but a damaged graph may go round in circles. */
 const MAX_DEPTH = 1000;
 
 /** Makes the table of a backup. */
 export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Promise<RoamTable> {
   const startedAt = performance.now();
-  const entities = new Map<number, RoamEdnEntity>();
-  let entity = startEntity(-1);
+  const entities = new RoamEdnEntities();
+  let entity: RoamEdnEntity | undefined;
+  let refCount = 0;
   const counts = await readRoamDatoms(chunks, (eid, attribute, value) => {
-    if (eid !== entity.eid) {
+    if (eid !== entity?.eid) {
+      if (entity) entities.keep(entity);
       entity = entities.get(eid) ?? startEntity(eid);
-      entities.set(eid, entity);
     }
+    if (attribute === ":block/refs" && typeof value === "number") refCount += 1;
     applyRoamDatom(entity, attribute, value);
   });
-  linkParents(entities);
-  const pages = [...entities.values()].filter(({ title, uid }) => title !== undefined && uid);
-  const blocks = collectRoamBlockRows(entities);
-  const graphNames = [...entities.values()].flatMap(({ graphName }) => graphName || []);
+  if (entity) entities.keep(entity);
+  const parents = entities.findParents();
+  const others = entities.listOthers();
+  const pages = others.filter(({ title, uid }) => title !== undefined && uid);
+  const blocks = collectRoamBlockRows(entities, parents);
+  const childCounts = new Uint32Array(entities.size);
+  for (const block of blocks) childCounts[parents[block]!]! += 1;
   const stats: RoamEdnConversionStats = {
     ...counts,
-    ...{ entities: entities.size, pages: pages.length, blocks: blocks.length },
-    refs: [...entities.values()].reduce((sum, { refs }) => sum + (refs?.length ?? 0), 0),
-    graphNames: graphNames.sort(compareCodeUnits),
+    ...{ entities: entities.size, pages: pages.length, blocks: blocks.length, refs: refCount },
+    graphNames: others.flatMap(({ graphName }) => graphName || []).sort(compareCodeUnits),
     elapsedMs: performance.now() - startedAt,
+  };
+  const describeRow = (place: number, isBlock: boolean): RoamTableRow => {
+    const times = entities.at(place);
+    const row = buildRoamCsvRow(times, entities, findPageTitle(parents[place]!, entities, parents));
+    const childCount = childCounts[place]!;
+    if (!isBlock) return { row, times, place: { place, parentPlace: undefined }, childCount };
+    const parent = parents[place]!;
+    row.parent = entities.uidAt(parent) ?? "";
+    row.string = times.string!;
+    row.order = String(times.order);
+    return { row, times, place: { place, parentPlace: row.parent ? parent : undefined }, childCount };
   };
   const rows = {
     *[Symbol.iterator]() {
-      for (const page of pages) {
-        yield { row: buildRoamCsvRow(page, entities), times: page, childCount: page.rowCount };
-      }
-      for (const block of blocks) {
-        const row = buildRoamCsvRow(block, entities);
-        row.parent = block.parent.uid ?? "";
-        row.string = block.string;
-        row.order = String(block.order);
-        yield { row, times: block, childCount: block.rowCount };
-      }
+      for (const { eid } of pages) yield describeRow(entities.placeOf(eid)!, false);
+      for (const block of blocks) yield describeRow(block, true);
     },
   };
   return { rows, stats };
 }
 
-/** The lists of children are no longer needed then. */
-function linkParents(entities: Entities): void {
-  for (const entity of entities.values()) {
-    for (const eid of entity.children ?? []) {
-      const child = entities.get(eid);
-      if (child) child.parent = entity;
-    }
-    entity.children = undefined;
+/** Their places. */
+function collectRoamBlockRows(entities: RoamEdnEntities, parents: Int32Array): Uint32Array {
+  const places = new Uint32Array(entities.size);
+  let count = 0;
+  for (const [place, parent] of parents.entries()) {
+    if (parent === NO_PARENT || !entities.isCompleteAt(place)) continue;
+    places[count] = place;
+    count += 1;
   }
-}
-
-function collectRoamBlockRows(entities: Entities): Block[] {
-  const isBlock = (entity: RoamEdnEntity): entity is Block =>
-    Boolean(entity.uid && entity.parent) && entity.string != null && entity.order !== undefined;
-  const blocks = [...entities.values()].filter(isBlock);
-  for (const { parent } of blocks) parent.rowCount += 1;
-  return blocks.sort((one, other) => compareCodeUnits(one.uid, other.uid));
+  const byUid = (one: number, other: number) =>
+    compareCodeUnits(entities.uidAt(one)!, entities.uidAt(other)!);
+  return places.subarray(0, count).sort(byUid);
 }
 
 /** What pages and blocks tell alike. */
-function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities) {
+function buildRoamCsvRow(entity: RoamEdnEntity, entities: RoamEdnEntities, pageTitle: string | undefined) {
   const { title, refs, createUser, editUser, heading } = entity;
   const creator = createUser === undefined ? undefined : entities.get(createUser);
   const editor = editUser === undefined ? undefined : entities.get(editUser);
@@ -111,19 +112,27 @@ function buildRoamCsvRow(entity: RoamEdnEntity, entities: Entities) {
     "edit-user-uid": editor?.userUid ?? "",
     "edit-user-name": editor?.userDisplayName ?? "",
     open: title === undefined ? String(Number(entity.open ?? false)) : "",
-    page: findPage(entity)?.title ?? "",
-    refs: refs ? refs.flatMap((ref) => entities.get(ref)?.uid ?? []).join(" ") : "",
+    page: pageTitle ?? "",
+    refs: refs ? refs.flatMap((ref) => findUid(ref, entities) ?? []).join(" ") : "",
     ":block/heading": heading === undefined ? "" : String(heading),
     ":children/view-type": entity.viewType ?? "",
   };
 }
 
-function findPage({ parent }: RoamEdnEntity): RoamEdnEntity | undefined {
-  let ancestor = parent;
-  for (let depth = 1; ancestor && ancestor.title === undefined; depth += 1) {
-    ancestor = depth < MAX_DEPTH ? ancestor.parent : undefined;
+function findUid(eid: number, entities: RoamEdnEntities): string | undefined {
+  const place = entities.placeOf(eid);
+  return place === undefined ? undefined : entities.uidAt(place);
+}
+
+/** Of the nearest page above a block; `start` is the place of its parent. */
+function findPageTitle(start: number, entities: RoamEdnEntities, parents: Int32Array): string | undefined {
+  let place = start;
+  for (let depth = 1; depth <= MAX_DEPTH && place !== NO_PARENT; depth += 1) {
+    const title = entities.titleAt(place);
+    if (title !== undefined) return title;
+    place = parents[place]!;
   }
-  return ancestor;
+  return undefined;
 }
 
 const compareCodeUnits = (one: string, other: string): number => (one < other ? -1 : Number(one > other));

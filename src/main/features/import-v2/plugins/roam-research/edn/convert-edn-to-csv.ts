@@ -5,8 +5,9 @@ import { buildRoamCsvFromEdn, type RoamTable, type RoamTableRow } from "./build-
 import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
 
 /** Fewer pieces mean less waiting for the disk. */
-const CHUNK_BYTES = 1024 * 1024;
-const ROWS_AT_ONCE = 5000;
+const PIECE_BYTES = 1024 * 1024;
+/** A longer text would need fresh memory each time, which takes ten times as long. */
+const MAX_TEXT_LENGTH = 32 * 1024;
 
 export interface ConvertedBackup extends RoamTable {
   readonly csvPath: string;
@@ -29,9 +30,9 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
   return { csvPath, ...table };
 
   async function* readChunks(): AsyncGenerator<Uint8Array> {
-    for await (const chunk of fsApi.createReadStream(sourcePath, { highWaterMark: CHUNK_BYTES })) {
+    for await (const piece of fsApi.readPieces(sourcePath, PIECE_BYTES)) {
       cancellationToken.throwIfCancelled();
-      yield chunk;
+      yield piece;
     }
   }
 }
@@ -41,11 +42,9 @@ function* writeLines(
   cancellationToken: PluginContext["cancellationToken"],
 ): Generator<string> {
   let lines = toCsvLine(ROAM_CSV_HEADER);
-  let count = 0;
   for (const { row } of rows) {
     lines += toCsvLine(ROAM_CSV_HEADER.map((column) => row[column]));
-    count += 1;
-    if (count % ROWS_AT_ONCE > 0) continue;
+    if (lines.length < MAX_TEXT_LENGTH) continue;
     yield lines;
     lines = "";
     cancellationToken.throwIfCancelled();

@@ -31,20 +31,17 @@ export async function readRoamDatoms(
     }
   };
 
-  let waiting: Uint8Array[] = [];
-  let waitingCount = 0;
+  /** What was looked through without finding the end of a datom. */
+  let unfinishedCount = 0;
   for await (const chunk of chunks) {
     counts.inputBytes += chunk.length;
     if (!hasMore) continue;
-    waiting.push(chunk);
-    waitingCount += chunk.length;
+    reader.extend(chunk);
     // A long datom would otherwise be looked through again with each chunk.
-    if (waitingCount < reader.unreadCount) continue;
-    reader.extend(waiting);
-    [waiting, waitingCount] = [[], 0];
+    if (reader.unreadCount < unfinishedCount * 2) continue;
     readOn(false);
+    unfinishedCount = reader.unreadCount;
   }
-  reader.extend(waiting);
   readOn(true);
   return counts;
 }

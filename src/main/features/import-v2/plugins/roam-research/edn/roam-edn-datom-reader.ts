@@ -49,17 +49,15 @@ export class RoamEdnDatomReader {
     return this.#source.length - this.index;
   }
 
-  /** Goes on with these bytes behind those that are not read yet. */
-  extend(chunks: readonly Uint8Array[]): void {
+  /** Goes on with a copy of these bytes, behind those that are not read yet. */
+  extend(piece: Uint8Array): void {
     const unread = this.#source.subarray(this.index);
-    const length = chunks.reduce((sum, chunk) => sum + chunk.length, unread.length);
+    const length = unread.length + piece.length;
+    const isTooLong = length > this.#memory.length;
     // Fresh memory for each piece would take longer than reading it.
-    if (length > this.#memory.length) this.#memory = Buffer.allocUnsafe(length * 2);
-    let end = unread.copy(this.#memory);
-    for (const chunk of chunks) {
-      this.#memory.set(chunk, end);
-      end += chunk.length;
-    }
+    if (isTooLong) this.#memory = Buffer.allocUnsafeSlow(length * 2);
+    if (isTooLong || this.index > 0) unread.copy(this.#memory);
+    this.#memory.set(piece, unread.length);
     this.#source = this.#memory.subarray(0, length);
     this.#forgottenCount += this.index;
     this.index = 0;

@@ -21,10 +21,6 @@ export interface RoamEdnEntity {
   heading: number | undefined;
   /** How the blocks below it are shown, as ":numbered". */
   viewType: string | undefined;
-  /** Who has it among its children, once all are known. */
-  parent: RoamEdnEntity | undefined;
-  /** How many rows of the table stand below it. */
-  rowCount: number;
 }
 
 /** With all fields from the start: those that are added later take several times the memory. */
@@ -46,8 +42,6 @@ export const startEntity = (eid: number): RoamEdnEntity => ({
   userUid: undefined,
   heading: undefined,
   viewType: undefined,
-  parent: undefined,
-  rowCount: 0,
 });
 
 type Fold = (entity: RoamEdnEntity, value: EdnValue) => void;
@@ -61,7 +55,7 @@ const text =
     if (typeof value === "string") entity[field] = value;
   };
 const number =
-  (field: Exclude<FieldsOf<number>, "eid" | "rowCount">): Fold =>
+  (field: Exclude<FieldsOf<number>, "eid">): Fold =>
   (entity, value) => {
     if (typeof value === "number") entity[field] = value;
   };

@@ -31,15 +31,15 @@ const ORPHAN_HOME: Pick<AttributeOwner, "uid" | "idPath"> = { uid: ORPHAN_ROOT_U
 /** Makes blocks of a graph's pages and blocks, and sorts out what else the graph holds. */
 export class DataTransformer {
   #entities: RoamEntities = new Map();
-  #parentUids: ReadonlyMap<number, string> = new Map();
+  #parents: ReadonlyMap<number, number> = new Map();
   #attributes = new AttributeIndex();
 
   transformDatabase({ entities, outlines }: ReconstructedGraph): TransformedGraph {
-    const survey = surveyGraph(outlines);
-    const { graphName, parentUids, settings, system, userProps, userIdentities } = survey;
+    const survey = surveyGraph(outlines, { entities });
+    const { graphName, parents, settings, system, userProps, userIdentities } = survey;
     this.#entities = entities;
-    this.#parentUids = parentUids;
-    const orphans = new Set(survey.withoutParents.filter((id) => !parentUids.has(id)));
+    this.#parents = parents;
+    const orphans = new Set(survey.withoutParents.filter((id) => !parents.has(id)));
     const regular = survey.blocks.filter((id) => !orphans.has(id));
     this.#attributes = this.#indexAttributes(survey.attributeOwners, orphans);
     const trueOrphans = [...orphans].filter((id) => this.#attributes.of(this.#uidOf(id)).length === 0);
@@ -114,7 +114,8 @@ export class DataTransformer {
   }
 
   #transform(id: number): DatabaseBlockRowInterface {
-    const containerUid = this.#parentUids.get(id);
+    const parent = this.#parents.get(id);
+    const containerUid = parent === undefined ? undefined : this.#uidOf(parent);
     return transformEntity(this.#entities.get(id)!, { entities: this.#entities, containerUid });
   }
 

@@ -1,22 +1,15 @@
 import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts";
-import {
-  findEntity,
-  listOf,
-  type RoamDatabase,
-  type RoamEntities,
-  type RoamEntity,
-  textOf,
-} from "../entities/roam-entity.ts";
-import type { Datom } from "./datoms.ts";
+import { findEntity, listOf, type RoamDatabase, type RoamEntities, textOf } from "../entities/roam-entity.ts";
 import { openDebugLog } from "./debug-log.ts";
 import type { RoamDocument } from "./decode-msgpack.ts";
+import { traitsOf } from "./entity-traits.ts";
 import { GraphEntities, type UnfinishedEntity } from "./graph-entities.ts";
 import { logGraphStatistics } from "./log-graph-statistics.ts";
-import { isValueSurveyed } from "./survey-graph.ts";
+import { type EntityOutline, SURVEYED_VALUES } from "./survey-graph.ts";
 
 export interface ReconstructedGraph extends RoamDatabase {
   /** What a survey needs of the entities. */
-  readonly outlines: Iterable<readonly [id: number, entity: RoamEntity]>;
+  readonly outlines: Iterable<EntityOutline>;
   readonly metadata: {
     readonly schemaVersion: unknown;
     readonly exportVersion: unknown;
@@ -44,14 +37,23 @@ export class DatabaseReconstructor {
       ...{ count, maxEntityId, maxTransactionId },
     };
     debug?.("Metadata", metadata, "multi-valued", [...this.#multiValued]);
-    const entities = new GraphEntities(eavt, (entity, datom) => this.#fold(entity, datom));
+    const entities = new GraphEntities(eavt, this.#fold.bind(this));
     this.#entities = entities;
     if (debug) logGraphStatistics(entities, this.getParentChildRelationships(), debug);
-    const surveyed = this.#attributeNames.map(isValueSurveyed);
+    const surveyed = this.#attributeNames.map((name) => ({
+      traits: traitsOf(name),
+      needsValue: SURVEYED_VALUES.includes(name),
+    }));
     return { metadata, entities, outlines: entities.outlines(surveyed) };
   }
 
-  #fold(entity: UnfinishedEntity, [entityId, attributeId, raw, transaction]: Datom): void {
+  #fold(
+    entity: UnfinishedEntity,
+    entityId: number,
+    attributeId: number,
+    raw: unknown,
+    transaction: number,
+  ): void {
     const name = this.getAttributeName(attributeId);
     entity._meta.lastTransaction = Math.max(entity._meta.lastTransaction, transaction);
     try {

@@ -1,14 +1,19 @@
 import { Unpackr } from "msgpackr";
-import { findList, findValueEnd, type MsgpackContainer, readNumber } from "./msgpack-layout.ts";
+import {
+  findList,
+  findValueEnd,
+  type MsgpackContainer,
+  readSimpleValue,
+  readSmallNumber,
+} from "./msgpack-layout.ts";
 
-/** Entity, attribute, value and transaction; attributes by their place in the list of their names. */
-export type Datom = readonly [entityId: number, attributeId: number, value: unknown, transaction: number];
+/** Tells a datom; attributes by their place in the list of their names. */
+export type DatomVisit = (entityId: number, attributeId: number, value: unknown, transaction: number) => void;
 
 // Else even the times of blocks would be of a type that JSON doesn't know.
 export const unpackr = new Unpackr({ useRecords: false, int64AsType: "number" });
 
-/** Of each known attribute, whether its values are needed, or else its name; null when neither is. */
-export type NeededAttributes = readonly (boolean | null)[];
+const LIST_OF_FOUR = 0x94;
 
 /** A graph's datoms. They are decoded when they are read: all of them at once may not fit into memory. */
 export class Datoms {
@@ -25,9 +30,9 @@ export class Datoms {
     let at = start;
     let current: unknown;
     for (let index = 0; index < count; index += 1) {
-      const id = this.#decode(this.#findItems(at));
+      const id = this.#readId(this.#findItems(at));
       if (id !== current) {
-        this.runIds.push(id as number);
+        this.runIds.push(id);
         this.#runStarts.push(at);
         current = id;
       }
@@ -38,35 +43,46 @@ export class Datoms {
   }
 
   /** Reads the runs from one place up to another. */
-  read(firstRun: number, endRun: number, visit: (datom: Datom) => void): void {
-    const datoms = this.#bytes.subarray(this.#runStarts[firstRun], this.#runStarts[endRun]);
-    if (datoms.length > 0) unpackr.unpackMultiple(datoms, visit);
+  read(firstRun: number, endRun: number, visit: DatomVisit): void {
+    for (let run = firstRun; run < endRun; run += 1) {
+      const id = this.runIds[run]!;
+      this.visitValues(run, (attributeId, valueAt, transactionAt) => {
+        visit(id, attributeId, this.decode(valueAt), this.#readId(transactionAt));
+      });
+    }
   }
 
-  /** Reads of a run only some attributes, and of these only some of the values: it is far less work. */
-  readSome(run: number, attributes: NeededAttributes, visit: (datom: Datom) => void): void {
-    const id = this.runIds[run]!;
+  /** Names the attributes of a run, and where their values stand: not all are worth decoding. */
+  visitValues(
+    run: number,
+    visit: (attributeId: number, valueAt: number, transactionAt: number) => void,
+  ): void {
+    const bytes = this.#bytes;
     const end = this.#runStarts[run + 1]!;
     let at = this.#runStarts[run]!;
     while (at < end) {
-      const attribute = findValueEnd(this.#bytes, this.#findItems(at));
-      const value = findValueEnd(this.#bytes, attribute);
-      const attributeId = this.#decode(attribute) as number;
-      const needsValue = attributes[attributeId];
-      if (needsValue !== null) visit([id, attributeId, needsValue ? this.#decode(value) : undefined, 0]);
-      at = findValueEnd(this.#bytes, findValueEnd(this.#bytes, value));
+      const attributeAt = findValueEnd(bytes, this.#findItems(at));
+      const valueAt = findValueEnd(bytes, attributeAt);
+      const transactionAt = findValueEnd(bytes, valueAt);
+      visit(this.#readId(attributeAt), valueAt, transactionAt);
+      at = findValueEnd(bytes, transactionAt);
     }
   }
 
   #findItems(datom: number): number {
+    if (this.#bytes[datom] === LIST_OF_FOUR) return datom + 1;
     const list = findList(this.#bytes, datom);
     if (!list) throw new Error("Invalid msgpack structure: expected a datom");
     return list.start;
   }
 
-  #decode(at: number): unknown {
-    return (
-      readNumber(this.#bytes, at) ?? unpackr.unpack(this.#bytes.subarray(at, findValueEnd(this.#bytes, at)))
-    );
+  #readId(at: number): number {
+    return readSmallNumber(this.#bytes, at) ?? (this.decode(at) as number);
+  }
+
+  decode(at: number): unknown {
+    const end = findValueEnd(this.#bytes, at);
+    // Handing each text and number to the library would take longer than reading it.
+    return readSimpleValue(this.#bytes, at, end) ?? unpackr.unpack(this.#bytes.subarray(at, end));
   }
 }

@@ -1,7 +1,16 @@
+import { findInAscending } from "../entities/id-places.ts";
 import type { RoamEntities, RoamEntity } from "../entities/roam-entity.ts";
-import type { Datom, Datoms, NeededAttributes } from "./datoms.ts";
+import type { Datoms, DatomVisit } from "./datoms.ts";
+import type { EntityOutline } from "./survey-graph.ts";
 
 export type UnfinishedEntity = Record<string, unknown> & { readonly _meta: { lastTransaction: number } };
+type Fold = (entity: UnfinishedEntity, ...datom: Parameters<DatomVisit>) => void;
+
+/** What an attribute tells of an entity by its name, and whether its value tells more. */
+export interface SurveyedAttribute {
+  readonly traits: number;
+  readonly needsValue: boolean;
+}
 
 const CACHED_ENTITIES = 2000;
 const RUNS_AHEAD = 100;
@@ -12,7 +21,7 @@ const RUNS_AHEAD = 100;
  */
 export class GraphEntities implements RoamEntities {
   readonly #eavt: Datoms;
-  readonly #fold: (entity: UnfinishedEntity, datom: Datom) => void;
+  readonly #fold: Fold;
   /** By the numbers of the entities; only where these don't ascend. */
   readonly #firstRuns: ReadonlyMap<number, number> | undefined;
   /** Of entities whose datoms are scattered. */
@@ -27,7 +36,7 @@ export class GraphEntities implements RoamEntities {
   /** The last one that had to be read. */
   #lastRun = -1;
 
-  constructor(eavt: Datoms, fold: (entity: UnfinishedEntity, datom: Datom) => void) {
+  constructor(eavt: Datoms, fold: Fold) {
     this.#eavt = eavt;
     this.#fold = fold;
     // Backups list the entities in the order of their numbers, but nothing says so.
@@ -62,21 +71,32 @@ export class GraphEntities implements RoamEntities {
   }
 
   *[Symbol.iterator](): MapIterator<[number, RoamEntity]> {
-    for (const id of this.#sortedIds()) yield [id, this.get(id)!];
+    for (const [id] of this.#runsById()) yield [id, this.get(id)!];
   }
 
-  /** All entities, but with no more than these attributes. */
-  *outlines(attributes: NeededAttributes): Generator<[number, RoamEntity]> {
-    for (const id of this.#sortedIds()) {
+  /** All entities, as far as a survey needs them; attributes by their numbers. */
+  *outlines(attributes: readonly SurveyedAttribute[]): Generator<EntityOutline> {
+    for (const [id, runs] of this.#runsById()) {
       const entity = startEntity();
-      const addDatom = (datom: Datom) => this.#fold(entity, datom);
-      for (const run of this.#runsOf(id)) this.#eavt.readSome(run, attributes, addDatom);
-      yield [id, entity];
+      let traits = 0;
+      const addAttribute = (attributeId: number, valueAt: number) => {
+        const attribute = attributes[attributeId];
+        traits |= attribute?.traits ?? 0;
+        if (attribute?.needsValue === false) return;
+        this.#fold(entity, id, attributeId, this.#eavt.decode(valueAt), 0);
+      };
+      for (const run of runs) this.#eavt.visitValues(run, addAttribute);
+      yield { id, traits, entity };
     }
   }
 
-  #sortedIds(): Iterable<number> {
-    return this.#firstRuns ? Float64Array.from(this.#firstRuns.keys()).sort() : this.#eavt.runIds;
+  /** Each entity with where its datoms stand, in the order of the numbers. */
+  *#runsById(): Generator<readonly [id: number, runs: readonly number[]]> {
+    if (!this.#firstRuns) {
+      for (const [run, id] of this.#eavt.runIds.entries()) yield [id, [run]];
+      return;
+    }
+    for (const id of Float64Array.from(this.#firstRuns.keys()).sort()) yield [id, this.#runsOf(id)];
   }
 
   #runsOf(id: number): readonly number[] {
@@ -90,21 +110,21 @@ export class GraphEntities implements RoamEntities {
     this.#aheadEnd = Math.min(run + RUNS_AHEAD, this.#eavt.runIds.length);
     let current: number | undefined;
     let entity = startEntity();
-    this.#eavt.read(run, this.#aheadEnd, (datom) => {
-      const [id] = datom;
+    this.#eavt.read(run, this.#aheadEnd, (id, attributeId, value, transaction) => {
       if (id !== current) {
         entity = startEntity();
         this.#ahead.set(id, entity);
         current = id;
       }
-      this.#fold(entity, datom);
+      this.#fold(entity, id, attributeId, value, transaction);
     });
     for (const id of this.#ahead.keys()) if (this.#laterRuns.has(id)) this.#ahead.delete(id);
   }
 
   #assemble(id: number): RoamEntity {
     const entity = startEntity();
-    for (const run of this.#runsOf(id)) this.#eavt.read(run, run + 1, (datom) => this.#fold(entity, datom));
+    const addDatom: DatomVisit = (...datom) => this.#fold(entity, ...datom);
+    for (const run of this.#runsOf(id)) this.#eavt.read(run, run + 1, addDatom);
     if (this.#cache.size === CACHED_ENTITIES) this.#cache = new Map();
     this.#cache.set(id, entity);
     return entity;
@@ -113,17 +133,5 @@ export class GraphEntities implements RoamEntities {
 
 const isAscending = (numbers: readonly number[]): boolean =>
   numbers.every((number, place) => place === 0 || number > numbers[place - 1]!);
-
-/** The place of a number. */
-function findInAscending(numbers: readonly number[], wanted: number): number | undefined {
-  let start = 0;
-  let end = numbers.length;
-  while (start < end) {
-    const middle = (start + end) >>> 1;
-    if (numbers[middle]! < wanted) start = middle + 1;
-    else end = middle;
-  }
-  return numbers[start] === wanted ? start : undefined;
-}
 
 const startEntity = (): UnfinishedEntity => ({ _meta: { lastTransaction: 0 } });

@@ -48,6 +48,13 @@ function findContainer(
 
 /** Passes over a value without decoding it. */
 export function findValueEnd(bytes: Buffer, start: number): number {
+  const sign = bytes[start]!;
+  const end = start + SIZES[sign]!;
+  const isPlain = end > start && ITEM_COUNTS[sign] === 0 && end <= bytes.length;
+  return isPlain ? end : findNestedEnd(bytes, start);
+}
+
+function findNestedEnd(bytes: Buffer, start: number): number {
   let at = start;
   for (let pending = 1; pending > 0; pending -= 1) {
     const sign = bytes[at] ?? failAtEnd();
@@ -77,10 +84,22 @@ function findTextEnd(bytes: Buffer, at: number, sign: number): number {
 }
 
 /** A whole number of up to 32 bits; undefined for whatever else stands there. */
-export function readNumber(bytes: Buffer, at: number): number | undefined {
+export function readSmallNumber(bytes: Buffer, at: number): number | undefined {
   const sign = bytes[at]!;
   if (sign <= 0x7f) return sign;
-  if (sign === 0xcc) return bytes[at + 1];
-  if (sign === 0xcd) return bytes.readUInt16BE(at + 1);
-  return sign === 0xce ? bytes.readUInt32BE(at + 1) : undefined;
+  if (sign === 0xce) {
+    return bytes[at + 1]! * 0x1000000 + ((bytes[at + 2]! << 16) | (bytes[at + 3]! << 8) | bytes[at + 4]!);
+  }
+  if (sign === 0xcd) return (bytes[at + 1]! << 8) | bytes[at + 2]!;
+  return sign === 0xcc ? bytes[at + 1] : undefined;
+}
+
+/** A text or number; undefined for whatever else stands there. */
+export function readSimpleValue(bytes: Buffer, at: number, end: number): string | number | undefined {
+  const sign = bytes[at]!;
+  if (sign >= 0xa0 && sign < NIL) return bytes.toString("utf8", at + 1, end);
+  if (sign >= 0xd9 && sign <= 0xdb) return bytes.toString("utf8", at + 1 + LENGTH_SIZES[sign]!, end);
+  if (sign === 0xcb) return bytes.readDoubleBE(at + 1);
+  if (sign === 0xcf) return bytes.readUInt32BE(at + 1) * 2 ** 32 + bytes.readUInt32BE(at + 5);
+  return readSmallNumber(bytes, at);
 }

@@ -1,18 +1,22 @@
-import { listOf, type RoamEntity, textOf } from "../entities/roam-entity.ts";
-import { isTransformableRoamEntity } from "../entities/roam-variant.ts";
-import {
-  isOrphanedBlock,
-  isSettingsEntity,
-  isSystemEntity,
-  isUserIdentityEntity,
-  isUserPropsEntity,
-} from "./entity-classes.ts";
+import { listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
+import { isUserIdentityEntity } from "./entity-classes.ts";
+import { EntityTrait } from "./entity-traits.ts";
+
+/** What a survey needs to know of an entity. */
+export interface EntityOutline {
+  readonly id: number;
+  readonly traits: number;
+  /** Only its `SURVEYED_VALUES`. */
+  readonly entity: RoamEntity;
+}
+
+export const SURVEYED_VALUES: readonly string[] = [":block/uid", ":block/children"];
 
 /** What a graph holds, by the numbers of its entities. */
 export interface GraphSurvey {
   graphName: string | null;
-  /** The uids of those who list an entity among their children. */
-  readonly parentUids: Map<number, string>;
+  /** Who lists an entity among its children. */
+  readonly parents: Map<number, number>;
   /** Pages and blocks. */
   readonly blocks: number[];
   /** Of these, those that are no pages and name none above them. */
@@ -26,48 +30,32 @@ export interface GraphSurvey {
   readonly userIdentities: number[];
 }
 
-const NEEDED_VALUES = [
-  ...[":block/uid", ":block/children", ":graph/name", ":user/uid", ":user/display-name"],
-];
-const NEEDED_NAMES =
-  /^:(?:block\/(?:string|parents)|node\/title|entity\/attrs|(?:user|graph|window|version)\/.*)$/;
-
-/** Whether a survey needs the values of an attribute, or else only its name; null when it needs neither. */
-export const isValueSurveyed = (attribute: string): boolean | null =>
-  NEEDED_VALUES.includes(attribute) || (NEEDED_NAMES.test(attribute) ? false : null);
-
-export function surveyGraph(entities: Iterable<readonly [id: number, entity: RoamEntity]>): GraphSurvey {
+export function surveyGraph(outlines: Iterable<EntityOutline>, { entities }: RoamDatabase): GraphSurvey {
   const survey: GraphSurvey = {
-    ...{
-      graphName: null,
-      parentUids: new Map(),
-      pageCount: 0,
-      blocks: [],
-      withoutParents: [],
-      attributeOwners: [],
-    },
-    ...{ settings: [], system: [], userProps: [], userIdentities: [] },
+    ...{ graphName: null, parents: new Map(), pageCount: 0, blocks: [], withoutParents: [] },
+    ...{ attributeOwners: [], settings: [], system: [], userProps: [], userIdentities: [] },
   };
-  for (const [id, entity] of entities) {
-    const uid = textOf(entity, ":block/uid");
-    survey.graphName ??= textOf(entity, ":graph/name") ?? null;
-    for (const child of uid ? listOf(entity[":block/children"]) : []) {
-      survey.parentUids.set(Number(child), uid!);
+  for (const { id, traits, entity } of outlines) {
+    const hasUid = textOf(entity, ":block/uid") !== undefined;
+    if (traits & EntityTrait.graph) survey.graphName ??= textOf(entities.get(id), ":graph/name") ?? null;
+    for (const child of hasUid ? listOf(entity[":block/children"]) : []) {
+      survey.parents.set(Number(child), id);
     }
-    if (uid && isTransformableRoamEntity(entity)) addBlock(survey, id, entity);
-    else if (isUserIdentityEntity(entity)) survey.userIdentities.push(id);
+    const isUser = (traits & EntityTrait.user) > 0 && isUserIdentityEntity(entities.get(id)!);
+    if (hasUid && traits & EntityTrait.transformable) addBlock(survey, id, traits, isUser);
+    else if (isUser) survey.userIdentities.push(id);
   }
   return survey;
 }
 
-function addBlock(survey: GraphSurvey, id: number, entity: RoamEntity): void {
-  if (isSettingsEntity(entity)) survey.settings.push(id);
-  else if (isSystemEntity(entity)) survey.system.push(id);
-  else if (isUserPropsEntity(entity)) survey.userProps.push(id);
-  else if (!isUserIdentityEntity(entity)) {
+function addBlock(survey: GraphSurvey, id: number, traits: number, isUser: boolean): void {
+  if (traits & EntityTrait.settings) survey.settings.push(id);
+  else if (traits & EntityTrait.system) survey.system.push(id);
+  else if (traits & EntityTrait.userProps) survey.userProps.push(id);
+  else if (!isUser) {
     survey.blocks.push(id);
-    if (":node/title" in entity) survey.pageCount += 1;
-    if (isOrphanedBlock(entity)) survey.withoutParents.push(id);
-    if (":entity/attrs" in entity) survey.attributeOwners.push(id);
+    if (traits & EntityTrait.page) survey.pageCount += 1;
+    else if (!(traits & EntityTrait.placed)) survey.withoutParents.push(id);
+    if (traits & EntityTrait.attributeOwner) survey.attributeOwners.push(id);
   }
 }
