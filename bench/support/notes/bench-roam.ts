@@ -1,4 +1,4 @@
-import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, readSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pack, unpack } from "msgpackr";
@@ -36,15 +36,19 @@ export async function benchRoam(blockCount = BLOCKS): Promise<void> {
       for (let page = 0; page < pageCount; page += 1) yield writePage(page, texts);
     };
     writeBackup(file, format, pages(), pageCount);
+    const bareFile = join(folder, "bare");
+    const pageSizes = writeBarePages(bareFile, format, pages());
+    const bareInput = openSync(bareFile, "r");
     console.log(`${blockCount} blocks in ${format}`);
     await benchImporter({
       plugin: new RoamResearchPluginV2(),
       source: { type: "file", path: file, name: `graph.${format}`, size: 0 },
       file,
       conversationCount: pageCount,
-      conversations: parsePages(texts, format),
+      conversations: parsePages(bareInput, pageSizes, format),
       maxRatio: MAX_RATIO,
     });
+    closeSync(bareInput);
     rmSync(folder, { recursive: true });
   }
 }
@@ -117,12 +121,26 @@ const toEdn = ([id, attribute, value]: Fact): string =>
 const toMsgpack = (page: readonly Fact[]): Buffer =>
   pack(page.map(([id, attribute, value]) => [id, ATTRIBUTES.indexOf(attribute), value, TRANSACTION]));
 
-/** The bare parser of the same datoms. For EDN there is none, so that they are read from JSON. */
-async function* parsePages(texts: readonly string[], format: "msgpack" | "edn"): AsyncGenerator<unknown> {
-  const pages = Array.from({ length: 100 }, (_, page) => writePage(page, texts));
-  const packed = pages.map(toMsgpack);
-  const json = pages.map((page) => JSON.stringify(page));
-  for (let page = 0; ; page = (page + 1) % pages.length) {
-    yield format === "msgpack" ? unpack(packed[page]!) : JSON.parse(json[page]!);
+/** Writes the datoms of a graph for a bare parser, and answers the bytes of each page. For EDN there is none: it gets JSON. */
+function writeBarePages(file: string, format: "msgpack" | "edn", pages: Iterable<Fact[]>): number[] {
+  const output = openSync(file, "w");
+  const sizes = Array.from(pages, (page) => {
+    const json = () => Buffer.from(JSON.stringify(page.map((fact) => [...fact, TRANSACTION])));
+    return writeSync(output, format === "msgpack" ? toMsgpack(page) : json());
+  });
+  closeSync(output);
+  return sizes;
+}
+
+/** Like the importer, the bare parser finds the datoms in a file. */
+async function* parsePages(
+  input: number,
+  pageSizes: readonly number[],
+  format: "msgpack" | "edn",
+): AsyncGenerator<unknown> {
+  for (const size of pageSizes) {
+    const bytes = Buffer.allocUnsafe(size);
+    readSync(input, bytes);
+    yield format === "msgpack" ? unpack(bytes) : JSON.parse(bytes.toString());
   }
 }
