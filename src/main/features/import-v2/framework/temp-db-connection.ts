@@ -31,6 +31,8 @@ interface PreparedStatement {
 const MAX_KEPT_STATEMENTS = 200;
 /** For looking blocks up. While they are only added, filling it takes longer than it saves. */
 const LOOKUP_CACHE_KIB = 64 * 1024;
+/** Blocks are long: with the usual pages, writing them takes a third longer. */
+const PAGE_BYTES = 16 * 1024;
 const WRITTEN_TABLE =
   /\b(?:insert(?:\s+or\s+\w+)?\s+into|replace\s+into|update(?:\s+or\s+\w+)?|delete\s+from|create\s+temp\s+table(?:\s+if\s+not\s+exists)?)\s+["`[]?(\w+)/i;
 
@@ -56,6 +58,7 @@ export class TempDbConnection {
     if (this.#raw) return;
     const raw = openTempSqliteFile(this.dbPath);
     try {
+      raw.pragma(`page_size = ${PAGE_BYTES}`);
       // A file that a killed process leaves behind is never read again, so undoing a batch may be up to this process.
       raw.pragma("journal_mode = MEMORY");
       raw.exec(TEMP_DB_SCHEMA);
