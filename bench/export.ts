@@ -3,6 +3,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import {
@@ -19,6 +21,9 @@ const MAX_RATIO = 3;
 const MAX_PAUSE_MS = 50;
 const GUID = "notes";
 
+// As in the application, threads find their scripts compiled from the second run on.
+process.env.NODE_COMPILE_CACHE ||= join(tmpdir(), "node-compile-cache");
+
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 const dbPath = join(folder, "vault.db");
 try {
@@ -29,6 +34,7 @@ try {
     ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir },
     createLogger: () => silent,
   });
+  collectGarbage();
   const exported = await measure(() =>
     service.export({
       ...{
@@ -81,6 +87,12 @@ function fillVault(): void {
   });
   createVaultIndexes(vault);
   vault.raw.close();
+}
+
+/** What is left of filling the vault would else be collected during the export, and count as its pause. */
+function collectGarbage(): void {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
 }
 
 function readAndWrite(names: readonly string[], contents: readonly Buffer[]): void {

@@ -64,9 +64,9 @@ const COPY_PAGE = `
 export function copyDatastore(raw: Database.Database, source: CopiedDatastore): void {
   // Containers may come after their contents.
   raw.pragma("foreign_keys = OFF");
+  raw.pragma("main.synchronous = OFF");
   // A log of changes would need as much room as the blocks themselves.
   raw.pragma("main.journal_mode = DELETE");
-  raw.pragma("main.synchronous = OFF");
   // Later stages go through all blocks in order as well, so that hardly any page is wanted again.
   raw.pragma("main.cache_size = -4000");
   raw.prepare("ATTACH ? AS vault").run(source.vaultPath);
