@@ -1,5 +1,13 @@
 import { CornerDownLeft, Search, X } from "lucide-react";
-import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { countOf } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { Shortcut } from "../primitives/shortcut.tsx";
@@ -51,12 +59,15 @@ export function Finder({ initialText }: { initialText: string }) {
   );
   const active = entries[chosen];
 
-  useEffect(() => {
+  // At once, or a key that comes before the next frame takes the place of those that were caught.
+  useLayoutEffect(() => {
     endCatchingKeys();
     field.current?.focus();
     const state = paletteStore.value;
-    if (state?.isFresh) setText(state.text);
-    else field.current?.select();
+    if (state?.isFresh) {
+      setText(state.text);
+      setIsWaiting(state.isEntered === true);
+    } else field.current?.select();
   }, []);
   // A dialog that closes just now gives the focus back to where it was opened.
   useEffect(() => {

@@ -6,6 +6,8 @@ export interface PaletteState {
   readonly text: string;
   /** That text was typed just now, while the palette was fetched. */
   readonly isFresh?: boolean;
+  /** Enter was pressed after it. */
+  readonly isEntered?: boolean;
 }
 
 /** What was typed is still there when the palette is opened again so soon. */
@@ -35,6 +37,7 @@ function catchKey(event: KeyboardEvent): void {
   const typed = state.isFresh ? state.text : "";
   if (key === "Escape") closePalette();
   else if (key === "Backspace") paletteStore.set({ ...state, text: typed.slice(0, -1), isFresh: true });
+  else if (key === "Enter") paletteStore.set({ ...state, isEntered: state.isFresh });
   else if (key.length === 1) paletteStore.set({ ...state, text: typed + key, isFresh: true });
 }
 
