@@ -1,7 +1,11 @@
+import { existsSync, globSync, renameSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it } from "vitest";
 import { NavigationRendererChannel } from "../shared/channels/navigation.ts";
 import { UserServiceIpcChannel } from "../shared/channels/users.ts";
 import { ask } from "./support/ask.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
 import { itOnDisplay, MAIN_WINDOW_TITLE, startApplication, startOnDisplay } from "./support/start.ts";
 
 itOnDisplay("A second start hands its link to the first, which comes forward", async () => {
@@ -36,4 +40,29 @@ it("What the user was told is saved is there after the application was killed", 
     success: true,
     data: { user: { displayName: "Ada" } },
   });
+});
+
+it("A vault whose drive is away is shown without it, and nothing is put in its place", async () => {
+  const first = startApplication();
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.click("link", "Imports");
+  await before.click("switch", "Import by itself what is put into a folder");
+  await before.read("Nothing was put into it yet.");
+  const folder = globSync(join(first.userDataFolder, "vaults-data/vault-*"))[0]!;
+  first.process.kill("SIGKILL");
+  await first.ended;
+  renameSync(folder, `${folder}, unplugged`);
+
+  const after = new Person(await startApplication({ userDataFolder: first.userDataFolder }).mainPage());
+  await after.read("The folder of “My Vault” can’t be reached");
+  await after.click("button", "Close");
+  await after.click("link", "Imports");
+  await after.read("This folder can’t be followed.");
+  expect(existsSync(folder)).toBe(false);
+  await after.page.reload();
+  await after.find("button", "Try again");
+  renameSync(`${folder}, unplugged`, folder);
+  await after.click("button", "Try again");
+  await expect.poll(() => after.examine("dialog", /can’t be reached/)).toBeUndefined();
 });

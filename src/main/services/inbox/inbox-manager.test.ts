@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { InboxEventType } from "../../../../shared/channels/inbox.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
@@ -181,10 +181,14 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
   expect(existsSync(join(deps.stagingRootBase, "vault-2b"))).toBe(false);
 });
 
-it("tells why an inbox can't be followed", async () => {
+it.each([
+  ["there is a file in its place", (inbox: string) => writeFileSync(inbox, "")],
+  ["the vault's drive is away", (inbox: string) => rmSync(dirname(inbox), { recursive: true })],
+])("tells why an inbox can't be followed: %s", async (_reason, prevent) => {
   const { inbox, start } = startInbox();
   rmSync(inbox, { recursive: true });
-  writeFileSync(inbox, "A file in its place");
+  prevent(inbox);
+  const isThere = existsSync(dirname(inbox));
   const manager = start();
   await until(async () => (await manager.getStatus(VAULT)).problem !== null);
   expect(await manager.getStatus(VAULT)).toMatchObject({
@@ -192,6 +196,7 @@ it("tells why an inbox can't be followed", async () => {
     isWatching: false,
     folderPath: inbox,
   });
+  expect(existsSync(dirname(inbox))).toBe(isThere);
 });
 
 it("says when its folder is gone", async () => {

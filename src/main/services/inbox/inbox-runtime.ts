@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { mkdir } from "node:fs/promises";
-import { basename, join, resolve } from "node:path";
+import { access, mkdir } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -116,6 +116,8 @@ export class InboxRuntime {
 
   /** Ends once all that waits in the folder is being imported, or won't be. */
   async start(): Promise<void> {
+    // A vault's folder that is made anew would hide that its drive is missing.
+    await access(dirname(this.folderPath));
     await mkdir(this.folderPath, { recursive: true });
     await this.#settleEarlierImports();
     // What comes while the folder is looked through is heard of already.

@@ -1,3 +1,4 @@
+import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import type { VaultActivation } from "../../../main/services/vault/vault-channel-config.ts";
@@ -36,6 +37,13 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
   forgetSwitch();
   void queryClient.invalidateQueries({ queryKey: [QueryFamily.VAULTS] });
   return true;
+}
+
+/** The start opens the last vault without its folder, which may be on a drive that isn't connected. */
+export async function checkVaultFolder(vault: VaultInfo): Promise<void> {
+  const folder = await ask(FilesystemIpcChannel.GET_FILE_METADATA, { path: vault.dataPath });
+  if (folder || vaultSwitch.value) return;
+  vaultSwitch.set({ to: vault, problem: { failure: "unavailable", message: "" } });
 }
 
 async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {

@@ -1,5 +1,6 @@
 import { Check, ChevronsUpDown, Plus, Settings2 } from "lucide-react";
 import { DropdownMenu } from "radix-ui";
+import { useEffect } from "react";
 import mark from "../assets/mark.svg";
 import { useStore } from "../bridge/store.ts";
 import { Spinner } from "../primitives/spinner.tsx";
@@ -7,7 +8,7 @@ import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { goTo } from "../routing/route.ts";
-import { switchVault, vaultSwitch } from "./switch-vault.ts";
+import { checkVaultFolder, switchVault, vaultSwitch } from "./switch-vault.ts";
 import { useVaultCommands } from "./use-vault-commands.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
 import { VaultDialogs } from "./vault-dialogs.tsx";
@@ -23,6 +24,7 @@ export function VaultSwitcher() {
   const change = useStore(vaultSwitch);
   const opening = change && !change.problem ? change.to : null;
   const { name } = opening ?? vault;
+  useEffect(() => void checkVaultFolder(vault), [vault]);
   return (
     <>
       {/* Agents and programs outside make vaults too. */}
