@@ -51,7 +51,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
             href={report}
             className="max-w-full truncate font-medium outline-none after:absolute after:inset-0 after:rounded-lg focus-visible:after:outline-2 focus-visible:after:outline-focus"
           >
-            {datastoreName || kind}
+            {datastore?.name || datastoreName || kind}
           </a>
           <Moment at={endedAt} className="relative shrink-0 text-text-tertiary" />
         </p>

@@ -16,15 +16,17 @@ it.each([
     ...{ isOn: true, isSwitching: false, vaultId: "1a", tempDbPath: "a.sqlite", statistics: CHANGED },
     ...circumstances,
   };
+  const catchUp = vi.fn();
   const operation = new EmbeddingOperation({
     host: { isSwitchInProgress: () => isSwitching },
     flags: { isEnabled: () => isOn },
     choice: { find: vi.fn() },
     vectors: { deleteMissing: async () => {}, findModelKey: vi.fn() },
     jobs: { create: vi.fn(), mayEmbed: vi.fn() },
-    catchUp: vi.fn(),
+    catchUp,
   });
   await expect(operation.shouldRun(event)).resolves.toEqual(reason ? { ok: false, reason } : { ok: true });
+  expect(catchUp).toHaveBeenCalledTimes(reason === "no-blocks-changed" ? 1 : 0);
 });
 
 it("takes the local model from the user's settings, else from the environment", async () => {

@@ -48,7 +48,10 @@ export class EmbeddingOperation implements AugmentationOperation {
     if (!tempDbPath) return refuse("no-tempdb");
     if (!statistics) return refuse("no-statistics");
     const { blocksAdded = 0, blocksModified = 0, blocksDeleted = 0 } = statistics;
-    return blocksAdded + blocksModified + blocksDeleted > 0 ? { ok: true } : refuse("no-blocks-changed");
+    if (blocksAdded + blocksModified + blocksDeleted > 0) return { ok: true };
+    // An earlier import may have been cut off after its changes, which only count since this one.
+    this.#parts.catchUp();
+    return refuse("no-blocks-changed");
   }
 
   async execute(event: ImportOperationCompleted): Promise<OperationRunResult> {
