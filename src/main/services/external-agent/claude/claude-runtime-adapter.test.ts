@@ -120,6 +120,32 @@ it("tells each text once, however it comes", async () => {
   expect(events.map(({ payload }) => payload.delta ?? "").join("")).toBe("I'll look.\n\nFound.");
 });
 
+it("goes on behind what the program keeps of a message that broke off", async () => {
+  const tell = (event: object, more: object = {}) => ({ type: "stream_event", event, ...more });
+  const write = (id: string, text: string) => [
+    tell({ type: "message_start", message: { id } }),
+    tell({ type: "content_block_start", index: 0 }),
+    pieceOf(text),
+  ];
+  const breakOff = (from_block_index: number) =>
+    tell({ type: "message_stop" }, { abandoned_blocks: { from_block_index } });
+  const { adapter, context, events } = openScriptedTurn([
+    ...[...write("1", "I'll look."), tell({ type: "message_stop" }), ...write("2", "Perh"), breakOff(0)],
+    ...[...write("3", "It is f"), breakOff(1), ...write("4", "ed."), COMPLETED],
+  ]);
+  await adapter.startTurn(context);
+  const words = events.filter(({ type }) => type === "agent.external.content.delta");
+  expect(words.map(({ payload }) => [payload.delta, payload.replacedLength ?? 0])).toEqual([
+    ...[
+      ["I'll look.", 0],
+      ["\n\n", 0],
+      ["Perh", 0],
+      ["It is f", 4],
+      ["ed.", 0],
+    ],
+  ]);
+});
+
 it.each([
   [[pieceOf("Partial")], "Claude ended without a result"],
   [[pieceOf("Partial"), new Error("Broken")], "Broken"],

@@ -189,6 +189,25 @@ it("gives a program that is paid by key the stored one", async () => {
   expect(said().env).toMatchObject({ OPENAI_API_KEY: "stored" });
 });
 
+it("has a message that broke off replaced by the one that is written in its place", async () => {
+  const write = (itemId: string, delta: string): CodexStep => [
+    ...(["tell", "item/agentMessage/delta", { itemId, delta }] as const),
+  ];
+  const end = (id: string): CodexStep => ["tell", "item/completed", { item: { type: "agentMessage", id } }];
+  const retry: CodexStep = ["tell", "error", { error: { message: "Reconnecting... 1/5" }, willRetry: true }];
+  const { adapter, context, events, kinds } = openTurn([
+    ...[write("1", "I'll look."), end("1"), retry, write("2", "It "), write("2", "is"), retry],
+    ...[write("3", "It is fed."), COMPLETED],
+  ]);
+  await adapter.startTurn(context);
+  await hasEnded(kinds);
+  const words = events.filter(({ type }) => type === "agent.external.content.delta");
+  expect(words.map(({ payload }) => [payload.delta, payload.replacedLength])).toEqual([
+    ...[["I'll look."], ["\n\n"], ["It "], ["is"]].map(([delta]) => [delta, undefined]),
+    ["It is fed.", 5],
+  ]);
+});
+
 it("keeps several messages of one answer apart", async () => {
   const write = (itemId: string, delta: string): CodexStep => [
     ...(["tell", "item/agentMessage/delta", { itemId, delta }] as const),

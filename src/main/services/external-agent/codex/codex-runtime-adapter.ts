@@ -9,6 +9,7 @@ import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { checkWorkspaceRoot } from "../../agent/workspace/check-workspace-root.ts";
 import type { SecretStore } from "../../secrets/secret-store.ts";
 import { addStoredKey } from "../launch/add-stored-key.ts";
+import { AnswerText } from "../runtime/answer-text.ts";
 import { buildRuntimeFailurePayload } from "../runtime/build-runtime-failure-payload.ts";
 import type {
   ExternalLiveModel,
@@ -25,7 +26,7 @@ import { probeCodexRuntime } from "./home/probe-codex-runtime.ts";
 import { type ExecutableResolution, resolveCodexExecutable } from "./home/resolve-codex-executable.ts";
 import { CodexServerRequests } from "./turn/codex-server-requests.ts";
 import { buildThreadStartParams, buildTurnStartParams } from "./turn/codex-turn-params.ts";
-import { mapCodexNotification } from "./turn/map-codex-notification.ts";
+import { beginsAnew, endsMessage, mapCodexNotification } from "./turn/map-codex-notification.ts";
 
 export interface CodexRuntimeAdapterOptions extends CodexRuntimeOptions {
   /** Folders in which no turn may work. */
@@ -47,8 +48,7 @@ interface ActiveTurn {
   readonly refs: ExternalRuntimeEventRefs;
   vendorThreadId?: string;
   vendorTurnId?: string;
-  /** Of the message whose text came last. */
-  vendorItemId?: unknown;
+  readonly answer: AnswerText;
   phase: "starting" | "running" | "cancelling" | "ended";
 }
 
@@ -156,7 +156,13 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
       ...{ executablePath: executable.executablePath, cwd: workspace, env: launch.env },
       ...{ appServerArgs: CODEX_APP_SERVER_ARGS, processAdapter: this.#options.processAdapter },
     });
-    const turn: ActiveTurn = { client, context, refs: refsForContext(context), phase: "starting" };
+    const turn: ActiveTurn = {
+      client,
+      context,
+      refs: refsForContext(context),
+      answer: new AnswerText(),
+      phase: "starting",
+    };
     this.#activeTurns.set(context.runId, turn);
     const requests = new CodexServerRequests(context, (type, fields) => {
       if (this.#isActive(turn)) this.#emit(turn, type, fields);
@@ -185,22 +191,16 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   }
 
   #handleNotification(turn: ActiveTurn, notification: CodexNotification): void {
+    if (endsMessage(notification)) turn.answer.finish();
+    if (beginsAnew(notification)) turn.answer.breakOff();
     const event = mapCodexNotification(notification);
     if (!event || !this.#isActive(turn)) return;
     const { type, fields } = event;
     if (typeof fields.vendorTurnId === "string") turn.vendorTurnId = fields.vendorTurnId;
-    if (type === ExternalAgentEventType.CONTENT_DELTA) this.#separateMessages(turn, fields);
-    this.#emit(turn, type, fields);
+    const isText = type === ExternalAgentEventType.CONTENT_DELTA;
+    const words = isText ? turn.answer.write(fields.vendorItemId, String(fields.delta)) : [{}];
+    for (const each of words) this.#emit(turn, type, { ...fields, ...each });
     if (isTerminalEvent(type)) this.#release(turn, `codex-${type}`);
-  }
-
-  /** One answer may come in several messages, as before and after a search. */
-  #separateMessages(turn: ActiveTurn, { vendorItemId, vendorTurnId }: Readonly<PlainRecord>): void {
-    if (turn.vendorItemId !== undefined && vendorItemId !== turn.vendorItemId) {
-      const fields = { delta: "\n\n", vendorTurnId, vendorItemId };
-      this.#emit(turn, ExternalAgentEventType.CONTENT_DELTA, fields);
-    }
-    turn.vendorItemId = vendorItemId;
   }
 
   /** While a turn starts or is cancelled, whoever waits for the program's answer hears of its end. */

@@ -45,7 +45,8 @@ it("makes one turn of what a program tells, in its order", () => {
       },
     ],
     [TOOL_COMPLETED, { toolName: "read", toolCallId: "2", error: "No such file" }],
-    [CONTENT_DELTA, { delta: "Two cats." }],
+    [CONTENT_DELTA, { delta: "Two do" }],
+    [CONTENT_DELTA, { delta: "Two cats.", replacedLength: 6 }],
     [TURN_COMPLETED, { vendorTurnId: "turn-9" }],
     [TURN_FAILED, { diagnosticCode: "late" }],
   );

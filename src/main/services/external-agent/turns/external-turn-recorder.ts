@@ -17,9 +17,9 @@ export class ExternalTurnRecorder {
     return this.#turns.get(event.refs.runId)?.record(event);
   }
 
-  /** Where the next words of the answer will stand. */
-  findTextEnd(runId: string): TextPlace | undefined {
-    return this.#turns.get(runId)?.textEnd;
+  /** Where the words that this event tells stand in the answer. To be asked before it is recorded. */
+  placeText({ refs, payload }: ExternalRuntimeEvent): TextPlace | undefined {
+    return this.#turns.get(refs.runId)?.placeText(payload);
   }
 
   /** What there is of a turn that goes on. */

@@ -140,7 +140,8 @@ it("lists the answers that are written, and tells where in them new words stand"
     tell(CONTENT_DELTA, { delta: "Let me " });
     tell(CONTENT_DELTA, { delta: "look." });
     tell(TOOL_REQUESTED, { toolName: "vault_search_lexical", toolCallId: "call-1" });
-    tell(CONTENT_DELTA, { delta: "Yes." });
+    tell(CONTENT_DELTA, { delta: "Perha" });
+    tell(CONTENT_DELTA, { delta: "Yes.", replacedLength: 5 });
     written.resolve();
     return new Promise(() => {});
   };
@@ -157,6 +158,7 @@ it("lists the answers that are written, and tells where in them new words stand"
   expect(places).toEqual([
     ["Let me ", "text-0", 0, 0],
     ["look.", "text-0", 0, 7],
+    ["Perha", "text-2", 2, 0],
     ["Yes.", "text-2", 2, 0],
   ]);
   await cancel(runId);

@@ -201,7 +201,7 @@ export class ExternalTurns {
   #tell(event: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {
     // Which sources a tool has shown is kept with the turn.
     const { privateMeta, ...shown } = event.payload;
-    const place = event.type === CONTENT_DELTA && this.#recorder.findTextEnd(event.refs.runId);
+    const place = event.type === CONTENT_DELTA && this.#recorder.placeText(event);
     this.#parts.publish(event.type, { ...shown, ...place }, event.refs.executionId);
     return this.#recorder.record(event);
   }

@@ -65,8 +65,10 @@ export class LiveExternalTurn {
     this.#parts = new TurnPartsBuilder(start.executionId);
   }
 
-  get textEnd(): TextPlace {
-    return this.#parts.textEnd;
+  /** Where new words stand: behind all others, or in the place of the last ones. */
+  placeText({ replacedLength }: Payload): TextPlace {
+    const end = this.#parts.textEnd;
+    return { ...end, offset: Math.max(0, end.offset - (Number(replacedLength) || 0)) };
   }
 
   describe(): ActiveExternalTurn {
@@ -86,7 +88,7 @@ export class LiveExternalTurn {
     };
     switch (type) {
       case ExternalAgentEventType.CONTENT_DELTA:
-        this.#addText(payload.delta);
+        this.#addText(payload);
         return undefined;
       case ExternalAgentEventType.TOOL_REQUESTED:
         this.#addToolCall(payload);
@@ -118,12 +120,16 @@ export class LiveExternalTurn {
     }
   }
 
-  #addText(delta: unknown): void {
+  #addText(payload: Payload): void {
+    const { delta } = payload;
     if (typeof delta !== "string" || delta === "") return;
+    const { offset } = this.placeText(payload);
+    const replacedLength = this.#parts.textEnd.offset - offset;
+    if (replacedLength > 0) this.#text = this.#text.slice(0, -replacedLength);
     const kept = delta.slice(0, MAX_ANSWER_CHARACTERS - this.#text.length);
     this.#isTextCut ||= kept.length < delta.length;
     this.#text += kept;
-    this.#parts.text(kept);
+    this.#parts.text(kept, offset);
   }
 
   #addToolCall(payload: Payload): void {

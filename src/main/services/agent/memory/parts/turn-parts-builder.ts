@@ -37,8 +37,9 @@ export class TurnPartsBuilder {
     return { partId, seq, offset };
   }
 
-  text(delta: string): void {
-    this.#continueRun("text", delta);
+  /** What stood behind the offset before is gone. */
+  text(delta: string, offset?: number): void {
+    this.#continueRun("text", delta, offset);
   }
 
   reasoning(delta: string): void {
@@ -69,11 +70,11 @@ export class TurnPartsBuilder {
     return foldTurnPartEvents(this.#events);
   }
 
-  #continueRun(kind: OpenRun["kind"], delta: string): void {
+  #continueRun(kind: OpenRun["kind"], delta: string, offset = this.#findRun(kind).offset): void {
     if (!delta) return;
     const run = this.#findRun(kind);
-    this.#events.push({ ...run, executionId: this.#executionId, delta });
-    this.#openRun = { ...run, offset: run.offset + delta.length };
+    this.#events.push({ ...run, executionId: this.#executionId, offset, delta });
+    this.#openRun = { ...run, offset: offset + delta.length };
     this.#nextSeq = run.seq + 1;
   }
 

@@ -1,6 +1,7 @@
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { flattenContentText } from "../../prompt/flatten-content-text.ts";
+import { AnswerText } from "../../runtime/answer-text.ts";
 import type { ClaudeQuery } from "../client/claude-agent-client.ts";
 import { type ClaudeEvent, mapClaudeMessage } from "./map-claude-message.ts";
 
@@ -11,8 +12,9 @@ export interface ClaudeSessionEvent extends ClaudeEvent {
 /** All that the program says. One answer may come in several messages, as before and after a search. */
 export async function* readClaudeEvents(query: ClaudeQuery): AsyncGenerator<ClaudeSessionEvent> {
   const idsInPieces = new Set<string>();
+  const answer = new AnswerText();
+  const blockStarts = new Map<unknown, number>();
   let messageId: string | undefined;
-  let lastTextId: string | undefined;
   for await (const message of query) {
     if (!isRecord(message)) continue;
     const sessionId = readText(message, "session_id");
@@ -21,16 +23,29 @@ export async function* readClaudeEvents(query: ClaudeQuery): AsyncGenerator<Clau
     const wholeId = readWholeMessageId(message);
     const isNews = wholeId !== undefined && !idsInPieces.has(wholeId);
     messageId = startedId ?? (isNews ? wholeId : messageId);
+    followBlocks(message, answer, blockStarts);
 
     for (const { type, fields } of isNews ? mapWholeMessage(message) : mapClaudeMessage(message)) {
-      if (type === ExternalAgentEventType.CONTENT_DELTA) {
-        const isApart = lastTextId !== undefined && lastTextId !== messageId;
-        if (isApart) yield { type, fields: { ...fields, delta: "\n\n" }, sessionId };
-        lastTextId = messageId;
-      }
-      yield { type, fields, sessionId };
+      const isText = type === ExternalAgentEventType.CONTENT_DELTA;
+      const words = isText ? answer.write(messageId, String(fields.delta)) : [{}];
+      for (const each of words) yield { type, fields: { ...fields, ...each }, sessionId };
     }
   }
+}
+
+/** After a lost connection, the next message goes on behind those blocks of this one that the program keeps. */
+function followBlocks(
+  { event, abandoned_blocks: abandoned }: PlainRecord,
+  answer: AnswerText,
+  starts: Map<unknown, number>,
+): void {
+  const { type, index } = asRecord(event);
+  if (type === "message_start") {
+    answer.finish();
+    starts.clear();
+  }
+  if (type === "content_block_start") starts.set(index, answer.length);
+  if (isRecord(abandoned)) answer.breakOff(starts.get(abandoned.from_block_index) ?? answer.length);
 }
 
 /** Complaints of the program itself have a model of that name, and come with the result as well. */

@@ -44,6 +44,14 @@ export function mapCodexNotification({ method, params }: CodexNotification): Cod
   }
 }
 
+/** Whether a message of the answer is whole. */
+export const endsMessage = ({ method, params }: CodexNotification): boolean =>
+  method === "item/completed" && asRecord(asRecord(params).item).type === "agentMessage";
+
+/** Whether the connection was lost, and what was being written is asked for again. */
+export const beginsAnew = ({ method, params }: CodexNotification): boolean =>
+  method === "error" && asRecord(params).willRetry === true;
+
 function mapTurnEnd({ id, status, error, durationMs }: PlainRecord): CodexEvent {
   const vendorTurnId = textOf(id);
   if (status === "cancelled" || status === "interrupted") {
