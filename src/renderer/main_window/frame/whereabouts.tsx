@@ -5,7 +5,7 @@ import { EmbeddingEventType } from "../../../../shared/channels/embeddings.ts";
 import { LinkPreviewRendererChannel, type SiteAsked } from "../../../../shared/channels/link-previews.ts";
 import { McpBridgeEventType, type VaultReading } from "../../../../shared/channels/mcp-bridge.ts";
 import { useQuietJobs } from "../activity/jobs/use-quiet-jobs.ts";
-import { useOutsideReceiver } from "../ask/live/use-live-answers.ts";
+import { useOutsideReceivers } from "../ask/live/use-live-answers.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { findCloudService } from "../meaning/cloud-services.ts";
@@ -56,7 +56,7 @@ const SHOWN_MS = 4_500;
 /** Who gets texts just now, or has got a question or a search a moment ago. */
 function useReceiver(): Receiver | undefined {
   const latest = useLatestReceiver();
-  const outside = useOutsideReceiver();
+  const outside = useOutsideReceivers();
   const flags = useStore(featureFlags);
   const isReading = useQuietJobs().some(
     ({ augmentationType, status }) => augmentationType === "embedding" && status === "running",

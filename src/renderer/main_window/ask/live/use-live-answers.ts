@@ -22,12 +22,12 @@ function listOf(threadId: string): readonly LiveAnswer[] {
   return [...store.value.values()].filter((answer) => answer.threadId === threadId);
 }
 
-/** Who gets what an assistant outside reads for an answer just now. */
-export const useOutsideReceiver = (): string | undefined =>
-  useSyncExternalStore(
-    store.subscribe,
-    () => [...store.value.values()].find((answer) => answer.outside && isOpen(answer))?.outside?.receiver,
-  );
+/** Who gets what assistants outside read for their answers just now. */
+export const useOutsideReceivers = (): string =>
+  useSyncExternalStore(store.subscribe, () => {
+    const open = [...store.value.values()].filter(isOpen);
+    return [...new Set(open.flatMap(({ outside }) => outside?.receiver ?? []))].join(" and ");
+  });
 
 export type ThreadState = "writing" | "waiting";
 

@@ -1,38 +1,74 @@
 import type { StreamError } from "../../../../../shared/channels/stream.ts";
 import type { AnswerFailure } from "./find-failure.ts";
 
-type Explanation = readonly [title: string, message: string];
+interface Explanation extends AnswerFailure {
+  /** What its program or the main part says. The first that fits counts. */
+  readonly told: RegExp;
+}
 
-/** By what its program or the main part says. The first that fits counts. */
-const EXPLANATIONS: readonly (readonly [RegExp, Explanation])[] = [
-  [
-    /not_installed|executable was not found/i,
-    ["The assistant was not found", "Its program is not where it should be on this computer."],
-  ],
-  [
-    /policy|process_confinement/i,
-    ["The assistant was not started", "Something keeps it from answering here. Its settings tell what."],
-  ],
-  [
-    /timed[ _-]?out|timeout/i,
-    ["The assistant didn’t answer in time", "Ask again. If that doesn’t help, check it in its settings."],
-  ],
-  [
-    /billing_conflict/i,
-    ["Nobody knows who pays", "There is a subscription and a key. Choose one of them in its settings."],
-  ],
-  [
-    /auth|login|log in|logged in|sign in|signed in|api key|\b401\b/i,
-    ["You are not signed in to the assistant", "Its settings tell how to sign in. Then ask again."],
-  ],
-  [
-    /usage.?limit|rate.?limit|quota|\b429\b/i,
-    ["Your subscription is used up for now", "Wait until it counts anew, or choose another model."],
-  ],
-  [
-    /_exited$|ended with/i,
-    ["The assistant ended in the middle", "Its program stopped by itself. Ask again."],
-  ],
+const settings = "connections";
+
+const EXPLANATIONS: readonly Explanation[] = [
+  {
+    told: /not_installed|executable was not found/i,
+    title: "The assistant was not found",
+    message: "Its program is not where it should be on this computer.",
+    settings,
+  },
+  {
+    told: /policy|process_confinement/i,
+    title: "The assistant was not started",
+    message: "Something keeps it from answering here. Its settings tell what.",
+    settings,
+  },
+  {
+    told: /application ended/i,
+    title: "The answer broke off",
+    message: "Kestrune ended before it was written. Ask again.",
+  },
+  {
+    told: /disconnected|connection|unable to connect|network|mid-response/i,
+    title: "The connection was lost",
+    message: "Ask again as soon as this computer is online.",
+  },
+  {
+    told: /timed[ _-]?out|timeout/i,
+    title: "The assistant didn’t answer in time",
+    message: "Ask again. If that doesn’t help, check it in its settings.",
+    settings,
+  },
+  {
+    told: /billing_conflict/i,
+    title: "Nobody knows who pays",
+    message: "There is a subscription and a key. Choose one of them in its settings.",
+    settings,
+  },
+  {
+    told: /selected model|model .+ does not exist/i,
+    title: "Your account doesn’t have this model",
+    message: "Choose another one below, and ask again.",
+  },
+  {
+    told: /usage.?limit|rate.?limit|quota|credit balance|\b429\b/i,
+    title: "Your subscription is used up for now",
+    message: "Wait until it counts anew, or choose another model.",
+  },
+  {
+    told: /auth|login|log in|logged in|sign in|signed in|api key|\b401\b/i,
+    title: "You are not signed in to the assistant",
+    message: "Its settings tell how to sign in. Then ask again.",
+    settings,
+  },
+  {
+    told: /overloaded|server error|unavailable|\b5\d\d\b/i,
+    title: "The assistant’s service has a problem",
+    message: "Ask again in a few minutes, or choose another model.",
+  },
+  {
+    told: /_exited$|ended with|process (?:exited|terminated)/i,
+    title: "The assistant ended in the middle",
+    message: "Its program stopped by itself. Ask again.",
+  },
 ];
 
 /** Why an assistant outside gave no answer, and what to do about it. */
@@ -41,9 +77,9 @@ export function explainOutsideFailure({
   message,
 }: Pick<StreamError, "code" | "message">): AnswerFailure {
   const told = `${message} ${code}`;
-  const [title, explanation] = EXPLANATIONS.find(([pattern]) => pattern.test(told))?.[1] ?? [
-    "The assistant could not answer",
-    message,
-  ];
-  return { title, message: explanation, settings: "connections" };
+  return (
+    EXPLANATIONS.find((explanation) => explanation.told.test(told)) ?? {
+      ...{ title: "The assistant could not answer", message, settings },
+    }
+  );
 }
