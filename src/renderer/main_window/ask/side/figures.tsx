@@ -12,6 +12,8 @@ import { nameModel } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { Progress } from "../../primitives/progress.tsx";
 import { describeStep } from "../transcript/describe-step.ts";
+import { isOfSubscription, sumUsage } from "../transcript/sum-usage.ts";
+import { useArtifacts } from "../transcript/use-artifacts.ts";
 import { SideSection } from "./side-section.tsx";
 import { useFigures } from "./use-figures.ts";
 
@@ -23,6 +25,7 @@ export function Figures({ threadId }: { readonly threadId: string }) {
   return (
     <>
       <Cost figures={figures} />
+      <OfSubscription threadId={threadId} />
       {latency.avgTraceDurationMs > 0 && <Speed latency={latency} />}
       {tools.totalToolCalls > 0 && <ToolUse tools={tools} />}
       {contextBudget && <Context budget={contextBudget} />}
@@ -39,9 +42,7 @@ function Cost({ figures: { tokens, models } }: { readonly figures: ThreadDashboa
       <p className="tabular-nums first-letter:uppercase">
         {estimatedCostUsd > 0 ? formatDollars(estimatedCostUsd) : "Nothing"}
       </p>
-      <p className="text-text-tertiary tabular-nums">
-        {formatCount(totalInputTokens)} tokens read, {formatCount(totalOutputTokens)} written
-      </p>
+      <Tokens read={totalInputTokens} written={totalOutputTokens} />
       {models.modelBreakdown.length > 1 && (
         <Rows>
           {models.modelBreakdown.map(({ model, provider, totalTokens, estimatedCostUsd: costUsd }) => (
@@ -56,6 +57,25 @@ function Cost({ figures: { tokens, models } }: { readonly figures: ThreadDashboa
     </SideSection>
   );
 }
+
+/** What assistants outside tell that their answers would cost. */
+function OfSubscription({ threadId }: { readonly threadId: string }) {
+  const { data: artifacts = [] } = useArtifacts(threadId);
+  const { costUsd, readTokens, writtenTokens } = sumUsage(artifacts.filter(isOfSubscription));
+  if (costUsd === 0) return null;
+  return (
+    <SideSection title="Taken from your subscription">
+      <p className="tabular-nums first-letter:uppercase">{formatDollars(costUsd)}</p>
+      <Tokens read={readTokens} written={writtenTokens} />
+    </SideSection>
+  );
+}
+
+const Tokens = ({ read, written }: { readonly read: number; readonly written: number }) => (
+  <p className="text-text-tertiary tabular-nums">
+    {formatCount(read)} tokens read, {formatCount(written)} written
+  </p>
+);
 
 function Speed({ latency }: { readonly latency: ThreadLatencyMetrics }) {
   const { avgTraceDurationMs, timeInModelGeneration, timeInToolExecution } = latency;

@@ -28,6 +28,7 @@ import { Notices } from "./notices.tsx";
 import { ProgressLine } from "./progress-line.tsx";
 import { Sources } from "./sources.tsx";
 import { Steps } from "./steps.tsx";
+import { isOfSubscription } from "./sum-usage.ts";
 import { tellCost } from "./tell-cost.ts";
 import { textOfMessage } from "./text-of-message.ts";
 import { useArtifactsOf } from "./use-artifacts.ts";
@@ -52,8 +53,8 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const body = useRef<HTMLDivElement>(null);
   useFocusKept(body, asked.length);
   const grade = useStore(grades).get(executionId)?.grade;
-  // An answer that was taken over from another conversation has left nothing here.
-  const isRunKnown = artifacts.some(({ kind }) => kind === "usage");
+  // An answer that was taken over from another conversation has left nothing here, and assistants outside tell little.
+  const isRunKnown = artifacts.some((artifact) => artifact.kind === "usage" && !isOfSubscription(artifact));
   const isGrowing = live !== undefined && isOpen(live);
   const parts = message?.parts ?? live?.parts ?? NO_PARTS;
   const pieces = useMemo(() => groupParts(parts), [parts]);

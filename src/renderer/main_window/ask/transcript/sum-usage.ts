@@ -12,6 +12,10 @@ export interface ConversationUsage {
   readonly costUsd: number;
 }
 
+/** Of an assistant outside, whose answers are paid by a subscription. */
+export const isOfSubscription = ({ kind, source }: ThreadArtifact): boolean =>
+  kind === "usage" && source.kind === "eventstore";
+
 /** What the models have read and written for a conversation, and what they took for it. */
 export function sumUsage(artifacts: readonly ThreadArtifact[]): ConversationUsage {
   const sum = { readTokens: 0, writtenTokens: 0, costUsd: 0 };

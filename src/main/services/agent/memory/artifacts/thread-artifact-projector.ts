@@ -15,6 +15,7 @@ import { NOTICE_EVENT_TYPES, projectEventStoreNotice } from "./projections/proje
 import { projectHITLRequest } from "./projections/project-hitl-request.ts";
 import { projectJobError } from "./projections/project-job-error.ts";
 import { projectOutsideFailure } from "./projections/project-outside-failure.ts";
+import { projectOutsideUsage } from "./projections/project-outside-usage.ts";
 import { projectReasoningTrace } from "./projections/project-reasoning-trace.ts";
 import { projectJournaledToolCalls, projectToolCall } from "./projections/project-tool-call.ts";
 import { projectUsageRecord } from "./projections/project-usage-record.ts";
@@ -51,7 +52,7 @@ export class ThreadArtifactProjector {
       this.safeProject("reasoning_traces", () => this.projectReasoningTraces(threadId)),
       this.safeProject("citations", () => this.projectCitations(threadId)),
       this.safeProject("eventstore_notices", () => this.projectEventStoreNotices(threadId)),
-      this.safeProject("outside_failures", () => this.projectOutsideFailures(threadId)),
+      this.safeProject("outside_turns", () => this.projectOutsideTurns(threadId)),
     ]);
     return finalizeThreadArtifacts(sources.flat());
   }
@@ -119,9 +120,10 @@ export class ThreadArtifactProjector {
       .filter((artifact) => artifact !== undefined);
   }
 
-  async projectOutsideFailures(threadId: string): Promise<ThreadArtifact[]> {
-    return this.#readEvents({ type: [ExternalAgentEventType.TURN_FAILED], threadId })
-      .map((event) => projectOutsideFailure(threadId, event))
+  async projectOutsideTurns(threadId: string): Promise<ThreadArtifact[]> {
+    const { TURN_COMPLETED, TURN_FAILED } = ExternalAgentEventType;
+    return this.#readEvents({ type: [TURN_COMPLETED, TURN_FAILED], threadId })
+      .map((event) => projectOutsideFailure(threadId, event) ?? projectOutsideUsage(threadId, event))
       .filter((artifact) => artifact !== undefined);
   }
 

@@ -7,6 +7,7 @@ import { projectEventStoreNotice } from "./project-event-store-notice.ts";
 import { projectHITLRequest } from "./project-hitl-request.ts";
 import { projectJobError } from "./project-job-error.ts";
 import { projectOutsideFailure } from "./project-outside-failure.ts";
+import { projectOutsideUsage } from "./project-outside-usage.ts";
 
 const ADA = { contextId: "context-1", actorId: "ada", actorType: "user" } as const;
 
@@ -121,4 +122,17 @@ it("tells why an assistant outside has not answered", () => {
     ...{ kind: "error", summary: "codex ended with 3", details: { code: "codex_exited" } },
     anchor: { executionId: "run-1" },
   });
+});
+
+it("tells what an assistant outside has taken for an answer, if its program does", () => {
+  const usage = { input_tokens: 9, cache_read_input_tokens: 90, output_tokens: 5 };
+  const event = {
+    ...{ seq: 8, type: "agent.external.turn.completed", source: "external-agent", correlationId: "run-1" },
+    ...{ timestamp: "1970-01-01T00:00:02.000Z", refs: {}, data: { totalCostUsd: 0.5, usage }, summary: null },
+  };
+  expect(projectOutsideUsage("thread-1", event)).toMatchObject({
+    ...{ kind: "usage", anchor: { executionId: "run-1" } },
+    details: { usage: { promptTokens: 99, completionTokens: 5 }, estimatedCost: 0.5 },
+  });
+  expect(projectOutsideUsage("thread-1", { ...event, data: {} })).toBeUndefined();
 });
