@@ -25,10 +25,9 @@ export function* nameTurns(
   };
   let turn: DocumentRow | undefined;
   let files: TurnFiles | undefined;
-  const endTurn = function* () {
-    if (!turn) return;
-    if (!files) yield* writeMessage(turn, writeName(turn));
-    else if (files.links.length > 0) yield writeFiles(turn, files);
+  const endTurn = function* (ended: DocumentRow) {
+    if (!files) yield* writeMessage(ended, writeName(ended));
+    else if (files.links.length > 0) yield writeFiles(ended, files);
   };
   for (const row of rows) {
     if (turn && row.depth > turn.depth) {
@@ -40,12 +39,12 @@ export function* nameTurns(
       yield row;
       continue;
     }
-    yield* endTurn();
+    if (turn) yield* endTurn(turn);
     files = undefined;
     turn = isTurn(row) ? row : undefined;
     if (!turn) yield row;
   }
-  yield* endTurn();
+  if (turn) yield* endTurn(turn);
 }
 
 function* writeMessage(turn: DocumentRow, name: DocumentRow): Generator<DocumentRow> {
