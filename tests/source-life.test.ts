@@ -60,7 +60,8 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   const before = new Person(await first.mainPage());
   await settleIn(before);
   await before.drop(join(exported, "conversations.json"));
-  await beginChatGptImport(before);
+  // Claude's export has such a file too.
+  await before.click("link", /^ChatGPT/);
   const isWriting = untilStage(before.page, "persistence");
   await before.click("button", "Import");
   await isWriting;

@@ -15,7 +15,8 @@ interface ActivityKind {
   /** As the filter calls it. */
   readonly label: string;
   readonly icon: LucideIcon;
-  readonly describe: (event: ActivityFeedEvent) => string;
+  /** The entries are what an import brought, if that is known. */
+  readonly describe: (event: ActivityFeedEvent, entries?: string) => string;
 }
 
 const texts = (count: number) => countOf(count, "text");
@@ -25,7 +26,7 @@ export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
   import: {
     label: "Imports",
     icon: Download,
-    describe: ({ addedBlocks }) => `Imported ${texts(addedBlocks)}`,
+    describe: ({ addedBlocks }, entries = texts(addedBlocks)) => `Imported ${entries}`,
   },
   update: { label: "Updates", icon: RefreshCw, describe: describeUpdate },
   delete: {

@@ -17,6 +17,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
+import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { type ActivityFilters, toFeedFilters } from "./activity-filters.ts";
 import { activityKindOf } from "./describe-activity.ts";
@@ -47,6 +48,7 @@ export function History({ filters }: { filters: ActivityFilters }) {
   const history = useHistory(filters);
   const { data, hasNextPage } = history;
   const { data: datastores } = useDatastores();
+  const entriesOf = useBroughtEntries();
   const pushed = useStore(pushedActivity);
   const place = JSON.stringify([useVault().id, filters]);
   const isFiltered = Object.values(filters).some(Boolean);
@@ -54,11 +56,13 @@ export function History({ filters }: { filters: ActivityFilters }) {
     const sources = new Set(datastores?.map(({ _id }) => _id));
     // An event that came between two pages moves the last of one to the next.
     const events = new Map(data?.pages.flatMap((page) => page.events).map((event) => [event.id, event]));
-    const recorded = [...events.values()].map((event) => toHappening(event, sources));
+    const recorded = [...events.values()].map((event) =>
+      toHappening(event, sources, entriesOf(event.datastoreId, event.addedBlocks)),
+    );
     const end = hasNextPage ? (recorded.at(-1)?.time ?? 0) : 0;
     const others = isFiltered ? [] : pushed.filter(({ time }) => time >= end);
     return [...recorded, ...others].sort((one, other) => other.time - one.time);
-  }, [data, datastores, pushed, isFiltered, hasNextPage]);
+  }, [data, datastores, entriesOf, pushed, isFiltered, hasNextPage]);
 
   if (history.isError) {
     return (
@@ -85,16 +89,21 @@ export function History({ filters }: { filters: ActivityFilters }) {
   );
 }
 
-function toHappening(event: ActivityFeedEvent, sources: ReadonlySet<number>): Happening {
+function toHappening(
+  event: ActivityFeedEvent,
+  sources: ReadonlySet<number>,
+  entries: string | undefined,
+): Happening {
   const { id, guid, type, ctime, datastoreId, datastoreName } = event;
   const { icon, describe } = activityKindOf(type);
   const quality = describeGrade(event.grade);
+  const deed = describe(event, entries);
   return {
     key: String(id),
     time: ctime,
     icon,
     subject: datastoreName ? nameSource(datastoreName) : "This vault",
-    text: quality && !quality.isFlaw ? `${describe(event)}. ${quality.text}` : describe(event),
+    text: quality && !quality.isFlaw ? `${deed}. ${quality.text}` : deed,
     ...(quality?.isFlaw && { note: quality.text }),
     ...(datastoreId !== null &&
       sources.has(datastoreId) && { href: hrefTo(quality ? `/imports/${guid}` : `/sources/${datastoreId}`) }),

@@ -14,7 +14,7 @@ export interface ChartSeries {
 }
 
 interface TemporalChartProps {
-  /** What the chart shows: "Blocks added per day". */
+  /** What the chart shows: "Texts added per day". */
   readonly label: string;
   /** In any order and at any times: the chart sums them by day, or by a longer time where there are many. */
   readonly points: readonly TimedValues[];

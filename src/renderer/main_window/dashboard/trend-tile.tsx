@@ -59,7 +59,7 @@ export function TrendTile() {
         <Suspense fallback={<Skeleton className="mx-2 flex-1" />}>
           {points ? (
             <TemporalChart
-              label={`Blocks over the last ${period}: ${formatCount(trend!.totalAdded)} added`}
+              label={`Texts over the last ${period}: ${formatCount(trend!.totalAdded)} added`}
               points={points}
               series={SERIES}
               className="min-h-0 flex-1 px-2"

@@ -4,7 +4,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
+import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { describeLeftOut, describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
@@ -20,12 +20,9 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
-  const entryCount = useEntryCounts()?.get(datastore?._id ?? -1);
+  const entries = useBroughtEntries()(datastore?._id, outcome?.added);
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
-  // As long as nothing else has changed the source, all its entries came with this import.
-  const isAllOfIt = datastore?.blockCount === outcome?.added;
-  const entries = datastore && entryCount && isAllOfIt ? describeEntries(datastore, entryCount) : undefined;
   return (
     <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />

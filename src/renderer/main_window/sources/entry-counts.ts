@@ -1,9 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
+import { useCallback } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
+import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { kindOf } from "./datasource-kinds.ts";
@@ -34,4 +36,18 @@ export function useEntryCounts(): ReadonlyMap<number, number> | undefined {
 export function describeEntries({ datasourceName }: UiDatastore, count: number): string {
   const [one, many] = kindOf(datasourceName).entry;
   return countOf(count, one, many);
+}
+
+/** What an import brought to a source, in its entries: as long as nothing else has changed it, all that it holds. */
+export function useBroughtEntries() {
+  const { data: datastores } = useDatastores();
+  const counts = useEntryCounts();
+  return useCallback(
+    (datastoreId: number | null | undefined, addedBlocks: number | undefined): string | undefined => {
+      const datastore = datastores?.find(({ _id }) => _id === datastoreId);
+      const count = datastore && counts?.get(datastore._id);
+      return count && datastore.blockCount === addedBlocks ? describeEntries(datastore, count) : undefined;
+    },
+    [datastores, counts],
+  );
 }
