@@ -184,9 +184,9 @@ export abstract class AbstractBasePlugin<
       is_entry: options.is_entry ?? isRoot,
       container,
       sequence: options.sequence ?? 0,
-      ...(options.additional_dates && { additional_dates: options.additional_dates }),
-      ...(options.metadata && { metadata: options.metadata }),
     };
+    if (options.additional_dates) block.additional_dates = options.additional_dates;
+    if (options.metadata) block.metadata = options.metadata;
     if (isRoot && !block.is_boundary) {
       this.boundaryAutoCorrectCount++;
       block.is_boundary = true;

@@ -165,13 +165,17 @@ export class RoamResearchPluginV2 extends AbstractBasePlugin<RoamBackup, LoadedB
     };
   }
 
-  #toOutput({ sourceUid, content, structureType, ...row }: DatabaseBlockRowInterface): PluginBlockOutput {
-    const { ctime, mtime, container, sequence, additionalDates, metadata } = row;
-    return this.createBlock(sourceUid, content, {
-      ...{ ctime, mtime, container, sequence, metadata },
-      structure_type: container === null ? "sequence" : structureType,
-      is_boundary: container === null,
-      additional_dates: additionalDates,
+  #toOutput(row: DatabaseBlockRowInterface): PluginBlockOutput {
+    const isPage = row.container === null;
+    return this.createBlock(row.sourceUid, row.content, {
+      ctime: row.ctime,
+      mtime: row.mtime,
+      structure_type: isPage ? "sequence" : row.structureType,
+      is_boundary: isPage,
+      container: row.container,
+      sequence: row.sequence,
+      additional_dates: row.additionalDates,
+      metadata: row.metadata,
     });
   }
 

@@ -22,7 +22,7 @@ export class IdPlaces {
 export function findInAscending(numbers: readonly number[], wanted: number): number | undefined {
   let start = 0;
   let end = numbers.length;
-  if (end === 0 || wanted > numbers[end - 1]!) return undefined;
+  if (end === 0 || wanted < numbers[0]! || wanted > numbers[end - 1]!) return undefined;
   while (start < end) {
     const middle = (start + end) >>> 1;
     if (numbers[middle]! < wanted) start = middle + 1;

@@ -44,11 +44,12 @@ export class Datoms {
 
   /** Reads the runs from one place up to another. */
   read(firstRun: number, endRun: number, visit: DatomVisit): void {
+    let id: number;
+    const readDatom = (attributeId: number, valueAt: number, transactionAt: number) =>
+      visit(id, attributeId, this.decode(valueAt), this.#readId(transactionAt));
     for (let run = firstRun; run < endRun; run += 1) {
-      const id = this.runIds[run]!;
-      this.visitValues(run, (attributeId, valueAt, transactionAt) => {
-        visit(id, attributeId, this.decode(valueAt), this.#readId(transactionAt));
-      });
+      id = this.runIds[run]!;
+      this.visitValues(run, readDatom);
     }
   }
 
@@ -82,7 +83,7 @@ export class Datoms {
 
   decode(at: number): unknown {
     const end = findValueEnd(this.#bytes, at);
-    // Handing each text and number to the library would take longer than reading it.
+    // Handing each simple value to the library would take longer than reading it.
     return readSimpleValue(this.#bytes, at, end) ?? unpackr.unpack(this.#bytes.subarray(at, end));
   }
 }

@@ -15,10 +15,19 @@ export const isUserIdentityEntity = (entity: RoamEntity): boolean =>
   Boolean(textOf(entity, ":user/uid") && textOf(entity, ":user/display-name"));
 
 export const isRegularBlock = (entity: RoamEntity): boolean =>
-  !isSettingsEntity(entity) &&
-  !isSystemEntity(entity) &&
-  !isUserPropsEntity(entity) &&
-  !isUserIdentityEntity(entity);
+  !hasAttribute(entity, isIrregular) && !isUserIdentityEntity(entity);
+
+/** Whether an attribute makes whatever has it something else than a page or block; of those met so far. */
+const irregularity = new Map<string, boolean>();
+
+function isIrregular(attribute: string): boolean {
+  const known = irregularity.get(attribute);
+  if (known !== undefined) return known;
+  const entity = { [attribute]: undefined };
+  const isFound = isSettingsEntity(entity) || isSystemEntity(entity) || isUserPropsEntity(entity);
+  irregularity.set(attribute, isFound);
+  return isFound;
+}
 
 /** Has no place in the outline. */
 export const isOrphanedBlock = (entity: RoamEntity): boolean =>

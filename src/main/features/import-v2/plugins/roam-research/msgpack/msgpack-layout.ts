@@ -94,9 +94,14 @@ export function readSmallNumber(bytes: Buffer, at: number): number | undefined {
   return sign === 0xcc ? bytes[at + 1] : undefined;
 }
 
-/** A text or number; undefined for whatever else stands there. */
-export function readSimpleValue(bytes: Buffer, at: number, end: number): string | number | undefined {
+/** A text, number or boolean; undefined for whatever else stands there. */
+export function readSimpleValue(
+  bytes: Buffer,
+  at: number,
+  end: number,
+): string | number | boolean | undefined {
   const sign = bytes[at]!;
+  if (sign === 0xc2 || sign === 0xc3) return sign === 0xc3;
   if (sign >= 0xa0 && sign < NIL) return bytes.toString("utf8", at + 1, end);
   if (sign >= 0xd9 && sign <= 0xdb) return bytes.toString("utf8", at + 1 + LENGTH_SIZES[sign]!, end);
   if (sign === 0xcb) return bytes.readDoubleBE(at + 1);

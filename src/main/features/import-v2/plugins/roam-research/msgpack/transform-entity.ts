@@ -1,4 +1,3 @@
-import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
 import { buildRoamEntityInfo } from "../entities/build-roam-entity-info.ts";
 import { findEntity, listOf, type RoamDatabase, type RoamEntity, textOf } from "../entities/roam-entity.ts";
@@ -36,6 +35,21 @@ export function transformEntity(
   }
   const blockType = determineBlockType(entity);
   const idPath = findAncestorUids(entity, { entities });
+  const metadata = {
+    entity: info.entity,
+    shape: info.shape,
+    propertyFlags: info.propertyFlags,
+    original: entity,
+    component_entities: info.component_entities,
+    blockType,
+    processed_data: {
+      blockType: blockType === "rootblock" ? "page" : blockType,
+      datasource: "roam-research",
+    },
+    idPath,
+    refs: ":block/refs" in entity ? describeRefs(entity, { entities }) : undefined,
+    attributeInfo: listUnlessEmpty(parseEntityAttributes(entity)),
+  };
   return {
     sourceUid: String(fields.sourceUid ?? ""),
     content: blockType === "systemblock" ? "<system block>" : String(fields.content ?? ""),
@@ -44,30 +58,17 @@ export function transformEntity(
     // It can also be written as text.
     sequence: Math.trunc(Number(fields.sequence)) || 0,
     container: containerUid ?? idPath?.at(-1) ?? null,
-    metadata: {
-      entity: info.entity,
-      shape: info.shape,
-      propertyFlags: info.propertyFlags,
-      original: entity,
-      component_entities: info.component_entities,
-      blockType,
-      processed_data: {
-        blockType: blockType === "rootblock" ? "page" : blockType,
-        datasource: "roam-research",
-      },
-      idPath,
-      refs: ":block/refs" in entity ? describeRefs(entity, { entities }) : undefined,
-      attributeInfo: listUnlessEmpty(parseEntityAttributes(entity)),
-      ...(isUserIdentityEntity(entity) && {
-        email: entity[":user/email"],
-        photoUrl: entity[":user/photo-url"],
-        displayPage: entity[":user/display-page"],
-      }),
-    } as BlockMetadata,
+    metadata: isUserIdentityEntity(entity) ? { ...metadata, ...describeUser(entity) } : metadata,
     structureType: "tree",
     additionalDates: {},
   };
 }
+
+const describeUser = (entity: RoamEntity) => ({
+  email: entity[":user/email"],
+  photoUrl: entity[":user/photo-url"],
+  displayPage: entity[":user/display-page"],
+});
 
 /** Nothing where none are known. */
 export function findAncestorUids(entity: RoamEntity, database: RoamDatabase): readonly string[] | undefined {
