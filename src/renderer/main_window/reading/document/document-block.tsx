@@ -39,7 +39,11 @@ export function DocumentBlock(props: DocumentBlockProps) {
   if (row.event) return <EventCard row={row} event={row.event} isMarked={props.isMarked} />;
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
   const isTitle =
-    place.hasChildren || row.fileInPlace !== null || row.noteFacts !== null || row.isOutlinePage;
+    place.hasChildren ||
+    row.isContainer ||
+    row.fileInPlace !== null ||
+    row.noteFacts !== null ||
+    row.isOutlinePage;
   if (row.depth === 0 && isTitle) return <Title place={place} />;
   if (!row.isPost) return <TextBlock {...props} />;
   return (
@@ -155,6 +159,9 @@ function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
       {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}
       {row.isOutlinePage && <LinkedReferences id={row.id} name={row.source} isOpen={!hasChildren} />}
+      {row.isContainer && !hasChildren && (
+        <p className="mt-3 text-sm text-text-secondary">There is nothing in it.</p>
+      )}
       {row.isLocked && (
         <p className="mt-3 text-sm text-text-secondary">
           This was locked when it was imported. To bring its text, remove the lock in its source and import it

@@ -43,6 +43,8 @@ export interface DocumentRow {
   readonly level: number;
   /** It stands apart from the text before it. */
   readonly isApart: boolean;
+  /** Its text is the name of what lies in it: a folder, a conversation. */
+  readonly isContainer: boolean;
   /** It is a line of an outline, which has a dot before it. */
   readonly isInOutline: boolean;
   /** The page of an outline, to which other pages refer by its name. */
@@ -180,6 +182,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     textType: textOf(metadata.blockType),
     level: Number(metadata.depth) || 0,
     isApart: metadata.gapBefore !== false && !isInOutline,
+    isContainer: shape[1] === "container",
     isInOutline,
     isOutlinePage: shape[0] === "outline" && shape[2] === "page",
     speaker,
