@@ -40,10 +40,13 @@ it("says why a browser's bookmarks can't be read", () => {
   expect(explainMishap(run({ state: "failed", error: { message } })).reason).toMatch(/^The browser keeps/);
 });
 
-it("gives the reason of a failure without saying twice that it failed", () => {
-  const error = { message: "Failed to parse the file a.json: It breaks off." };
-  expect(explainMishap(run({ state: "failed", error })).reason).toBe("It breaks off.");
-});
+it.each(["Failed to parse the file a.json", "Invalid mbox source"])(
+  "gives the reason of a failure without saying twice that it failed: %s",
+  (preamble) => {
+    const error = { message: `${preamble}: It breaks off.` };
+    expect(explainMishap(run({ state: "failed", error })).reason).toBe("It breaks off.");
+  },
+);
 
 it.each([
   [{ state: "failed" }, "Nothing of it was kept."],

@@ -117,7 +117,8 @@ export function explainMishap(run: ImportRun): Mishap {
 }
 
 /** For places that say already that something failed. */
-export const withoutPreamble = (message: string): string => message.replace(/^Failed to [^:]+: /, "");
+export const withoutPreamble = (message: string): string =>
+  message.replace(/^(?:Failed to|Invalid) [^:]+: /, "");
 
 function explainBookmarks(message: string): string | undefined {
   if (!message.startsWith("ChromiumBookmarksPlugin: ")) return undefined;

@@ -79,7 +79,8 @@ export function DocumentToolbar({
     },
     ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
   ]);
-  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -3), items.slice(-3)].map((group) =>
+  // “Export” has all formats; the ways to a single file are in the palette alone.
+  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -3)].map((group) =>
     group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
   );
   return (
