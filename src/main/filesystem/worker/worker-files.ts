@@ -83,16 +83,25 @@ export abstract class WorkerFiles {
   }
 
   /**
-   * Reads a large file piece by piece. Each piece lies in the same memory and holds until the next one is asked for: fresh
-   * memory would take longer to come by than the piece.
+   * Reads a large file piece by piece, each while the one before it is being used. A piece holds until the next one is
+   * asked for: they share their memory, since fresh memory would take longer to come by than the piece.
    */
   async *readPieces(path: string, pieceBytes: number): AsyncGenerator<Buffer> {
     await using file = await open(this.#locate("read", path));
-    const memory = Buffer.allocUnsafeSlow(pieceBytes);
-    while (true) {
-      const { bytesRead } = await file.read(memory, 0, pieceBytes);
-      if (bytesRead === 0) return;
-      yield memory.subarray(0, bytesRead);
+    const readInto = (memory: Buffer) => file.read(memory, 0, pieceBytes);
+    let spare: Buffer = Buffer.allocUnsafeSlow(pieceBytes);
+    let next = readInto(Buffer.allocUnsafeSlow(pieceBytes));
+    try {
+      while (true) {
+        const { bytesRead, buffer } = await next;
+        if (bytesRead === 0) return;
+        next = readInto(spare);
+        yield buffer.subarray(0, bytesRead);
+        spare = buffer;
+      }
+    } finally {
+      // Whoever stops early doesn't need to know whether the next piece could be read.
+      await next.catch(() => undefined);
     }
   }
 

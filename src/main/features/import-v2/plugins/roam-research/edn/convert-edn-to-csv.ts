@@ -8,6 +8,8 @@ import { ROAM_CSV_HEADER } from "./roam-csv-table.ts";
 const PIECE_BYTES = 1024 * 1024;
 /** A longer text would need fresh memory each time, which takes ten times as long. */
 const MAX_TEXT_LENGTH = 32 * 1024;
+/** Rows are made while earlier ones are being written. */
+const MAX_WAITING_BYTES = 1024 * 1024;
 
 export interface ConvertedBackup extends RoamTable {
   readonly csvPath: string;
@@ -24,7 +26,8 @@ export async function convertEdnToCsv(sourcePath: string, context: PluginContext
 
   const table = await buildRoamCsvFromEdn(readChunks());
   await fsApi.mkdir(tempDir);
-  await pipeline(writeLines(table.rows, cancellationToken), fsApi.createWriteStream(csvPath));
+  const output = fsApi.createWriteStream(csvPath, { highWaterMark: MAX_WAITING_BYTES });
+  await pipeline(writeLines(table.rows, cancellationToken), output);
   if (!(await fsApi.exists(csvPath))) throw new Error(`CSV file was not created: ${csvPath}`);
   logger.debug("EDN to CSV conversion complete", { csvPath, ...table.stats });
   return { csvPath, ...table };
