@@ -66,7 +66,7 @@ export function ImportList() {
                 size="small"
                 busy={earlier.isFetchingNextPage}
                 onClick={() => (isWhole ? earlier.fetchNextPage() : setWhole(true))}
-                className="mt-1"
+                className="mt-1 -ml-2.5"
               >
                 Show earlier imports
               </Button>

@@ -16,7 +16,7 @@ export function EmptyState({ icon: Icon, title, children, actions }: EmptyStateP
         <Icon aria-hidden className="size-6" />
       </div>
       <h2 className="text-lg font-semibold">{title}</h2>
-      {children && <div className="mt-1.5 max-w-md text-text-secondary">{children}</div>}
+      {children && <div className="mt-1.5 max-w-md text-balance text-text-secondary">{children}</div>}
       {actions && <div className="mt-5 flex flex-wrap justify-center gap-2">{actions}</div>}
     </div>
   );

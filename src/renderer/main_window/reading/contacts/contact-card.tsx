@@ -16,7 +16,7 @@ export function ContactHeader({ row, contact }: { readonly row: DocumentRow; rea
   const [photo, ...others] = row.attachments.filter((file) => readMediaFile(file).storedUri);
   return (
     <header className="pt-3 pb-4">
-      <div className="flex items-center gap-5">
+      <div className="flex items-center gap-5 tight:flex-col tight:items-start">
         <Photo name={name} uri={photo && readMediaFile(photo).storedUri} />
         <div className="min-w-0">
           <h2 dir="auto" className="text-2xl font-semibold tracking-tight wrap-anywhere">

@@ -6,51 +6,71 @@ import { useDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
-import { datastoreGuidOf, nameTask } from "./scheduled-source.ts";
+import { datastoreGuidOf, isUpkeep, nameTask } from "./scheduled-source.ts";
 import { TaskRow } from "./task-row.tsx";
-import { useTasks } from "./tasks.ts";
+import { type Task, useTasks } from "./tasks.ts";
 
 export function ScheduleSettings() {
   const { data: tasks, error, refetch } = useTasks();
-  const { data: datastores = [] } = useDatastores();
+  const { upkeep = [], wanted = [] } = Object.groupBy(tasks ?? [], (task) =>
+    isUpkeep(task) ? "upkeep" : "wanted",
+  );
   return (
     <SettingsPage title="Schedules" description="What Kestrune does by itself while it is open.">
       {error && !tasks && <Problem what="The tasks could not be listed." error={error} onRetry={refetch} />}
       {!tasks && !error && <Skeleton className="h-24" />}
-      {tasks?.length === 0 && (
+      {tasks && wanted.length === 0 && (
         <EmptyState icon={CalendarClock} title="Nothing is scheduled">
           {isSchedulingPossible
             ? "Sources that go on changing on this computer can be read again at set times. You set that up on the source’s own page."
             : "Work that comes round at set times is listed here."}
         </EmptyState>
       )}
-      {tasks && tasks.length > 0 && (
-        <SettingGroup>
-          {tasks.map((task) => {
-            const datastore = datastores.find(({ guid }) => guid === datastoreGuidOf(task));
-            const name = nameTask(task, datastore);
-            return (
-              <TaskRow
-                key={task.id}
-                task={task}
-                name={name}
-                label={
-                  datastore ? (
-                    <a
-                      href={hrefTo(`/sources/${datastore._id}`)}
-                      className="rounded text-text-link hover:underline"
-                    >
-                      {name}
-                    </a>
-                  ) : (
-                    name
-                  )
-                }
-              />
-            );
-          })}
-        </SettingGroup>
+      {wanted.length > 0 && <TaskGroup tasks={wanted} />}
+      {upkeep.length > 0 && (
+        <TaskGroup
+          title="Upkeep"
+          description="Keeps your vault small, quick and sound. There is nothing for you to do."
+          tasks={upkeep}
+        />
       )}
     </SettingsPage>
+  );
+}
+
+interface TaskGroupProps {
+  readonly title?: string;
+  readonly description?: string;
+  readonly tasks: readonly Task[];
+}
+
+function TaskGroup({ tasks, ...heading }: TaskGroupProps) {
+  const { data: datastores = [] } = useDatastores();
+  return (
+    <SettingGroup {...heading}>
+      {tasks.map((task) => {
+        const datastore = datastores.find(({ guid }) => guid === datastoreGuidOf(task));
+        const name = nameTask(task, datastore);
+        return (
+          <TaskRow
+            key={task.id}
+            task={task}
+            name={name}
+            label={
+              datastore ? (
+                <a
+                  href={hrefTo(`/sources/${datastore._id}`)}
+                  className="rounded text-text-link hover:underline"
+                >
+                  {name}
+                </a>
+              ) : (
+                name
+              )
+            }
+          />
+        );
+      })}
+    </SettingGroup>
   );
 }

@@ -20,12 +20,24 @@ export function datastoreGuidOf(task: Task): string | undefined {
   return isImport(task) ? ([datastoreId, firstImportId].find(isFilledText) ?? undefined) : undefined;
 }
 
+/** What Kestrune does for itself, by the ids of the tasks. */
+const UPKEEP: Readonly<Record<string, string>> = {
+  "storage-reconciler": "Remove what deleted sources left behind",
+  "vector-compaction": "Tidy up the search by meaning",
+  "sqlite-reclaim": "Give freed space back to the disk",
+  "chain-verification": "Check the history of the sources",
+  "tempdb-cleanup-expired": "Delete old working files",
+  "system:auto-update-check": "Look for a new version of Kestrune",
+};
+
+export const isUpkeep = ({ id }: Task): boolean => id in UPKEEP;
+
 /** "Update of “Notes”". */
 export function nameTask(task: Task, datastore: Pick<UiDatastore, "name"> | undefined): string {
   const { datastoreConfig } = task.actionInput;
   const wanted = (datastoreConfig as { readonly name?: unknown } | undefined)?.name;
   const source = datastore?.name ?? wanted;
-  return isImport(task) && isFilledText(source) ? `Update of “${source}”` : task.name;
+  return isImport(task) && isFilledText(source) ? `Update of “${source}”` : (UPKEEP[task.id] ?? task.name);
 }
 
 /** The import that the task has started last. */
