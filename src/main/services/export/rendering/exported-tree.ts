@@ -40,17 +40,25 @@ export function readTree<Row, Result>(
       return undefined;
     }
     const root = first.value;
-    let blockCount = 1;
-    function* count() {
-      yield root;
-      for (const row of rows) {
-        if (++blockCount % ROWS_BETWEEN_CHECKS === 0) context.cancellationToken.throwIfCancelled();
-        yield row;
-      }
-    }
-    const result = use({ root, rows: count(), footnotes });
-    return { result, blockCount };
+    const read = { blockCount: 1 };
+    const result = use({ root, rows: countRows(root, rows, read, context), footnotes });
+    return { result, ...read };
   } finally {
     rows.return?.();
+  }
+}
+
+// Each generator function that is created takes room of its own, so none is created within another function: there can be
+// hundreds of thousands of trees.
+function* countRows<Row>(
+  root: Row,
+  others: Iterable<Row>,
+  read: { blockCount: number },
+  { cancellationToken }: PieceContext,
+): Generator<Row> {
+  yield root;
+  for (const row of others) {
+    if (++read.blockCount % ROWS_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
+    yield row;
   }
 }

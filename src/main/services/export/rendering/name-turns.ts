@@ -25,10 +25,6 @@ export function* nameTurns(
   };
   let turn: DocumentRow | undefined;
   let files: TurnFiles | undefined;
-  const endTurn = function* (ended: DocumentRow) {
-    if (!files) yield* writeMessage(ended, writeName(ended));
-    else if (files.links.length > 0) yield writeFiles(ended, files);
-  };
   for (const row of rows) {
     if (turn && row.depth > turn.depth) {
       if (!files) {
@@ -39,12 +35,21 @@ export function* nameTurns(
       yield row;
       continue;
     }
-    if (turn) yield* endTurn(turn);
+    if (turn) yield* endTurn(turn, files, writeName);
     files = undefined;
     turn = isTurn(row) ? row : undefined;
     if (!turn) yield row;
   }
-  if (turn) yield* endTurn(turn);
+  if (turn) yield* endTurn(turn, files, writeName);
+}
+
+function* endTurn(
+  turn: DocumentRow,
+  files: TurnFiles | undefined,
+  writeName: (turn: DocumentRow) => DocumentRow,
+): Generator<DocumentRow> {
+  if (!files) yield* writeMessage(turn, writeName(turn));
+  else if (files.links.length > 0) yield writeFiles(turn, files);
 }
 
 function* writeMessage(turn: DocumentRow, name: DocumentRow): Generator<DocumentRow> {
