@@ -20,21 +20,28 @@ const SELECT_TIME = `
     )
     .join(" UNION ALL ")}) JOIN event ON event._id = event_id ORDER BY event._id DESC LIMIT 1`;
 
+/** The event whose package a rebuilt vault has the datastore from. */
+const SELECT_ORIGIN = `
+  SELECT json_extract(metadata, '$.rebuiltFrom') AS sequence FROM event_import
+  WHERE event_id = ? AND no_package AND json_valid(metadata)`;
+
 /** One page of what happened to a datastore, the newest first. */
 export function readTimeline({ vaultDbPath, datastoreGuid: guid, limit, cursor }: TimelineTask): Timeline {
   return readDatabase(vaultDbPath, (database) => {
     const vault = new QueryConnection(database);
     const { rows, nextCursor = null } = queryDatastoreHistory(vault, guid, limit, cursor);
     const rewinds = listRewinds(vault, guid);
-    const standingOf = judgeStandings(rewinds, findReconstructableTip(vault, guid) ?? 0);
+    const tip = findReconstructableTip(vault, guid) ?? 0;
+    const standingOf = judgeStandings(rewinds, tip);
     const events = rows.map((row): TimelineEvent => {
       const sequence = row.hasPackage ? row.eventSequence : null;
+      const state = sequence ?? findOrigin(vault, row.eventId, tip);
       const target = rewinds.find(({ eventSequence }) => eventSequence === sequence)?.targetSequence;
       const { addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks } = row;
       return {
         ...{ eventId: row.eventId, guid: row.eventGuid, type: row.eventType, ctime: row.ctime, sequence },
         ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks },
-        standing: sequence === null ? "past" : standingOf(sequence),
+        ...{ state, standing: state === null ? "past" : standingOf(state) },
         rewoundTo:
           target === undefined
             ? null
@@ -46,6 +53,12 @@ export function readTimeline({ vaultDbPath, datastoreGuid: guid, limit, cursor }
     });
     return { events, nextCursor };
   });
+}
+
+/** Only a later package tells how to get back to it. */
+function findOrigin(vault: QueryConnection, eventId: number, tip: number): number | null {
+  const { sequence = null } = vault.get<{ sequence: number | null }>(SELECT_ORIGIN, eventId) ?? {};
+  return sequence !== null && sequence < tip ? sequence : null;
 }
 
 /** Follows the datastore's present state back to where it comes from. Whatever is left out on the way is undone. */

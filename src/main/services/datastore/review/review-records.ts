@@ -21,6 +21,8 @@ const TimelineEventSchema = z.object({
   ctime: z.int(),
   /** Null where nothing of the event is kept. */
   sequence: MaybeInt,
+  /** To which a rewind would bring back how the source was after it. Null where none can. */
+  state: MaybeInt,
   ...{ addedBlocks: Count, changedBlocks: Count, deletedBlocks: Count, reparsedBlocks: Count },
   /**
    * Whether the event is the newest one, whether a rewind brought back how the source was after it or took the event

@@ -109,16 +109,17 @@ export class NewVaultDatabase {
   activate(
     { datastoreId, eventId }: DatastoreRecords,
     result: RehydrateResult,
-    { isOlderOwed }: Pick<OwedPackage, "isOlderOwed">,
+    { isOlderOwed, sequence }: Pick<OwedPackage, "isOlderOwed"> & { readonly sequence: number },
   ): void {
+    const metadata = isOlderOwed ? null : JSON.stringify({ rebuiltFrom: sequence });
     const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;
     this.#write((vault) => {
       vault.run("UPDATE datastore SET status = 'active' WHERE _id = ? AND status = 'pending'", datastoreId);
       vault.run(
         `INSERT INTO event_import (event_id, datastore, datastore_guid, added_blocks, added_root_blocks, word_count,
-           character_count, no_package)
-         VALUES (?, ?, ?, ?, ?, ?, ?, 1)`,
-        ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount],
+           character_count, no_package, metadata)
+         VALUES (?, ?, ?, ?, ?, ?, ?, 1, ?)`,
+        ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount, metadata],
       );
       settleOwedPackage(vault, datastoreId, { isOlderOwed });
     });

@@ -19,6 +19,7 @@ import {
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { saveSourceNotes } from "../manifest/source-notes.ts";
 import { findRehydratableDatastores } from "./find-rehydratable-datastores.ts";
@@ -95,6 +96,11 @@ it("gives a vault all that it had, so that the next imports find nothing new", a
   expect(again.statistics.activity).toMatchObject(UNCHANGED);
   const papersAgain = await importInThread(rebuilt, "filesystem", papers, papersGuid);
   expect(papersAgain.statistics.activity).toMatchObject(UNCHANGED);
+
+  writeFiles(notes, { "Home.md": "Another text" });
+  await importInThread(rebuilt, "markdown", notes, notesGuid);
+  const { events } = readTimeline({ vaultDbPath: rebuilt.dbPath, datastoreGuid: notesGuid, limit: 9 });
+  expect(events.at(-1)).toMatchObject({ type: "import", sequence: null, state: 2, standing: "past" });
 });
 
 it("rebuilds a source that was taken back to an earlier state as it was then, under its own name", async () => {

@@ -144,7 +144,7 @@ class Rehydration {
       const result = await this.#runWorker(datastore, records, (percent) => tell("loading", percent));
       if (!result.success) throw new Error(result.error?.message ?? "Unknown worker error");
       const isOlderOwed = !(await this.#isFromNewestEvent(datastore));
-      this.#database.activate(records, result, { isOlderOwed });
+      this.#database.activate(records, result, { isOlderOwed, sequence: datastore.latestSequence });
       this.#totalBlocks += result.blockCount;
       this.#succeeded += 1;
       tell("completed", 100);

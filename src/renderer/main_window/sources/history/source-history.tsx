@@ -51,7 +51,7 @@ interface EventProps {
 }
 
 function Event({ event, datastore, canGoBack }: EventProps) {
-  const { eventId, type, ctime, sequence, standing } = event;
+  const { eventId, type, ctime, sequence, state, standing } = event;
   const { icon: Icon, describe } = EVENT_KINDS[type];
   const mark = STANDINGS[standing];
   return (
@@ -74,13 +74,13 @@ function Event({ event, datastore, canGoBack }: EventProps) {
           <Badge tone={mark.tone}>{mark.label}</Badge>
         </span>
       )}
-      {sequence !== null && canReturnTo(event) && canGoBack && (
+      {state !== null && canReturnTo(event) && canGoBack && (
         <Button
           kind="quiet"
           size="small"
           icon={History}
           aria-label={`Go back to ${formatMoment(ctime)}`}
-          onClick={() => askToGoBack(datastore, { sequence, ctime })}
+          onClick={() => askToGoBack(datastore, { sequence: state, ctime })}
         >
           Go back
         </Button>
