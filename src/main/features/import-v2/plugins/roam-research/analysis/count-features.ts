@@ -1,4 +1,5 @@
 import type { RoamText } from "../entities/roam-text.ts";
+import { LOCAL_ASSET } from "../local-assets.ts";
 import type { RoamContentFeature } from "./roam-source-analysis.ts";
 
 /** By the names of Roam's components. */
@@ -24,8 +25,9 @@ export function countFeatures(
 ): void {
   counts.codeBlockCount += codeBlockCount;
   counts.imageCount += images.length;
-  if (ATTRIBUTE.test(text)) counts.attributeCount += 1;
-  counts.localAssetCount += text.split("local-asset://").length - 1;
+  // Most texts have neither, and looking for a plain word is the least work.
+  if (text.includes("::") && ATTRIBUTE.test(text)) counts.attributeCount += 1;
+  if (text.includes(LOCAL_ASSET)) counts.localAssetCount += text.split(LOCAL_ASSET).length - 1;
   for (const { kind } of components) {
     const feature = COMPONENTS.get(kind);
     if (!feature) continue;

@@ -47,10 +47,8 @@ export class RoamAnalysis {
     const { temporal, dataQuality } = this.#counts;
     this.#created.add(created);
     this.#edited.add(edited);
-    if (created) {
-      countUp(temporal.createdByYear, created.slice(0, -20));
-      countUp(temporal.createdByMonth, created.slice(0, -17));
-    } else temporal.missingCreateTimeCount += 1;
+    if (created) countUp(temporal.createdByMonth, created.slice(0, -17));
+    else temporal.missingCreateTimeCount += 1;
     if (!edited) temporal.missingEditTimeCount += 1;
     else if (created && edited < created) dataQuality.editBeforeCreateCount += 1;
   }
@@ -94,7 +92,10 @@ export class RoamAnalysis {
     const analysis: RoamSourceAnalysis = {
       ...{ version: 1, totalRows, totalPages, totalBlocks },
       export: description,
-      temporal: { ...temporal, ...describeSpans(this.#created, this.#edited) },
+      temporal: {
+        ...{ createdByYear: sumUpYears(temporal.createdByMonth), ...temporal },
+        ...describeSpans(this.#created, this.#edited),
+      },
       pageStructure: {
         ...pageStructure,
         totalPages,
@@ -121,6 +122,12 @@ export class RoamAnalysis {
   }
 }
 
+function sumUpYears(months: Tally): Tally {
+  const years: Tally = {};
+  for (const [month, count] of Object.entries(months)) countUp(years, month.slice(0, -3), count);
+  return years;
+}
+
 export function describeSpans(created: TimeSpan, edited: TimeSpan) {
   return {
     ...{ earliestCreated: created.earliest ?? null, latestCreated: created.latest ?? null },
@@ -132,7 +139,7 @@ export function describeSpans(created: TimeSpan, edited: TimeSpan) {
 const startCounts = () => ({
   ...{ totalRows: 0, totalPages: 0, totalBlocks: 0 },
   temporal: {
-    ...{ createdByYear: {} as Tally, createdByMonth: {} as Tally },
+    createdByMonth: {} as Tally,
     ...{ missingCreateTimeCount: 0, missingEditTimeCount: 0 },
   },
   pageStructure: {
