@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type {
   UiFilter,
   UiPagination,
@@ -12,6 +12,8 @@ import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-rec
 import { passesFilter, sortResources } from "./resources-filters.ts";
 
 const MANIFEST_NAME = "manifest.json";
+/** Tells which event has the bytes of a file. */
+const INDEX_NAME = "resource-index.json";
 const DEFAULT_LIMIT = 100;
 
 export interface ResourceFolder {
@@ -29,7 +31,7 @@ export interface ResourceFolderRequest {
   readonly pagination: UiPagination;
 }
 
-/** One page of the files that an event has stored. */
+/** One page of the files that a datastore had after an event. */
 export function listResourceFolder(request: ResourceFolderRequest): UiQueryResult<UiResource> {
   const { folder, filters, sorts, pagination } = request;
   const matching = readResources(folder).filter((row) =>
@@ -45,10 +47,28 @@ export function listResourceFolder(request: ResourceFolderRequest): UiQueryResul
 }
 
 function readResources(folder: ResourceFolder): UiResource[] {
-  const names = listNames(folder.path).filter((name) => name !== MANIFEST_NAME);
-  if (names.length === 0) return [];
-  const manifest = readManifest(folder.path);
-  return names.flatMap((name) => toResource(folder, name, manifest[name]) ?? []);
+  const names = new Set(listNames(folder.path));
+  if (names.size === 0) return [];
+  const manifest = readParts(join(folder.path, MANIFEST_NAME), "resources");
+  names.delete(MANIFEST_NAME);
+  const stored = [...names].flatMap((name) => toResource(folder, name, manifest[name]) ?? []);
+  const kept = Object.entries(manifest).filter(([name, noted]) => !names.has(name) && isKeptElsewhere(noted));
+  return kept.length === 0 ? stored : [...stored, ...findKept(folder, kept)];
+}
+
+/** An event that brought back an earlier state leaves the files of that state where they are. */
+const isKeptElsewhere = (noted: unknown): boolean => isRecord(noted) && noted.materialization === "retained";
+
+function findKept(folder: ResourceFolder, kept: readonly [name: string, noted: unknown][]): UiResource[] {
+  const events = join(folder.path, "../..");
+  const index = readParts(join(events, "..", INDEX_NAME), "entries");
+  return kept.flatMap(([name, noted]) => {
+    const entry = index[name];
+    const eventSequence = isRecord(entry) ? entry.ownerEventSequence : undefined;
+    if (typeof eventSequence !== "number" || basename(name) !== name) return [];
+    const path = join(events, String(eventSequence), "resources");
+    return toResource({ ...folder, path, eventSequence }, name, noted) ?? [];
+  });
 }
 
 function toResource(folder: ResourceFolder, name: string, noted: unknown): UiResource | undefined {
@@ -83,11 +103,11 @@ function listNames(path: string): string[] {
   }
 }
 
-/** What was noted of the files by their names; nothing when the manifest is missing or damaged. */
-function readManifest(path: string): PlainRecord {
+/** What was noted of the files by their names; nothing when the note is missing or damaged. */
+function readParts(path: string, key: string): PlainRecord {
   try {
-    const manifest = parseRecord(readFileSync(join(path, MANIFEST_NAME), "utf8"));
-    return isRecord(manifest?.resources) ? manifest.resources : {};
+    const parts = parseRecord(readFileSync(path, "utf8"))?.[key];
+    return isRecord(parts) ? parts : {};
   } catch {
     return {};
   }

@@ -21,6 +21,14 @@ const FILES = {
   [`${EVENTS}/10/resources/c3`]: "123",
   [`${EVENTS}/10/resources/zz/inside`]: "",
   [`${EVENTS}/staging/file`]: "",
+  "vault-1/datastores/rewound/resource-index.json": JSON.stringify({
+    entries: { "a1.png": { ownerEventSequence: 2 }, "b2.pdf": { ownerEventSequence: 2 } },
+  }),
+  "vault-1/datastores/rewound/events/2/resources/a1.png": "12345",
+  "vault-1/datastores/rewound/events/2/resources/b2.pdf": "1",
+  "vault-1/datastores/rewound/events/3/resources/manifest.json": JSON.stringify({
+    resources: { "a1.png": { originalName: "Zoo.png", materialization: "retained" } },
+  }),
   "vault-1/datastores/bare/events/1/resources/manifest.json": "damaged",
   "vault-1/datastores/empty/events/1/metadata.json": "{}",
   "vault-2/datastores/mail/events/1/resources/secret": "",
@@ -70,6 +78,13 @@ describe("executeResourcesQuery", () => {
         vaultId: "vault-1",
         referencedBy: "block-1",
       },
+    ]);
+  });
+
+  it("lists the files that belong to an earlier state which was brought back", async () => {
+    const { rows } = await query({ guid: "rewound" });
+    expect(rows).toMatchObject([
+      { name: "a1.png", originalName: "Zoo.png", size: 5, rootPath: "events/2/resources/" },
     ]);
   });
 
