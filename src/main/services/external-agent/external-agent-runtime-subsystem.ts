@@ -97,9 +97,11 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   #answerInstanceRequests(): void {
     const { LIST_INSTANCES, UPSERT_INSTANCE, PROBE_INSTANCE, GET_STATUS } = ExternalAgentIpcChannel;
     this.onIpcEvent(LIST_INSTANCES, (request) => this.#instances.list(request?.providerKind));
-    this.onIpcEvent(UPSERT_INSTANCE, (input) =>
-      this.#instances.upsertAndPersist(ProviderInstanceInputSchema.parse(input)),
-    );
+    this.onIpcEvent(UPSERT_INSTANCE, async (input) => {
+      const instance = await this.#instances.upsertAndPersist(ProviderInstanceInputSchema.parse(input));
+      if (!instance.enabled) await (await this.#turns)?.stopProgram({ instanceId: instance.id });
+      return instance;
+    });
     this.onIpcEvent(PROBE_INSTANCE, ({ instanceId }) => {
       this.#probes.forget(instanceId);
       return this.#probes.probeInstance(instanceId);
@@ -119,6 +121,9 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
       const consent = await this.#prepareConsentRequest(request);
       await this.#consents.revokeAndPersist(consent);
       this.#publishConsentEvent(ExternalAgentEventType.CONSENT_REVOKED, consent);
+      const { externalRuntimeInstanceId: instanceId, threadId, vaultId } = consent;
+      const place = consent.scope === "thread" ? { threadId } : { vaultId };
+      await (await this.#turns)?.stopProgram({ instanceId, ...place });
       return { revoked: true };
     });
     this.onIpcEvent(LIST_CONSENTS, () => this.#consents.list());

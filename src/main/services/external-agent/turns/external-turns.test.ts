@@ -8,6 +8,7 @@ import { questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import type { ExternalTurnAcknowledgment } from "../../../../../shared/external-agent/external-agent-requests.ts";
+import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ModelServices } from "../../agent/testing/model-services.ts";
 import { provideUserData } from "../../agent/testing/provide-user-data.ts";
@@ -274,6 +275,26 @@ it("refuses what the user hasn't allowed, and conversations of other vaults", as
   await refuse({ threadId: foreignId }, `Thread ${foreignId} is not in the active vault`);
   await refuse({ threadId: "none" }, "Thread none not found");
   expect(adapter.turns).toEqual([]);
+});
+
+it("stops the answer of a program that may not answer any more", async () => {
+  const { adapter, ends, say, subsystem, threadId } = await openConversation();
+  adapter.perform = () => new Promise(() => {});
+  const { data: instances } = (await subsystem.handleIpcRequest(
+    ExternalAgentIpcChannel.LIST_INSTANCES,
+    {},
+  )) as { data: readonly ProviderInstance[] };
+  const codex = instances.find(({ id }) => id === "default-codex");
+  const consent = { ...CONSENT, threadId };
+  for (const [channel, request] of [
+    [ExternalAgentIpcChannel.REVOKE_CONSENT, consent],
+    [ExternalAgentIpcChannel.UPSERT_INSTANCE, { ...codex, enabled: false }],
+  ] as const) {
+    await subsystem.handleIpcRequest(ExternalAgentIpcChannel.RECORD_CONSENT, consent);
+    const { taskId } = await say("Are you there?");
+    await subsystem.handleIpcRequest(channel, { ...request });
+    expect(ends.at(-1)).toMatchObject([TURN_CANCELLED, { runId: taskId }]);
+  }
 });
 
 it("keeps turns apart that are answered at once", async () => {

@@ -29,6 +29,11 @@ export interface ConversationPlace {
   readonly vaultId?: string | undefined;
 }
 
+/** What one program answers there, or everywhere. */
+export interface ProgramPlace extends ConversationPlace {
+  readonly instanceId: string;
+}
+
 const { CONTENT_DELTA, TURN_STARTED, TURN_COMPLETED, TURN_FAILED, TURN_CANCELLED } = ExternalAgentEventType;
 
 const ENDINGS: Readonly<
@@ -108,6 +113,14 @@ export class ExternalTurns {
   /** Stops the answers in a conversation, or in all of a vault. */
   async stop(place: ConversationPlace): Promise<void> {
     await Promise.all(this.#listActive(place).map(({ runId }) => this.cancel(runId)));
+  }
+
+  /** Stops the answers of a program that may give no more. */
+  async stopProgram({ instanceId, threadId, vaultId }: ProgramPlace): Promise<void> {
+    const isAnywhere = !threadId && !vaultId;
+    const runs = isAnywhere ? this.#sessions.active() : this.#listActive({ threadId, vaultId });
+    const ofProgram = runs.filter((run) => run.externalRuntimeInstanceId === instanceId);
+    await Promise.all(ofProgram.map(({ runId }) => this.cancel(runId)));
   }
 
   /** Keeps nothing of the answers that it stops: the conversations were deleted or cleared. */

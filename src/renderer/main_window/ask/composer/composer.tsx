@@ -162,7 +162,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
               agent={agent}
               onChange={(agentId) => changeDraft(key, { agentId })}
             />
-            {models && models.length > 0 && (
+            {!isReading && models && models.length > 0 && (
               <ModelChoice models={models} model={model} onChange={chooseModel} />
             )}
           </div>
