@@ -64,3 +64,10 @@ it("keeps what errors say, and fails on no payload", () => {
   expect(map("import.failed", { size: 5n }).data).toBe('{"size":"5"}');
   expect(map("import.failed", null).data).toBeNull();
 });
+
+it("keeps nothing of a file that an assistant outside writes", () => {
+  const args = { path: "a.md", content: "Dear diary" };
+  const { data } = map("agent.external.tool.requested", { toolName: "fs_workspace_write", args });
+  expect(JSON.parse(data!).args).toMatchObject({ path: "a.md", contentBytes: 10, contentRedacted: true });
+  expect(data).not.toContain("Dear diary");
+});

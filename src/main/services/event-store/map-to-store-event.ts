@@ -4,6 +4,7 @@ import { redactedData } from "../../core/event-bus/confidential-events.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
+import { redactToolCallContent } from "./redact-tool-call-content.ts";
 import { summarizeEvent } from "./summarize-event.ts";
 
 const SHARED_REF_KEYS = [
@@ -61,11 +62,17 @@ export function mapToStoreEvent(event: BusEvent, domainType: string): EventStore
     vault_id: metadata.vaultId ?? (payload.vaultId as string | undefined) ?? null,
     severity: event.severity ?? "info",
     summary: summarizeEvent(domainType, payload),
-    data: toStoredJson(redactedData(event)),
+    data: toStoredJson(withoutConfidences(event)),
     refs: extractRefs(payload),
     duration_ms: (payload.duration ?? payload.durationMs ?? null) as number | null,
     tags: metadata.tags ?? null,
   };
+}
+
+/** Assistants outside tell of the files that they write as they call the tools for it. */
+function withoutConfidences(event: BusEvent): unknown {
+  const data = redactedData(event);
+  return isRecord(data) ? redactToolCallContent(data) : data;
 }
 
 /** Copies the ids by which events are looked up out of a payload, as JSON text. */
