@@ -84,7 +84,7 @@ const FURTHER_PAGES = [
 ];
 
 itWithChats("Every screen fits a small window, has one title and names its controls", async ({ reader }) => {
-  await reader.page.setViewport({ width: 720, height: 520 });
+  await reader.page.setViewport({ width: 400, height: 520 });
   const faults: string[] = [];
   for (const screen of [...SCREENS.map(({ part }) => `/${part}`), ...FURTHER_PAGES]) {
     await goTo(reader.page, screen);

@@ -24,7 +24,7 @@ interface MenuProps {
 }
 
 const PANEL =
-  "z-50 min-w-48 max-w-80 animate-appear rounded-lg border border-border-default bg-surface-0 p-1 shadow-floating dark:bg-surface-2";
+  "z-50 max-h-(--radix-popper-available-height) min-w-48 max-w-80 animate-appear overflow-y-auto rounded-lg border border-border-default bg-surface-0 p-1 shadow-floating dark:bg-surface-2";
 
 /** Opens below its button. */
 export function Menu({ groups, align = "end", children }: MenuProps) {

@@ -45,7 +45,11 @@ export function WelcomeForm({ title, introduction, isReady = true, children, ...
         submission.mutate((submitter as HTMLButtonElement | null)?.value || ways[0]);
       }}
     >
-      <h1 ref={heading} tabIndex={-1} className="text-3xl font-semibold tracking-tight outline-none">
+      <h1
+        ref={heading}
+        tabIndex={-1}
+        className="text-3xl font-semibold tracking-tight outline-none tight:text-2xl"
+      >
         {title}
       </h1>
       <div className="mt-2 text-base text-text-secondary">{introduction}</div>

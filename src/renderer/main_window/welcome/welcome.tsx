@@ -40,7 +40,7 @@ export function Welcome() {
         <Progress current={current} />
       </aside>
       <main className="min-w-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-xl px-8 pt-[clamp(1.5rem,30vh-8rem,9rem)] pb-8">
+        <div className="mx-auto w-full max-w-xl px-8 tight:px-4 pt-[clamp(1.5rem,30vh-8rem,9rem)] pb-8">
           <p className="mb-4 text-text-tertiary lg:hidden">
             Step {current + 1} of {STEPS.length}
           </p>
