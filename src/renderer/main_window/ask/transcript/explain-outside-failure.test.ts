@@ -7,6 +7,7 @@ it.each([
     "API Error: Connection lost mid-response. The response above may be incomplete.",
     "The connection was lost",
   ],
+  ["Reached maximum number of turns (8)", "The assistant looked for too long"],
   ["Credit balance is too low", "Your subscription is used up for now"],
   ["There's an issue with the selected model (opus).", "Your account doesn’t have this model"],
   [

@@ -27,6 +27,11 @@ const EXPLANATIONS: readonly Explanation[] = [
     message: "Kestrune ended before it was written. Ask again.",
   },
   {
+    told: /number of turns|max_turns/i,
+    title: "The assistant looked for too long",
+    message: "It has looked things up eight times without coming to an end. Ask for less at once.",
+  },
+  {
     told: /disconnected|connection|unable to connect|network|mid-response/i,
     title: "The connection was lost",
     message: "Ask again as soon as this computer is online.",
