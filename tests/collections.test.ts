@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { expect } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { beginChatGptImport } from "./support/begin-import.ts";
+import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import type { Person } from "./support/person.ts";
 import { itForAda } from "./support/settled-in.ts";
@@ -109,3 +110,35 @@ itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ 
   await ada.click("button", "Delete collection");
   await ada.read("Deleted “Everything”");
 });
+
+itForAda(
+  "Of two notes with the same name in two folders, the chosen one is packed for an AI",
+  async ({ ada }) => {
+    const folder = tempFolder();
+    for (const name of ["Harbour", "Mountain"]) {
+      writeFiles(join(folder, name), { "Readme.md": `A walk to the ${name.toLowerCase()}.` });
+      await beginImport(ada, "markdown");
+      await ada.find("heading", /^Import from/);
+      await ada.drop(join(folder, name));
+      if (name === "Mountain") await ada.click("radio", /new source/);
+      await ada.click("button", "Import");
+      await ada.click("link", new RegExp(`^${name}`));
+    }
+    const choose = async (name: string, what: string) => {
+      await goTo(ada, `#/browse?filter=${name}`);
+      await ada.click("treeitem", /^Readme/, "right");
+      await ada.click("menuitem", what);
+    };
+    for (const name of ["harbour", "mountain"]) {
+      await choose(name, "Prepare for an AI");
+      await ada.click("button", "Prepare");
+      await ada.click("button", "Open");
+      await ada.read(`A walk to the ${name}.`);
+    }
+    await choose("mountain", "Add to a collection");
+    await ada.find("combobox", "Find or name a collection");
+    await ada.type("Walks");
+    await ada.press("Enter");
+    await ada.read("“Harbour” has an entry of the same name");
+  },
+);

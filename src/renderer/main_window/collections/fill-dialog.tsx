@@ -1,6 +1,7 @@
 import { ListPlus, Plus } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import type { Collection } from "../../../../shared/collections/collection-record.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { cx } from "../primitives/cx.ts";
@@ -12,7 +13,9 @@ import { useSubmission } from "../primitives/use-submission.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { fetchChosen } from "../reading/fetch-chosen.ts";
 import { goTo } from "../routing/route.ts";
+import { titleOf } from "../search/hits.ts";
 import { walkList } from "../search/walk-list.ts";
 import { addToCollection, createCollection } from "./change-collection.ts";
 import { useCollections } from "./use-collections.ts";
@@ -45,6 +48,8 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
       action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) },
     };
     notify(addedCount > 0 ? "success" : "info", describe(addedCount, uids.length, target.name), options);
+    const other = await findConfused(vaultId, entries);
+    if (other) notify("warning", tellConfused(other, target.name), { ...options, duration: 10_000 });
   }, text);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -105,6 +110,25 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
     </Dialog>
   );
 }
+
+/** So many are looked at after they were added. */
+const MOST_COMPARED = 100;
+
+/**
+ * A collection knows its entries by the ids that they have in their sources. Two folders of notes may both have a "Readme":
+ * then it shows that of the older source.
+ */
+async function findConfused(vaultId: string, entries: ChosenEntries): Promise<UiBlock | undefined> {
+  const blockIds = await entries.readBlockIds?.();
+  if (!blockIds) return undefined;
+  const uids = (await entries.readUids()).slice(0, MOST_COMPARED);
+  const shown = await fetchChosen(vaultId, uids);
+  const index = uids.findIndex((uid, place) => shown.has(uid) && shown.get(uid)!._id !== blockIds[place]);
+  return shown.get(uids[index] ?? "");
+}
+
+const tellConfused = (other: UiBlock, collection: string): string =>
+  `“${other.datastoreName}” has an entry of the same name, “${titleOf(other)}”, and “${collection}” shows that one.`;
 
 interface TargetLineProps {
   readonly id: string;

@@ -1,13 +1,11 @@
-import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
-import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
-import { ask } from "../bridge/ask.ts";
 import { showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
 import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
 import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
+import { type ChosenIds, fetchChosen, isNamedByVault } from "../reading/fetch-chosen.ts";
 import { titleOf } from "../search/hits.ts";
 
 /** A package holds no more. */
@@ -30,25 +28,23 @@ const BEGINNING_CHARS = 1200;
 /** The text of entries in the order in which people read it, passage by passage. */
 export async function gatherPassages(
   database: string,
-  uids: readonly string[],
+  entries: ChosenIds,
   reading: Reading,
 ): Promise<Passages> {
   const ids: number[] = [];
   const titles = new Set<string>();
   let [words, wordsOfBeginnings, emptyCount] = [0, 0, 0];
   /** What is gone or has no room is named all the same, so that the package tells of it. */
-  const others: string[] = [];
-  for (let first = 0; first < uids.length; first += PAGE) {
-    const page = uids.slice(first, first + PAGE);
+  const others: (number | string)[] = [];
+  for (let first = 0; first < entries.length; first += PAGE) {
+    const page = entries.slice(first, first + PAGE);
     if (ids.length >= MOST_PASSAGES) {
-      others.push(...uids.slice(first));
+      others.push(...entries.slice(first));
       break;
     }
-    const request = { database, ids: page };
-    const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
-    const blocks = new Map(data.map((block) => [block.sourceUid, block]));
-    for (const [index, uid] of page.entries()) {
-      const block = blocks.get(uid);
+    const blocks = await fetchChosen(database, page);
+    for (const [index, entry] of page.entries()) {
+      const block = blocks.get(entry);
       if (block && ids.length < MOST_PASSAGES) {
         const passages = await listPassages(database, block._id, reading);
         if (passages[0]) titles.add(titleOf({ content: block.content || passages[0].source }));
@@ -58,18 +54,21 @@ export async function gatherPassages(
           words += countWords(source);
           wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
         }
-      } else others.push(uid);
-      reading.onProgress(Math.max((first + index + 1) / uids.length, ids.length / MOST_PASSAGES));
+      } else others.push(entry);
+      reading.onProgress(Math.max((first + index + 1) / entries.length, ids.length / MOST_PASSAGES));
     }
   }
   return {
-    selectors: [
-      ...toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots" as const, blockIds })),
-      ...(others.length > 0 ? [{ type: "source-uid-roots" as const, sourceUids: others }] : []),
-    ],
+    selectors: [...selectBlocks(ids), ...(others.length > 0 ? selectOthers(others) : [])],
     ...{ titles: [...titles], emptyCount, words, wordsOfBeginnings },
   };
 }
+
+const selectBlocks = (ids: readonly number[]): SourceSelector[] =>
+  toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots", blockIds }));
+
+const selectOthers = (ids: ChosenIds): SourceSelector[] =>
+  isNamedByVault(ids) ? selectBlocks(ids) : [{ type: "source-uid-roots", sourceUids: ids.map(String) }];
 
 /** As the document shows them: nothing is said twice, and of a conversation with branches only one is there. */
 async function listPassages(database: string, id: number, { signal }: Reading): Promise<DocumentRow[]> {

@@ -26,6 +26,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { readChosenIds } from "../reading/fetch-chosen.ts";
 import { describeLeftOut } from "./describe-left-out.ts";
 import { describeFit, describeSize } from "./describe-size.ts";
 import { gatherPassages, MOST_PASSAGES, type Passages } from "./gather-passages.ts";
@@ -67,7 +68,7 @@ function PackageOf({
     // Each choice is an object of its own.
     queryKey: ["passages", vaultId, useState(() => crypto.randomUUID())[0]],
     queryFn: async ({ signal }) =>
-      gatherPassages(vaultId, await entries.readUids(), { signal, onProgress: setShare }),
+      gatherPassages(vaultId, await readChosenIds(entries), { signal, onProgress: setShare }),
     gcTime: 0,
   });
   const passages = gathering.data;

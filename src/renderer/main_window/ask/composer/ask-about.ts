@@ -1,15 +1,13 @@
 import { MessageCircleQuestionMark } from "lucide-react";
-import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type { ListedCollection } from "../../../../../shared/collections/collection-record.ts";
-import type { GetBlocksByIdsResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
-import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { queryClient } from "../../queries/query-client.ts";
 import { activeVaultQuery } from "../../queries/vaults.ts";
 import type { ChosenEntries } from "../../reading/chosen-entries.ts";
+import { fetchChosen, readChosenIds } from "../../reading/fetch-chosen.ts";
 import { goTo } from "../../routing/route.ts";
 import { titleOf } from "../../search/hits.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
@@ -46,9 +44,11 @@ export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): 
 
 async function askAboutEntries(entries: ChosenEntries, quote: string): Promise<void> {
   try {
-    const uids = await entries.readUids();
-    const blocks = await readBlocks(uids.slice(0, MOST_ENTRIES));
-    if (uids.length > MOST_ENTRIES) {
+    const ids = await readChosenIds(entries);
+    const first = ids.slice(0, MOST_ENTRIES);
+    const found = await fetchChosen(activeVaultId(), first);
+    const blocks = first.flatMap((id) => found.get(id) ?? []);
+    if (ids.length > MOST_ENTRIES) {
       const way = "To ask about all of them, put them into a collection and ask about that.";
       notify("warning", `Only the first ${MOST_ENTRIES} are attached. ${way}`, { duration: 10_000 });
     }
@@ -60,12 +60,6 @@ async function askAboutEntries(entries: ChosenEntries, quote: string): Promise<v
   } catch (error) {
     notify("error", `It could not be attached. ${explainBriefly(error)}`);
   }
-}
-
-async function readBlocks(ids: readonly string[]): Promise<readonly UiBlock[]> {
-  const request = { database: activeVaultId(), ids };
-  const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
-  return ids.flatMap((id) => data.find(({ sourceUid }) => sourceUid === id) ?? []);
 }
 
 function toAttachment(block: UiBlock): Attachment {
