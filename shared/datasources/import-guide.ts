@@ -12,6 +12,8 @@ export interface ImportGuide {
     readonly holds: string;
     /** It is a folder that holds files of such names, somewhere in it. */
     readonly folderOf?: RegExp;
+    /** Each such file is an export of its own: of several in a folder, one is imported. */
+    readonly isWhole?: boolean;
     /** It is no export, but lies where its program keeps it and goes on changing. */
     readonly isInUse?: boolean;
     /** What lies beside it, when the exports of other services have a main file of the same name. */

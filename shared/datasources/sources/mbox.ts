@@ -20,7 +20,7 @@ export const MBOX: ImportableDatasource = {
         "Thunderbird keeps such files in its profile, one for each folder. Give a copy the ending .mbox.",
         "Unpack what is packed, and choose the file or the folder that it is in.",
       ],
-      mainFile: { name: "mbox file", pattern: /^mbox$|\.mbox$/i, holds: "Messages" },
+      mainFile: { name: "mbox file", pattern: /^mbox$|\.mbox$/i, holds: "Messages", isWhole: true },
     },
     manifest: {
       version: "4.0.0",

@@ -51,6 +51,14 @@ it.each([
   expect(found.obstacle).toEqual(obstacle && expect.stringMatching(obstacle));
 });
 
+it("offers one by one what a folder holds when each main file is an export of its own", () => {
+  const guide = { ...importer.guide, mainFile: { ...mainFile, pattern: /\.json$/, isWhole: true } };
+  const pathsIn = (folder: PathNode) =>
+    recogniseExport([folder], { ...importer, guide }).exports.map(({ path }) => path);
+  expect(pathsIn(node("Mail", [node("a.json"), node("b.json")]))).toEqual(["/a.json", "/b.json"]);
+  expect(pathsIn(node("Mail", [node("a.json"), node("contents")]))).toEqual(["/Mail"]);
+});
+
 it("sums up what an export holds, and looks for it at any depth without a main file", () => {
   const unnamed = [node("file-1.dat"), { ...node("file-2.dat"), path: "/notes/audio/file-2.dat" }];
   const notes = node("notes", [node("2024", [node("a.json"), node("b.PNG")]), node("c.m4a"), ...unnamed]);

@@ -133,13 +133,17 @@ function findExports(chosen: PathNode, importer: Wanted): readonly PathNode[] {
   const { mainFile } = guide;
   const { folders, files } = listBelow(chosen);
   const isOwn = (file: PathNode) => isSupported(file, importer);
-  const holdsMain = ({ children = [] }: PathNode) =>
-    children.some((each) => isMain(each, guide, isWhole(chosen)));
+  const exportsIn = (folder: PathNode): readonly PathNode[] => {
+    const found = folder.children?.filter((each) => isMain(each, guide, isWhole(chosen))) ?? [];
+    if (found.length > 1 && mainFile?.isWhole) return found;
+    return found.length > 0 ? [folder] : [];
+  };
   if (supportsDirectory === false) return files.filter(isOwn);
   if (!chosen.isDirectory) return supportsDirectory === "both" && isOwn(chosen) ? [chosen] : [];
   // Without a main file, whatever lies deeper belongs to the export too.
   if (!mainFile) return files.some(isOwn) ? [chosen] : [];
-  return holdsMain(chosen) ? [chosen] : folders.filter(holdsMain);
+  const own = exportsIn(chosen);
+  return own.length > 0 ? own : folders.flatMap(exportsIn);
 }
 
 const listTypes = ({ supportedTypes }: Wanted): string =>

@@ -33,10 +33,13 @@ export function AllSources() {
       title="Sources"
       width="full"
       actions={
-        <>
-          {datastores && datastores.length > 0 && <KindsAccess datastores={datastores} />}
-          <ImportButton />
-        </>
+        datastores &&
+        datastores.length > 0 && (
+          <>
+            <KindsAccess datastores={datastores} />
+            <ImportButton />
+          </>
+        )
       }
     >
       {isPending && (
