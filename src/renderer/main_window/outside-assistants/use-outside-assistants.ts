@@ -28,6 +28,8 @@ export const statusQuery = (instanceId: string) =>
   queryOptions({
     queryKey: [FAMILY, "status", instanceId],
     queryFn: () => ask<ExternalRuntimeStatus>(ExternalAgentIpcChannel.GET_STATUS, { instanceId }),
+    // Each answer finds out anew, and the main part remembers.
+    staleTime: 0,
   });
 
 /** The assistants of other makers that can answer in the assistant's place, as they are set up. */

@@ -15,6 +15,8 @@ it.each([
     "Your account doesn’t have this model",
   ],
   ["Not logged in · Please run /login", "You are not signed in to the assistant"],
+  ["Please run /login · API Error: 401 Invalid API key", "You are not signed in to the assistant"],
+  ["unexpected status 401 Unauthorized: Incorrect API key provided", "The key was refused"],
   ["API Error: 529 Overloaded", "The assistant’s service has a problem"],
   ["Claude Code process terminated by signal SIGKILL", "The assistant ended in the middle"],
 ])("explains what a program says: %s", (message, title) => {

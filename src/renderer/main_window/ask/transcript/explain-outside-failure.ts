@@ -1,4 +1,5 @@
 import type { StreamError } from "../../../../../shared/channels/stream.ts";
+import type { Maker } from "../../outside-assistants/makers.ts";
 import type { AnswerFailure } from "./find-failure.ts";
 
 interface Explanation extends AnswerFailure {
@@ -7,6 +8,13 @@ interface Explanation extends AnswerFailure {
 }
 
 const settings = "connections";
+
+const SIGNED_OUT: Explanation = {
+  told: /auth|login|log in|logged in|sign in|signed in|api key|\b401\b/i,
+  title: "You are not signed in to the assistant",
+  message: "Its settings tell how to sign in. Then ask again.",
+  settings,
+};
 
 const EXPLANATIONS: readonly Explanation[] = [
   {
@@ -59,11 +67,13 @@ const EXPLANATIONS: readonly Explanation[] = [
     message: "Wait until it counts anew, or choose another model.",
   },
   {
-    told: /auth|login|log in|logged in|sign in|signed in|api key|\b401\b/i,
-    title: "You are not signed in to the assistant",
-    message: "Its settings tell how to sign in. Then ask again.",
+    // Claude also speaks of a key when it wants a sign-in.
+    told: /^(?!.*log ?in).*api key/is,
+    title: "The key was refused",
+    message: "Enter it anew in the assistant’s settings, then ask again.",
     settings,
   },
+  SIGNED_OUT,
   {
     told: /overloaded|server error|unavailable|\b5\d\d\b/i,
     title: "The assistant’s service has a problem",
@@ -77,14 +87,13 @@ const EXPLANATIONS: readonly Explanation[] = [
 ];
 
 /** Why an assistant outside gave no answer, and what to do about it. */
-export function explainOutsideFailure({
-  code = "",
-  message,
-}: Pick<StreamError, "code" | "message">): AnswerFailure {
+export function explainOutsideFailure(
+  { code = "", message }: Pick<StreamError, "code" | "message">,
+  maker?: Pick<Maker, "signIn">,
+): AnswerFailure {
   const told = `${message} ${code}`;
-  return (
-    EXPLANATIONS.find((explanation) => explanation.told.test(told)) ?? {
-      ...{ title: "The assistant could not answer", message, settings },
-    }
-  );
+  const explanation = EXPLANATIONS.find((each) => each.told.test(told));
+  if (!explanation) return { title: "The assistant could not answer", message, settings };
+  if (explanation !== SIGNED_OUT || !maker) return explanation;
+  return { ...explanation, message: `Enter “${maker.signIn}” in a terminal, then ask again.` };
 }

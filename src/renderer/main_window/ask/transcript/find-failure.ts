@@ -1,6 +1,7 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
 import type { StreamError } from "../../../../../shared/channels/stream.ts";
+import { findMakerOf } from "../../outside-assistants/makers.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { explainOutsideFailure } from "./explain-outside-failure.ts";
 
@@ -24,14 +25,17 @@ export function findFailure(
 ): AnswerFailure | undefined {
   if (live?.state === "failed") {
     const error = live.error ?? { message: "" };
-    return live.outside ? explainOutsideFailure(error) : describeError(error);
+    return live.outside
+      ? explainOutsideFailure(error, findMakerOf(live.outside.receiver))
+      : describeError(error);
   }
   if (live) return undefined;
   const kept = artifacts.find(({ kind }) => kind === "error");
   if (!kept) return undefined;
   const message = kept.summary ?? "";
   if (kept.details.eventType === ExternalAgentEventType.TURN_FAILED) {
-    return explainOutsideFailure({ message, code: String(kept.details.code ?? "") });
+    const { code, provider } = kept.details;
+    return explainOutsideFailure({ message, code: String(code ?? "") }, findMakerOf(provider));
   }
   const needsModel =
     kept.actions.some(({ kind }) => kind === "open_settings") || kept.details.category === "auth";

@@ -19,7 +19,7 @@ export function projectOutsideFailure(threadId: string, event: QueryEventDto): T
     anchor: { type: "execution", position: "execution-after-assistant", executionId },
     source: { kind: "eventstore", id: String(seq), executionId, activityRef: executionId },
     actions: activityActions(executionId),
-    details: { eventType: type, code: code ?? null },
+    details: { eventType: type, code: code ?? null, provider: textOf(data.externalRuntimeProvider) ?? null },
     display: { priority: "high", defaultExpanded: false },
   };
 }
