@@ -1,9 +1,8 @@
-import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
-import type { GetBlocksByIdsResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
-import { ask } from "../bridge/ask.ts";
+import { selectChosen } from "../packages/gather-passages.ts";
+import { fetchChosen, readChosenIds } from "../reading/fetch-chosen.ts";
 import { titleOf } from "../search/hits.ts";
 import type { ExportSubject } from "./export-request.ts";
 
@@ -31,13 +30,13 @@ export async function planExport(
   }
   const { what } = subject.entries;
   const name = what.charAt(0).toUpperCase() + what.slice(1);
-  const uids = [...(await subject.entries.readUids())];
-  if (uids.length <= MOST_LOOKED_UP) {
-    const request = { database, ids: uids };
-    const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
+  const chosen = await readChosenIds(subject.entries);
+  if (chosen.length <= MOST_LOOKED_UP) {
+    const found = await fetchChosen(database, chosen);
+    const data = chosen.flatMap((id) => found.get(id) ?? []);
     const ids = new Set(data.map(({ datastoreId }) => datastoreId));
     const datastore = datastores.find(({ _id }) => ids.has(_id));
-    if (datastore && ids.size === 1 && data.length === uids.length) {
+    if (datastore && ids.size === 1 && data.length === chosen.length) {
       const blockIds = data.map(({ _id }) => _id);
       const hierarchy = { mode: "entry-descendants" } as const;
       return {
@@ -47,5 +46,5 @@ export async function planExport(
       };
     }
   }
-  return { name, selectors: [{ type: "source-uid-roots", sourceUids: uids }] };
+  return { name, selectors: selectChosen(chosen) };
 }

@@ -59,7 +59,7 @@ export async function gatherPassages(
     }
   }
   return {
-    selectors: [...selectBlocks(ids), ...(others.length > 0 ? selectOthers(others) : [])],
+    selectors: [...selectBlocks(ids), ...(others.length > 0 ? selectChosen(others) : [])],
     ...{ titles: [...titles], emptyCount, words, wordsOfBeginnings },
   };
 }
@@ -67,7 +67,7 @@ export async function gatherPassages(
 const selectBlocks = (ids: readonly number[]): SourceSelector[] =>
   toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots", blockIds }));
 
-const selectOthers = (ids: ChosenIds): SourceSelector[] =>
+export const selectChosen = (ids: ChosenIds): SourceSelector[] =>
   isNamedByVault(ids) ? selectBlocks(ids) : [{ type: "source-uid-roots", sourceUids: ids.map(String) }];
 
 /** As the document shows them: nothing is said twice, and of a conversation with branches only one is there. */
