@@ -232,6 +232,13 @@ const showStyledText: Shown = ({ attributes, children }, key) => {
   return style.strikethrough === true ? <del key={key}>{text}</del> : <span key={key}>{text}</span>;
 };
 
+/** Evernote names the colour of its marker in the CSS of the marked text. */
+function markerOf({ attributes, children: [inner] }: ContentElement): string | undefined {
+  const style = typeof inner === "object" ? inner.attributes.style : undefined;
+  const [, color] = /--en-highlight:\s*(\w+)/.exec(String(style)) ?? [];
+  return attributes.color ? String(attributes.color) : color;
+}
+
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
 /** A day in brackets is the page of that day. */
@@ -340,9 +347,9 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
   ["code_inline", ({ children }, key) => <code key={key}>{show(children)}</code>],
   [
     "highlight",
-    ({ attributes, children }, key) => (
-      <mark key={key} className="content-highlight" data-color={attributes.color || undefined}>
-        {show(children)}
+    (element, key) => (
+      <mark key={key} className="content-highlight" data-color={markerOf(element)}>
+        {show(element.children)}
       </mark>
     ),
   ],

@@ -22,12 +22,12 @@ export function datastoreGuidOf(task: Task): string | undefined {
 
 /** What Kestrune does for itself, by the ids of the tasks. */
 const UPKEEP: Readonly<Record<string, string>> = {
-  "storage-reconciler": "Remove what deleted sources left behind",
-  "vector-compaction": "Tidy up the search by meaning",
-  "sqlite-reclaim": "Give freed space back to the disk",
-  "chain-verification": "Check the history of the sources",
-  "tempdb-cleanup-expired": "Delete old working files",
-  "system:auto-update-check": "Look for a new version of Kestrune",
+  "storage-reconciler": "Clean-up after deleted sources",
+  "vector-compaction": "Clean-up of the search by meaning",
+  "sqlite-reclaim": "Clean-up of the database",
+  "chain-verification": "Check of each source’s history",
+  "tempdb-cleanup-expired": "Clean-up of working files",
+  "system:auto-update-check": "Check for a new version",
 };
 
 export const isUpkeep = ({ id }: Task): boolean => id in UPKEEP;
