@@ -27,7 +27,7 @@ export default function AskScreen() {
 
 const Beginning = () => (
   <AskLayout title="Ask">
-    <div className="flex min-h-0 flex-1 flex-col justify-center overflow-y-auto px-5 pt-6 pb-[12vh]">
+    <div className="flex min-h-0 flex-1 flex-col justify-center-safe overflow-y-auto px-5 pt-6 pb-[12vh]">
       <div className="mx-auto w-full max-w-3xl">
         <h2 className="mb-5 text-center text-2xl font-semibold">What would you like to know?</h2>
         <Composer thread={undefined} runningExecutionId={undefined} />

@@ -11,8 +11,8 @@ interface EmptyStateProps {
 
 export function EmptyState({ icon: Icon, title, children, actions }: EmptyStateProps) {
   return (
-    <div className="flex h-full min-h-64 flex-col items-center justify-center px-6 py-12 text-center">
-      <div className="mb-4 flex size-12 items-center justify-center rounded-xl bg-surface-2 text-text-tertiary">
+    <div className="flex h-full min-h-64 flex-col items-center justify-center-safe overflow-y-auto px-6 py-12 text-center">
+      <div className="mb-4 flex size-12 shrink-0 items-center justify-center rounded-xl bg-surface-2 text-text-tertiary">
         <Icon aria-hidden className="size-6" />
       </div>
       <h2 className="text-lg font-semibold">{title}</h2>

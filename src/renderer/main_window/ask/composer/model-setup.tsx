@@ -31,12 +31,12 @@ export function ModelSetup({ ref, hasDraft, onDone }: ModelSetupProps) {
       className="rounded-xl border border-border-default bg-surface-1 p-4"
     >
       <div className="flex gap-3">
-        <Brain aria-hidden className="mt-0.5 size-5 shrink-0 text-accent-primary" />
+        <Brain aria-hidden className="mt-0.5 size-5 shrink-0 text-accent-primary tight:hidden" />
         <div className="min-w-0 flex-1">
           <h2 className="font-semibold">The assistant needs a language model</h2>
           <p className="mt-1 text-text-secondary">
-            With a key of your own, one on the internet answers at once: it gets your questions and what is
-            read for them. {hasDraft && "What you have written stays here."}
+            One on the internet answers at once. You need a key from its maker, who gets your questions and
+            what is read for them. {hasDraft && "What you have written stays here."}
           </p>
           <div className="mt-3 flex flex-wrap gap-2">
             {MODEL_SERVICES.map((each) => (
