@@ -1,7 +1,14 @@
 import type { QueryConnection } from "../connection/query-connection.ts";
 
 // Conversations, agents and schedules name rows of these in databases of their own.
-const TABLES_NAMED_ELSEWHERE = ["datasource", "datastore", "tag", "project", "vault_collection"] as const;
+const TABLES_NAMED_ELSEWHERE = [
+  "datasource",
+  "datastore",
+  "block",
+  "tag",
+  "project",
+  "vault_collection",
+] as const;
 
 /**
  * For a database that takes the place of a lost one: what is named by an old number elsewhere must be gone, never

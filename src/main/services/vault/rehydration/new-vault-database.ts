@@ -82,8 +82,11 @@ export class NewVaultDatabase {
   ): DatastoreRecords[] {
     const names = nameDatastores(datastores, notes);
     const numbers = readOldNumbers(this.#finalPath);
-    return this.#write((vault) =>
-      datastores.map((datastore) => {
+    return this.#write((vault) => {
+      if (numbers.lastBlock !== undefined) {
+        vault.run("UPDATE sqlite_sequence SET seq = ? WHERE name = 'block'", numbers.lastBlock);
+      }
+      return datastores.map((datastore) => {
         const note = notes.datastores.find(({ guid }) => guid === datastore.guid);
         const datasourceName = DATASOURCE_ALIASES.get(datastore.datasourceName) ?? datastore.datasourceName;
         const aiAccess = notes.datasourceAiAccess[datasourceName] ?? "allowed";
@@ -101,8 +104,8 @@ export class NewVaultDatabase {
         // Should its blocks not come back, the next import begins anew, but not its history.
         settleOwedPackage(vault, datastoreId, { isOlderOwed: true });
         return { datastoreId, datasourceId, datasourceName, eventId };
-      }),
-    );
+      });
+    });
   }
 
   /** All of it or nothing: a datastore that counts as failed must not be active. */

@@ -11,15 +11,13 @@ export interface OldNumbers {
   readonly datasources: ReadonlyMap<string, number>;
   /** By GUID. */
   readonly datastores: ReadonlyMap<string, number>;
+  /** The highest that a block ever had. Answers cite blocks by their numbers: none may come to mean another text. */
+  readonly lastBlock?: number | undefined;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
 
 const OF_PROJECTS = "SELECT _id FROM old.datastore WHERE source_domain = 'project'";
-
-// The imported blocks have been numbered anew.
-const HIGHEST_BLOCK = "(SELECT coalesce(max(_id), 0) FROM main.block)";
-const NUMBERS_OF_BLOCKS = ["_id", "container", "root_id"];
 
 /** Each after those that it refers to. None of them refers to blocks by their numbers. */
 const TABLES_OF_PROJECTS = ["project", "project_member", "project_scope_rule", "project_scope_search_blocks"];
@@ -44,6 +42,7 @@ export function readOldNumbers(path: string): OldNumbers {
     return {
       datasources: read("SELECT name, _id FROM datasource"),
       datastores: read("SELECT guid, _id FROM datastore"),
+      lastBlock: read("SELECT name, seq FROM sqlite_sequence").get("block"),
     };
   } catch (error) {
     logger.info("The old database can't tell the numbers of its sources", { path, error: messageOf(error) });
@@ -109,7 +108,7 @@ function copyDocuments(vault: QueryConnection): void {
 /** Reads no imported block, since one of them may be damaged, unless it is the index that is. */
 function copyDocumentBlocks(vault: QueryConnection): void {
   for (const { _id } of vault.all<{ _id: number }>(OF_PROJECTS)) {
-    const copy = (column: string) => copyRows(vault, "block", `${column} = ?`, NUMBERS_OF_BLOCKS, [_id]);
+    const copy = (column: string) => copyRows(vault, "block", `${column} = ?`, _id);
     try {
       copy("datastore");
     } catch {
@@ -123,15 +122,14 @@ function copyRows(
   vault: QueryConnection,
   table: string,
   condition = "true",
-  renumbered: readonly string[] = [],
-  parameters: readonly unknown[] = [],
+  ...parameters: readonly unknown[]
 ): void {
   const columns = vault
     .all<{ name: string }>("SELECT name FROM pragma_table_info(?, 'main')", table)
-    .map(({ name }) => name);
-  const selected = columns.map((name) => (renumbered.includes(name) ? `${name} + ${HIGHEST_BLOCK}` : name));
+    .map(({ name }) => name)
+    .join(", ");
   vault.run(
-    `INSERT INTO main.${table} (${columns.join(", ")}) SELECT ${selected.join(", ")} FROM old.${table} WHERE ${condition}`,
+    `INSERT INTO main.${table} (${columns}) SELECT ${columns} FROM old.${table} WHERE ${condition}`,
     ...parameters,
   );
 }

@@ -237,6 +237,7 @@ describe("the database that the vault has", () => {
       dumpVault(db).blocks.filter(({ guid }) => guid !== notesGuid),
     ];
     const before = dump(rows);
+    const { last } = rows.get<{ last: number }>("SELECT max(_id) AS last FROM block")!;
     old.exec("ANALYZE");
     old.close();
     spoilPageWith("An imported text that can't be read any more", path);
@@ -245,6 +246,8 @@ describe("the database that the vault has", () => {
     const { client } = await openRebuilt(vault);
     expect(dump(client.db)).toEqual(before);
     expect(client.db.all("SELECT rowid FROM fts_block('movers')")).toHaveLength(1);
+    const reused = client.db.all("SELECT DISTINCT datastore FROM block WHERE _id <= ?", last);
+    expect(reused).toEqual([{ datastore: documents }]);
     expect(client.db.all("PRAGMA foreign_key_check")).toEqual([]);
     await client.close();
 
