@@ -115,6 +115,8 @@ const PURPOSES: Readonly<Record<string, string>> = {
   "import.discoverRoamGraphs": "Find the backups of Roam graphs, and which of them have been imported",
   "import.start": "Bring in a new source, or what is new in one that is there",
   "link.preview.generate": "Fetch the title, description and picture of a page on the internet",
+  "memory.list": "Read what it has kept in mind about you and your projects",
+  "memory.remember": "Keep a fact about you or a project in mind for later conversations in this vault",
   "scheduler.getTask": "See what a scheduled task does, and when",
   "scheduler.listTasks": "List what runs by itself at set times",
   "scheduler.triggerNow": "Do now what would be done at a set time",
@@ -159,7 +161,11 @@ const GROUPS = [
     purpose: "Creates, moves and deletes whole vaults.",
     ids: /^(?:vault|system)/,
   },
-  { title: "Its own work", purpose: "Looks back at what it has done.", ids: /^(?:agent|action)/ },
+  {
+    title: "Its own work",
+    purpose: "Looks back at what it has done, and keeps in mind what you tell it.",
+    ids: /^(?:agent|action|memory)/,
+  },
   { title: "More", purpose: "What else Kestrune can do.", ids: /^/ },
 ] as const;
 

@@ -84,8 +84,8 @@ function describeMissingKey(serviceId: string): QuestionText {
   };
 }
 
-/** What the asker calls its own schedule, which itself tells more reliably, and a word for programs. */
-const LEFT_OUT: readonly string[] = ["Schedule: human readable", "Target type"];
+/** What the asker calls its own schedule, which itself tells more reliably, and what only programs go by. */
+const LEFT_OUT: readonly string[] = ["Schedule: human readable", "Target type", "Confidence"];
 
 const LABELS: Readonly<Record<string, string>> = {
   "Datastore config: description": "Description",
