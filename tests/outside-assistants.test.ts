@@ -8,6 +8,8 @@ import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 
+/** Longer than a question that has just come ignores clicks. */
+const SETTLED_MS = 700;
 const QUESTION = "Where is the basil";
 
 function installCodex(folder: string): string {
@@ -18,7 +20,7 @@ function installCodex(folder: string): string {
   return path;
 }
 
-it("An assistant outside answers from the vault once the user agrees, and its answer stays", {
+it("An assistant outside answers from the vault once the user agrees, also while the page is loaded anew", {
   timeout: 120_000,
 }, async () => {
   const folder = tempFolder();
@@ -47,6 +49,16 @@ it("An assistant outside answers from the vault once the user agrees, and its an
   await ada.click("checkbox", "I trust Codex on this computer");
   await ada.click("button", "Let Codex answer");
   await ada.read("It stands in the sunny bed");
+
+  await ada.click("textbox", "Message");
+  await ada.type("Plan a project for herbs");
+  await ada.press("Enter");
+  await ada.read("The program “Codex” asks");
+  await ada.page.reload();
+  await ada.read("That takes a project.");
+  await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+  await ada.click("button", "Allow");
+  await ada.read("There it is.");
   await ada.page.close({ runBeforeUnload: true });
   await application.ended;
 

@@ -1,4 +1,4 @@
-// Speaks as Codex does. It looks the message up in the vault, and answers with what it has found.
+// Speaks as Codex does. It looks the message up in the vault, and answers with what it has found, or makes a project.
 import { createInterface } from "node:readline";
 
 interface Message {
@@ -26,18 +26,26 @@ createInterface({ input: process.stdin })
 
 function receive({ id, method, params, result }: Message): void {
   if (method && id !== undefined) write({ id, result: ANSWERS[method] ?? {} });
-  if (method === "turn/start") lookUp(params?.input?.[0]?.text ?? "");
+  if (method === "turn/start") begin(params?.input?.[0]?.text ?? "");
   if (!method) answer(JSON.stringify(result));
 }
 
-function lookUp(message: string): void {
-  say("Let me look. ");
-  const query = message.split(" ").at(-1);
-  const call = { tool: "vault_search_lexical", arguments: { query }, callId: "call-1" };
-  write({ id: "search", method: "item/tool/call", params: call });
+function begin(message: string): void {
+  const name = message.split(" ").at(-1);
+  if (message.includes("Plan a project")) {
+    say("That takes a project. ");
+    call("project_create", { name });
+  } else {
+    say("Let me look. ");
+    call("vault_search_lexical", { query: name });
+  }
 }
 
+const call = (tool: string, input: object) =>
+  write({ id: tool, method: "item/tool/call", params: { tool, arguments: input, callId: tool } });
+
 function answer(found: string): void {
-  say(found.includes("sunny bed") ? "It stands in the sunny bed [S1]." : "I found nothing.");
+  if (found.includes("sunny bed")) say("It stands in the sunny bed [S1].");
+  else say(found.includes("project") ? "There it is." : "I found nothing.");
   write({ method: "turn/completed", params: { turn: { ...turn, status: "completed" } } });
 }
