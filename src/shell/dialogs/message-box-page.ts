@@ -61,11 +61,8 @@ const icon = (colour: string, drawing: string) =>
 
 const ICONS: Record<NonNullable<MessageBoxOptions["type"]>, string> = {
   none: "",
-  info: icon("light-dark(#2563eb, #7aa7ff)", '<path d="M20 18.5v9M20 12.6v.1"/>'),
-  question: icon(
-    "light-dark(#2563eb, #7aa7ff)",
-    '<path d="M15.6 16a4.5 4.5 0 1 1 6.6 4c-1.5.8-2.2 1.6-2.2 3.2M20 28.3v.1"/>',
-  ),
-  warning: icon("light-dark(#b45309, #f5b352)", '<path d="M20 12v9.5M20 27.4v.1"/>'),
-  error: icon("light-dark(#dc2626, #ff8a80)", '<path d="m14.5 14.5 11 11m0-11-11 11"/>'),
+  info: icon("var(--info)", '<path d="M20 18.5v9M20 12.6v.1"/>'),
+  question: icon("var(--info)", '<path d="M15.6 16a4.5 4.5 0 1 1 6.6 4c-1.5.8-2.2 1.6-2.2 3.2M20 28.3v.1"/>'),
+  warning: icon("var(--warning)", '<path d="M20 12v9.5M20 27.4v.1"/>'),
+  error: icon("var(--error)", '<path d="m14.5 14.5 11 11m0-11-11 11"/>'),
 };

@@ -1,4 +1,5 @@
 import type { ShellWindow, WindowOptions } from "../../../shell/api/window.ts";
+import { SMALL_WINDOW_STYLE } from "../../../shell/dialogs/small-window-style.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 
 export interface PageDialogOptions
@@ -57,29 +58,22 @@ export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-const STYLE = `
-:root {
-  color-scheme: light dark;
-  font: 14px/1.4 system-ui, sans-serif;
-  color: light-dark(#1d1f24, #eceef2);
-  background: light-dark(#ffffff, #24262b);
-}
-body { margin: 0; }
+const STYLE = `${SMALL_WINDOW_STYLE}
+:root { font: 14px/1.4 system-ui, sans-serif; }
 main { display: flex; flex-direction: column; min-height: 100vh; box-sizing: border-box; padding: 14px 18px; gap: 8px; }
 h1 { margin: 0; font-size: 15px; font-weight: 600; }
 p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; }
 input, progress { width: 100%; box-sizing: border-box; }
 input {
   padding: 6px 9px; border-radius: 7px; font: inherit; color: inherit;
-  background: light-dark(#ffffff, #1d1f23); border: 1px solid light-dark(#cfd3da, #4a4e57);
+  background: var(--surface); border: 1px solid var(--border);
 }
-progress { accent-color: #2563eb; }
+progress { accent-color: var(--accent); }
 footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: auto; }
 footer p { flex: 1; }
 button {
   min-width: 84px; max-width: 100%; padding: 5px 14px; border-radius: 7px; font: inherit; font-weight: 500;
-  color: inherit; background: light-dark(#ffffff, #34373e); border: 1px solid light-dark(#cfd3da, #4a4e57);
+  color: inherit; background: var(--surface); border: 1px solid var(--border);
 }
-button:hover { background: light-dark(#eef0f3, #3e424a); }
-:focus-visible { outline: 2px solid light-dark(#2563eb, #9dbdff); outline-offset: 1px; }
+button:hover { background: var(--hover); }
 `;
