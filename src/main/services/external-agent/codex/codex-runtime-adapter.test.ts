@@ -263,8 +263,9 @@ it("works in an empty folder of its own unless something is attached", async () 
   const { workingDirectory: _attached, ...request } = context.request;
   await adapter.startTurn({ ...context, request });
   await hasEnded(kinds);
-  const { cwd } = said();
+  const { cwd, env } = said();
   expect(cwd).toBe(join(folder, "managed/workspaces/codex/default-codex"));
+  expect(env).toMatchObject({ GIT_CEILING_DIRECTORIES: join(folder, "managed/workspaces/codex") });
   expect(readdirSync(cwd)).toEqual([]);
 });
 

@@ -152,8 +152,10 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
   }
 
   #openTurn(context: ExternalTurnStartContext, { executable, launch, workspace }: PreparedTurn): ActiveTurn {
+    // It would tell its maker of the repository around its folder, as some people keep their whole home in one.
+    const env = { ...launch.env, GIT_CEILING_DIRECTORIES: dirname(workspace) };
     const client = new CodexAppServerClient({
-      ...{ executablePath: executable.executablePath, cwd: workspace, env: launch.env },
+      ...{ executablePath: executable.executablePath, cwd: workspace, env },
       ...{ appServerArgs: CODEX_APP_SERVER_ARGS, processAdapter: this.#options.processAdapter },
     });
     const turn: ActiveTurn = {

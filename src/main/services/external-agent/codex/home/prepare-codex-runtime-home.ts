@@ -9,7 +9,7 @@ import { renderCodexConfigFile } from "./codex-managed-config.ts";
 
 export interface CodexRuntimeHome {
   readonly runtimeHomePath?: string | undefined;
-  /** Empty: the program tells its maker where it works, and of which repository that is part. */
+  /** Empty: the program tells its maker where it works, and of the repository there. */
   readonly workspacePath?: string | undefined;
   /** The file with the user's own sign-in, where one was looked for. */
   readonly authSourcePath?: string;
