@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { sep } from "node:path";
+import { dirname, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ExternalRuntimeStatus } from "../../../../../shared/external-agent/external-runtime-status.ts";
