@@ -81,14 +81,20 @@ export function followAnswers(): void {
 export const isFollowed = (executionId: string): boolean => liveAnswers.store.value.has(executionId);
 
 async function listOpenAnswers(): Promise<OpenAnswer[]> {
-  const [own, outside] = await Promise.all([
-    ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {}),
-    ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS),
-  ]);
-  const toOpenAnswer = ({ runId, providerKind, ...turn }: ActiveExternalTurn): OpenAnswer => ({
-    ...{ ...turn, status: "running", outside: { runId, receiver: MAKERS[providerKind].name } },
-  });
-  return [...own, ...outside.map(toOpenAnswer)];
+  const own = ask<ActiveChat[]>(AgentIpcChannel.LIST_ACTIVE_CHATS, {});
+  return [...(await own), ...(await listOutsideAnswers())];
+}
+
+async function listOutsideAnswers(): Promise<OpenAnswer[]> {
+  try {
+    const turns = await ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS);
+    return turns.map(({ runId, providerKind, ...turn }) => ({
+      ...{ ...turn, status: "running", outside: { runId, receiver: MAKERS[providerKind].name } },
+    }));
+  } catch (error) {
+    writeLog("warn", "The open answers of outside assistants could not be read", { error });
+    return [];
+  }
 }
 
 /** Asks what is open, for a window that begins anew, and for what nobody tells: whose turn it is. */
