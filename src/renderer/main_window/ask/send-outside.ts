@@ -9,10 +9,10 @@ import type {
   ExternalTurnAcknowledgment,
   ExternalTurnStartRequest,
 } from "../../../../shared/external-agent/external-agent-requests.ts";
+import type { ProviderKind } from "../../../../shared/external-agent/provider-instance.ts";
 import { ask } from "../bridge/ask.ts";
 import type { OutsideModel } from "../models/model-id.ts";
 import { type Agreement, recordAgreement, seekAgreement } from "../outside-assistants/agreement.ts";
-import { MAKERS, type Maker } from "../outside-assistants/makers.ts";
 import { assistantsQuery } from "../outside-assistants/use-outside-assistants.ts";
 import { accountQuery } from "../queries/account.ts";
 import { queryClient } from "../queries/query-client.ts";
@@ -23,7 +23,7 @@ import type { NewAnswer } from "./live/live-answers.ts";
 /** An assistant outside that may have what it needs for an answer. */
 export interface AllowedAssistant extends OutsideModel {
   readonly vaultId: string;
-  readonly maker: Maker;
+  readonly providerKind: ProviderKind;
   readonly agreement: Agreement;
 }
 
@@ -38,13 +38,13 @@ export async function allowOutside(
   if (!instance || !vault) throw new Error("This assistant is not set up any more. Choose another one.");
   const { user } = await queryClient.ensureQueryData(accountQuery);
   const agreement = await seekAgreement(instance, { userId: user.id, vaultId: vault.id, threadId });
-  const maker = MAKERS[instance.providerKind];
-  return agreement && { ...outsideModel, vaultId: vault.id, maker, agreement };
+  const { providerKind } = instance;
+  return agreement && { ...outsideModel, vaultId: vault.id, providerKind, agreement };
 }
 
 /** Has an assistant outside answer. Without a thread, the message begins a conversation. */
 export async function sendOutside(
-  { agreement, instanceId, maker, model, vaultId }: AllowedAssistant,
+  { agreement, instanceId, model, providerKind, vaultId }: AllowedAssistant,
   request: StreamChatRequest,
 ): Promise<StreamChatResult> {
   const { prompt: message, scopeParams, attachmentRefs } = request;
@@ -55,7 +55,7 @@ export async function sendOutside(
       ...{ instanceId, vaultId, threadId, message, consentVersion: CONSENT_VERSIONS.data_egress },
       ...{ model, scopeParams, attachmentRefs },
     };
-    return await liveAnswers.beginAs(() => startTurn(turn, maker.name));
+    return await liveAnswers.beginAs(() => startTurn(turn, providerKind));
   } catch (error) {
     // One in which nothing could be said doesn't stay.
     if (!request.threadId) await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
@@ -71,10 +71,10 @@ async function beginConversation(
   return (await ask<AgentThreadSummary>(AgentIpcChannel.CREATE_THREAD, request)).id;
 }
 
-async function startTurn(turn: ExternalTurnStartRequest, receiver: string): Promise<NewAnswer> {
+async function startTurn(turn: ExternalTurnStartRequest, providerKind: ProviderKind): Promise<NewAnswer> {
   const { threadId, message: prompt, attachmentRefs } = turn;
   const channel = ExternalAgentIpcChannel.START_TURN;
   const { executionId, taskId: runId } = await ask<ExternalTurnAcknowledgment>(channel, turn);
   const attachments = attachmentRefs?.map(toMessageAttachment);
-  return { executionId, threadId, prompt, attachments, outside: { runId, receiver } };
+  return { executionId, threadId, prompt, attachments, outside: { runId, providerKind } };
 }

@@ -30,10 +30,6 @@ export const MAKERS: Readonly<Record<ProviderKind, Maker>> = {
   },
 };
 
-/** By who gets what the program reads, or by its kind. */
-export const findMakerOf = (name: unknown): Maker | undefined =>
-  Object.entries(MAKERS).find(([kind, maker]) => name === kind || name === maker.name)?.[1];
-
 const BY_RUNTIME: Readonly<Partial<Record<CatalogRuntime, Maker>>> = {
   "external-codex": MAKERS.codex,
   "external-claude": MAKERS.claude,

@@ -8,7 +8,6 @@ import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { MAKERS } from "../../outside-assistants/makers.ts";
 import { LiveAnswers, type OpenAnswer } from "./live-answers.ts";
 import { tellFailure } from "./tell-failure.ts";
 import { noteAnswer } from "./unread.ts";
@@ -89,7 +88,7 @@ async function listOutsideAnswers(): Promise<OpenAnswer[]> {
   try {
     const turns = await ask<ActiveExternalTurn[]>(ExternalAgentIpcChannel.LIST_ACTIVE_TURNS);
     return turns.map(({ runId, providerKind, ...turn }) => ({
-      ...{ ...turn, status: "running", outside: { runId, receiver: MAKERS[providerKind].name } },
+      ...{ ...turn, status: "running", outside: { runId, providerKind } },
     }));
   } catch (error) {
     writeLog("warn", "The open answers of outside assistants could not be read", { error });

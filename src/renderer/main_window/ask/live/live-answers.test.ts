@@ -79,7 +79,7 @@ it("puts the answer of an assistant outside together, also when it is read in th
       {
         ...{ executionId: "run-1", threadId: "thread-1", status: "running", prompt: "Who?", createdAt: 1 },
         parts: [{ kind: "text", executionId: "run-1", partId: "text-0", seq: 0, text: "Let me look" }],
-        outside: { runId: "task-1", receiver: "OpenAI" },
+        outside: { runId: "task-1", providerKind: "codex" },
       },
     ];
   });
@@ -88,7 +88,7 @@ it("puts the answer of an assistant outside together, also when it is read in th
   write("Found.", 3, 0);
   draw();
   const { state, outside, parts = [] } = answers.store.value.get("run-1") ?? {};
-  expect([state, outside?.receiver]).toEqual(["writing", "OpenAI"]);
+  expect([state, outside?.providerKind]).toEqual(["writing", "codex"]);
   expect(parts.map((part) => ("text" in part ? part.text : part.kind))).toEqual([
     ...["Let me look.", "tool_call", "tool_result", "Found."],
   ]);

@@ -11,6 +11,7 @@ import {
   type StreamPayload,
   StreamRendererChannel,
 } from "../../../../../shared/channels/stream.ts";
+import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
 import { Store } from "../../bridge/store.ts";
 import { toOutsidePartEvent } from "./to-outside-part-event.ts";
 
@@ -37,8 +38,8 @@ export interface LiveAnswer {
 export interface OutsideRun {
   /** By which it is stopped. */
   readonly runId: string;
-  /** Who gets all that is read for the answer. */
-  readonly receiver: string;
+  /** Whose assistant it is: its maker gets all that is read for the answer. */
+  readonly providerKind: ProviderKind;
 }
 
 /** An answer that is open in the main part. */

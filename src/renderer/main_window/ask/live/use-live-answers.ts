@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { MAKERS } from "../../outside-assistants/makers.ts";
 import { liveAnswers } from "./follow-answers.ts";
 import { isOpen, type LiveAnswer } from "./live-answers.ts";
 
@@ -26,7 +27,8 @@ function listOf(threadId: string): readonly LiveAnswer[] {
 export const useOutsideReceivers = (): string =>
   useSyncExternalStore(store.subscribe, () => {
     const open = [...store.value.values()].filter(isOpen);
-    return [...new Set(open.flatMap(({ outside }) => outside?.receiver ?? []))].join(" and ");
+    const receivers = open.flatMap(({ outside }) => (outside ? MAKERS[outside.providerKind].name : []));
+    return [...new Set(receivers)].join(" and ");
   });
 
 export type ThreadState = "writing" | "waiting";

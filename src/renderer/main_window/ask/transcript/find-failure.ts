@@ -1,7 +1,8 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
 import type { StreamError } from "../../../../../shared/channels/stream.ts";
-import { findMakerOf } from "../../outside-assistants/makers.ts";
+import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
+import { MAKERS } from "../../outside-assistants/makers.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { explainOutsideFailure } from "./explain-outside-failure.ts";
 
@@ -26,7 +27,7 @@ export function findFailure(
   if (live?.state === "failed") {
     const error = live.error ?? { message: "" };
     return live.outside
-      ? explainOutsideFailure(error, findMakerOf(live.outside.receiver))
+      ? explainOutsideFailure(error, MAKERS[live.outside.providerKind])
       : describeError(error);
   }
   if (live) return undefined;
@@ -35,7 +36,7 @@ export function findFailure(
   const message = kept.summary ?? "";
   if (kept.details.eventType === ExternalAgentEventType.TURN_FAILED) {
     const { code, provider } = kept.details;
-    return explainOutsideFailure({ message, code: String(code ?? "") }, findMakerOf(provider));
+    return explainOutsideFailure({ message, code: String(code ?? "") }, MAKERS[provider as ProviderKind]);
   }
   const needsModel =
     kept.actions.some(({ kind }) => kind === "open_settings") || kept.details.category === "auth";
