@@ -12,7 +12,11 @@ import { goTo } from "../routing/route.ts";
 import { markVanished } from "./change-collection.ts";
 import { useMemberChanges } from "./member-changes.ts";
 import { MemberList } from "./member-list.tsx";
+import { useMembers } from "./members.ts";
 import { useCollection } from "./use-collections.ts";
+
+/** So many of the vanished entries may be back without counting as gone. */
+const MOST_LOOKED_FOR = 100;
 
 interface CollectionEntriesProps {
   readonly collection: ListedCollection;
@@ -31,6 +35,8 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
     enabled: data !== undefined,
     staleTime: 0,
   });
+  const vanished = data?.success ? data.tombstonedItems.slice(0, MOST_LOOKED_FOR) : [];
+  const { members } = useMembers(vanished.map(({ blockSourceUid }) => blockSourceUid));
   if (error || data?.success === false) {
     return (
       <div className="p-4">
@@ -61,17 +67,19 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
       </EmptyState>
     );
   }
+  // What came back can be added again below.
+  const gone = tombstonedItems.filter(({ blockSourceUid }) => !members.get(blockSourceUid));
   return (
     <div className="flex h-full flex-col">
-      {tombstonedItems.length > 0 && (
+      {gone.length > 0 && (
         <p className="mx-4 mb-2 flex flex-wrap items-center gap-x-2 text-xs text-text-tertiary">
-          {countOf(tombstonedItems.length, "entry has", "entries have")} vanished from your vault.
+          {countOf(gone.length, "entry has", "entries have")} vanished from your vault.
           <button
             type="button"
-            onClick={() => changes.forget(tombstonedItems, data)}
+            onClick={() => changes.forget(gone, data)}
             className="rounded text-text-link hover:underline"
           >
-            {tombstonedItems.length === 1 ? "Take it out" : "Take them out"}
+            {gone.length === 1 ? "Take it out" : "Take them out"}
           </button>
         </p>
       )}
