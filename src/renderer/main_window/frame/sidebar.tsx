@@ -35,7 +35,7 @@ export function Sidebar() {
       ref={nav}
       aria-label="Main"
       data-collapsed={isCollapsed}
-      className="sidebar flex flex-col gap-3 overflow-y-auto border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2 text-left [scrollbar-width:none] *:shrink-0 tight:px-1"
+      className="sidebar flex flex-col gap-3 overflow-x-hidden overflow-y-auto border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2 text-left [scrollbar-width:none] *:shrink-0 tight:px-1"
     >
       <VaultSwitcher />
       <button

@@ -36,7 +36,7 @@ export function Button({ kind = "normal", size = "normal", icon: Icon, busy, ...
       aria-busy={busy || undefined}
       onClick={busy ? (event) => event.preventDefault() : onClick}
       className={cx(
-        "inline-flex shrink-0 items-center justify-center rounded-md whitespace-nowrap tight:h-auto tight:min-h-8 tight:py-1 tight:max-w-full tight:min-w-min tight:whitespace-normal transition-[background-color,filter,color] duration-100 select-none disabled:opacity-50 aria-disabled:opacity-50",
+        "inline-flex shrink-0 items-center justify-center rounded-md whitespace-nowrap tight:h-auto tight:min-h-8 tight:py-1 tight:max-w-full tight:whitespace-normal transition-[background-color,filter,color] duration-100 select-none disabled:opacity-50 aria-disabled:opacity-50",
         KINDS[kind],
         SIZES[size],
         button.className,

@@ -18,7 +18,7 @@ import { useSourceState } from "./use-source-state.ts";
 
 export const ROW_PX = 44;
 /** What all cells of the table have in common. */
-export const CELL = "border-b border-border-subtle px-3 text-left";
+export const CELL = "border-b border-border-subtle px-3 text-left tight:px-1";
 
 interface SourceRowProps {
   readonly datastore: UiDatastore;
@@ -54,7 +54,7 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
       </td>
       <td className={CELL}>
         <div className="flex items-center gap-2.5">
-          <DatastoreIcon datastore={datastore} className="text-text-secondary" />
+          <DatastoreIcon datastore={datastore} className="text-text-secondary tight:hidden" />
           <a
             {...focus}
             href={hrefTo(`/sources/${_id}`)}

@@ -84,7 +84,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
       <table className="w-full table-fixed border-separate border-spacing-0">
         <thead className="sticky top-0 z-10 bg-surface-0 text-xs text-text-tertiary">
           <tr className="h-9">
-            <th className={cx(CELL, "w-10")}>
+            <th className={cx(CELL, "w-10 tight:w-7")}>
               <Checkbox
                 className="align-middle"
                 aria-label="Select all sources"
@@ -97,7 +97,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
             <Heading {...heading} order="size" label="Size" className="w-40 @max-lg:hidden" />
             <Heading {...heading} order="changed" label="Changed" className="w-34 max-lg:hidden" />
             <th className={cx(CELL, "w-30 font-medium @max-sm:hidden")}>Assistant</th>
-            <th className={cx(CELL, "w-12")}>
+            <th className={cx(CELL, "w-12 tight:w-9")}>
               <span className="sr-only">More</span>
             </th>
           </tr>

@@ -60,7 +60,7 @@ export function FileCard({ file, address, actions = [], isMissing, onShow, onSho
   return (
     <div className="content-file">
       <Icon aria-hidden className="size-5 shrink-0 text-text-tertiary" />
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-[1_1_5rem]">
         <div className="truncate font-medium" title={file.name}>
           {file.name}
         </div>

@@ -155,7 +155,7 @@ const CURRENT =
 function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
   return (
     <header className="pt-3 pb-1">
-      <h2 className="text-2xl font-semibold tracking-tight">{row.source}</h2>
+      <h2 className="text-2xl font-semibold tracking-tight wrap-anywhere">{row.source}</h2>
       {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}
       {row.isOutlinePage && <LinkedReferences id={row.id} name={row.source} isOpen={!hasChildren} />}
