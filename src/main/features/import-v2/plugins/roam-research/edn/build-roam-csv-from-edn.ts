@@ -81,17 +81,14 @@ export async function buildRoamCsvFromEdn(chunks: AsyncIterable<Uint8Array>): Pr
 }
 
 /** Their places. */
-function collectRoamBlockRows(entities: RoamEdnEntities, parents: Int32Array): Uint32Array {
-  const places = new Uint32Array(entities.size);
-  let count = 0;
-  for (const [place, parent] of parents.entries()) {
-    if (parent === NO_PARENT || !entities.isCompleteAt(place)) continue;
-    places[count] = place;
-    count += 1;
+function collectRoamBlockRows(entities: RoamEdnEntities, parents: Int32Array): number[] {
+  const places: number[] = [];
+  for (let place = 0; place < parents.length; place += 1) {
+    if (parents[place] !== NO_PARENT && entities.isCompleteAt(place)) places.push(place);
   }
   const byUid = (one: number, other: number) =>
     compareCodeUnits(entities.uidAt(one)!, entities.uidAt(other)!);
-  return places.subarray(0, count).sort(byUid);
+  return places.sort(byUid);
 }
 
 /** What pages and blocks tell alike. */

@@ -6,14 +6,18 @@ interface Segment {
   readonly bytes: Buffer;
 }
 
-const FIELDS = ["order", "createTime", "createUser", "editTime", "editUser", "heading"] as const;
-const ORDER = FIELDS.indexOf("order");
-// Behind the fields. The numbers of references and children follow, then the text.
-const IS_OPEN = FIELDS.length;
-const REF_COUNT = IS_OPEN + 1;
-const CHILD_COUNT = IS_OPEN + 2;
-const TEXT_BYTES = IS_OPEN + 3;
-const HEADER_LENGTH = IS_OPEN + 4;
+// Where a block has what. The numbers of its references and children follow, then its text.
+const ORDER = 0;
+const CREATE_TIME = 1;
+const CREATE_USER = 2;
+const EDIT_TIME = 3;
+const EDIT_USER = 4;
+const HEADING = 5;
+const IS_OPEN = 6;
+const REF_COUNT = 7;
+const CHILD_COUNT = 8;
+const TEXT_BYTES = 9;
+const HEADER_LENGTH = 10;
 
 /** In numbers, each of 8 bytes. */
 const SEGMENT_LENGTH = 512 * 1024;
@@ -34,9 +38,12 @@ export class PackedBlocks {
     const textAt = HEADER_LENGTH + refs.length + children.length;
     const { numbers, bytes } = this.#reserve(textAt + lengthOf((string?.length ?? 0) * 3));
     const start = this.#used;
-    for (let index = 0; index < FIELDS.length; index += 1) {
-      numbers[start + index] = block[FIELDS[index]!] ?? Number.NaN;
-    }
+    numbers[start + ORDER] = block.order ?? Number.NaN;
+    numbers[start + CREATE_TIME] = block.createTime ?? Number.NaN;
+    numbers[start + CREATE_USER] = block.createUser ?? Number.NaN;
+    numbers[start + EDIT_TIME] = block.editTime ?? Number.NaN;
+    numbers[start + EDIT_USER] = block.editUser ?? Number.NaN;
+    numbers[start + HEADING] = block.heading ?? Number.NaN;
     numbers[start + IS_OPEN] = Number(block.open ?? false);
     numbers[start + REF_COUNT] = refs.length;
     numbers[start + CHILD_COUNT] = children.length;
@@ -62,16 +69,18 @@ export class PackedBlocks {
     const { numbers, bytes } = this.#segmentOf(at);
     const start = at % SEGMENT_LENGTH;
     const block = startEntity(eid);
-    for (let index = 0; index < FIELDS.length; index += 1) {
-      const number = numbers[start + index]!;
-      if (!Number.isNaN(number)) block[FIELDS[index]!] = number;
-    }
+    block.order = numberAt(numbers, start + ORDER);
+    block.createTime = numberAt(numbers, start + CREATE_TIME);
+    block.createUser = numberAt(numbers, start + CREATE_USER);
+    block.editTime = numberAt(numbers, start + EDIT_TIME);
+    block.editUser = numberAt(numbers, start + EDIT_USER);
+    block.heading = numberAt(numbers, start + HEADING);
     block.open = numbers[start + IS_OPEN] === 1;
     const refsAt = start + HEADER_LENGTH;
     const childrenAt = refsAt + numbers[start + REF_COUNT]!;
     const textAt = childrenAt + numbers[start + CHILD_COUNT]!;
-    if (childrenAt > refsAt) block.refs = Array.from(numbers.subarray(refsAt, childrenAt));
-    if (textAt > childrenAt) block.children = Array.from(numbers.subarray(childrenAt, textAt));
+    if (childrenAt > refsAt) block.refs = listNumbers(numbers, refsAt, childrenAt);
+    if (textAt > childrenAt) block.children = listNumbers(numbers, childrenAt, textAt);
     const textBytes = numbers[start + TEXT_BYTES]!;
     if (textBytes !== NO_TEXT) block.string = bytes.toString("utf8", textAt * 8, textAt * 8 + textBytes);
     return block;
@@ -95,6 +104,18 @@ export class PackedBlocks {
   #segmentOf(at: number): Segment {
     return this.#segments[Math.floor(at / SEGMENT_LENGTH)]!;
   }
+}
+
+function numberAt(numbers: Float64Array, index: number): number | undefined {
+  const number = numbers[index]!;
+  return Number.isNaN(number) ? undefined : number;
+}
+
+/** By hand, since lists are short and `Array.from` takes its time for each. */
+function listNumbers(numbers: Float64Array, start: number, end: number): number[] {
+  const list: number[] = [];
+  for (let index = start; index < end; index += 1) list.push(numbers[index]!);
+  return list;
 }
 
 const lengthOf = (byteCount: number): number => Math.ceil(byteCount / 8);

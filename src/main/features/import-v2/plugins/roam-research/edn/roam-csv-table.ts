@@ -19,10 +19,12 @@ export type RoamCsvColumn = (typeof ROAM_CSV_HEADER)[number];
 
 export type RoamCsvRow = Readonly<Partial<Record<RoamCsvColumn, string>>>;
 
+/** What a date can be at most, counted from the epoch. */
+const MAX_TIME_MS = 8.64e15;
+
 /** An ISO text in UTC. An absent or impossible time leaves its cell empty. */
 export function writeRoamTime(milliseconds: number | undefined): string {
-  const time = new Date(milliseconds ?? Number.NaN).getTime();
-  return Number.isNaN(time) ? "" : isoTextOf(time);
+  return milliseconds !== undefined && Math.abs(milliseconds) <= MAX_TIME_MS ? isoTextOf(milliseconds) : "";
 }
 
 export const isPageRow = ({ parent }: RoamCsvRow): boolean => !parent;

@@ -13,6 +13,8 @@ const OPENERS = new Map([...CLOSERS].map(([opener, closer]) => [closer, opener])
 
 const IS_SPACE = flagBytes(SPACES);
 const ENDS_TOKEN = flagBytes(`${SPACES}[]{}()`);
+/** Bytes beyond ASCII may belong to a space. */
+const IS_PLAIN = ENDS_TOKEN.map((endsToken, byte) => Number(byte < 0x80 && !endsToken));
 const BEGINS_NUMBER = flagBytes("-+0123456789");
 const BEGINS_LITERAL = flagBytes(":_ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz");
 
@@ -194,6 +196,12 @@ export class RoamEdnDatomReader {
 
   /** Passes over one form, however deep it goes. */
   skipValue(): undefined {
+    const first = this.#source[this.index]!;
+    // Nearly all are plain words and numbers.
+    if (BEGINS_NUMBER[first] || BEGINS_LITERAL[first]) {
+      this.#skipToken();
+      return;
+    }
     const closers: number[] = [];
     let isTagged = false;
     do {
@@ -225,7 +233,12 @@ export class RoamEdnDatomReader {
   }
 
   #skipToken(): void {
-    while (!this.#isTokenAtEnd()) this.index += 1;
+    const source = this.#source;
+    while (!this.#isTokenAtEnd()) {
+      let next = this.index + 1;
+      while (next < source.length && IS_PLAIN[source[next]!]) next += 1;
+      this.index = next;
+    }
   }
 
   #isTokenAtEnd(): boolean {
@@ -236,14 +249,16 @@ export class RoamEdnDatomReader {
 
   /** Returns whether it holds escapes. */
   #skipString(): boolean {
+    const source = this.#source;
     let hasEscapes = false;
-    for (this.index += 1; this.#source[this.index] !== QUOTE; this.index += 1) {
-      if (this.index >= this.#source.length) throw new Error("Unterminated EDN string");
-      if (this.#source[this.index] !== BACKSLASH) continue;
+    let index = this.index + 1;
+    for (; index < source.length && source[index] !== QUOTE; index += 1) {
+      if (source[index] !== BACKSLASH) continue;
       hasEscapes = true;
-      this.index += 1;
+      index += 1;
     }
-    this.index += 1;
+    this.index = index + 1;
+    if (index >= source.length) throw new Error("Unterminated EDN string");
     return hasEscapes;
   }
 
