@@ -35,8 +35,12 @@ export async function readConversationToFork(
   return { messages: [summary, ...following], coveredCount: continues.coveredMessageCount };
 }
 
-function toSummaryMessage({ id, role, content, createdAt, attachments }: AgentMessage): SummaryMessage {
+function toSummaryMessage(message: AgentMessage): SummaryMessage {
+  const { id, role, content, createdAt, attachments, promptProjection } = message;
   const text = messageContentToText(content) || JSON.stringify(content);
-  const message = { id, role, content: text, createdAt: new Date(createdAt) };
-  return { ...message, ...(attachments && { attachments }) };
+  return {
+    ...{ id, role, content: text, createdAt: new Date(createdAt) },
+    ...(attachments && { attachments }),
+    ...(promptProjection && { promptProjection }),
+  };
 }

@@ -1,6 +1,9 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
+import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
+import { projectCitationSidecarPublic } from "../../../vault-query/citations/citation-sidecar.ts";
+import { validateCitations } from "../../../vault-query/citations/validate-citations.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { AgentRegistry } from "../../agents/agent-registry.ts";
 import { AgentStorage } from "../../agents/agent-storage.ts";
@@ -110,4 +113,23 @@ it("needs no model where nothing has to be summed up", async () => {
   expect(await fork()).toMatchObject({ summary: "", verbatimMessageCount: 2, summarizationCostUsd: 0 });
   expect(await fork("gone")).toMatchObject({ newThread: { title: "Chat (continued)", messageCount: 0 } });
   expect(services.requests).toEqual([]);
+});
+
+it("takes over what answers cite", async () => {
+  const { stores, threadId, say, fork } = await prepareFork();
+  const [question] = await say(10);
+  const citationMap = buildCitationMap([{ blockId: 12, title: "Plan" }]);
+  const validation = validateCitations("Yes [S1]", citationMap);
+  const promptProjection = projectCitationSidecarPublic({ citationMap, validation });
+  const answer = {
+    ...question!,
+    id: "m2",
+    role: "assistant",
+    content: "Yes [S1]",
+    promptProjection,
+  } as const;
+  await stores.messageStore.append(threadId, [answer]);
+  const { newThreadId } = await fork();
+  const messages = await stores.messageStore.getMessages(newThreadId);
+  expect(messages.at(-1)).toMatchObject({ content: "Yes [S1]", promptProjection });
 });

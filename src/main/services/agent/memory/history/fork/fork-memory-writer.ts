@@ -2,7 +2,8 @@ import type { AgentMessage } from "../../messages/agent-message.ts";
 import type { ThreadMetadata } from "../../threads/agent-thread.ts";
 
 /** A message that a new conversation begins with. */
-export interface InjectedMessage extends Pick<AgentMessage, "id" | "role" | "attachments"> {
+export interface InjectedMessage
+  extends Pick<AgentMessage, "id" | "role" | "attachments" | "promptProjection"> {
   readonly content: string;
   readonly createdAt: Date;
   readonly metadata?: ThreadMetadata;

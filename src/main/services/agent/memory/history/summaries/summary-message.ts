@@ -1,23 +1,25 @@
 import type { AgentMessage } from "../../messages/agent-message.ts";
 import { messageContentToText } from "./message-content-to-text.ts";
 
-export interface SummaryMessage extends Pick<AgentMessage, "id" | "role" | "attachments"> {
+/** What goes along with a text: its files, and the sources that it cites. */
+type Companions = Pick<AgentMessage, "attachments" | "promptProjection">;
+
+export interface SummaryMessage extends Pick<AgentMessage, "id" | "role">, Companions {
   readonly content: unknown;
   readonly createdAt: Date;
 }
 
 /** A message as a new conversation takes it over. */
-export interface VerbatimMessage extends Pick<AgentMessage, "role" | "attachments"> {
+export interface VerbatimMessage extends Pick<AgentMessage, "role">, Companions {
   readonly content: string;
   readonly timestamp: Date;
 }
 
 export function toVerbatimMessage({
-  role,
+  id: _ofTheFormer,
   content,
-  createdAt,
-  attachments,
+  createdAt: timestamp,
+  ...message
 }: SummaryMessage): VerbatimMessage {
-  const message = { role, content: messageContentToText(content), timestamp: createdAt };
-  return { ...message, ...(attachments && { attachments }) };
+  return { ...message, content: messageContentToText(content), timestamp };
 }
