@@ -83,7 +83,7 @@ export class KestruneBusIntegration implements RunPublisher {
   }
 
   publishExecutionStarted(start: RunStart): void {
-    const { model, toolCount, startedAt, systemPrompt, prompt, toolNames } = start;
+    const { model, toolCount, startedAt, systemPrompt, prompt, toolNames, vaultId } = start;
     this.publish(AgentRunEventType.EXECUTION_STARTED, {
       model,
       toolCount,
@@ -92,6 +92,7 @@ export class KestruneBusIntegration implements RunPublisher {
       systemPromptFullLength: Buffer.byteLength(systemPrompt),
       ...(prompt !== undefined && { prompt: cutToBytes(prompt, MAX_PROMPT_BYTES) }),
       toolNames: [...toolNames],
+      ...(vaultId && { vaultId }),
       "gen_ai.request.model": model,
     });
   }

@@ -18,6 +18,8 @@ export interface RunStart {
   /** What the user has said; absent where nobody has said anything. */
   readonly prompt?: string;
   readonly toolNames: readonly string[];
+  /** Activities are listed by their vaults. */
+  readonly vaultId?: string | undefined;
 }
 
 export interface StepStart {

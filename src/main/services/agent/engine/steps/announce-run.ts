@@ -5,7 +5,7 @@ import type { RunState } from "./run-result.ts";
 
 /** Tells what a run begins with. */
 export function announceRun(
-  { model, budgetConfig, telemetry, baseSystemPrompt: systemPrompt }: RunConfig,
+  { model, vaultId, budgetConfig, telemetry, baseSystemPrompt: systemPrompt }: RunConfig,
   { resolvedTools, contextAssemblyReceipt, messages }: RunState,
   startedAt: number,
   logger: Pick<OTelLoggerAdapter, "info">,
@@ -16,6 +16,6 @@ export function announceRun(
   const limits = { maxSteps, maxTotalTokens, softWallClockMs, maxWallClockMs };
   logger.info("Agent run started", { ...described, budgetConfig: limits });
   const prompt = messageContentToText(messages.findLast(({ role }) => role === "user")?.content);
-  telemetry?.publishExecutionStarted({ ...described, toolNames, systemPrompt, prompt, startedAt });
+  telemetry?.publishExecutionStarted({ ...described, vaultId, toolNames, systemPrompt, prompt, startedAt });
   if (contextAssemblyReceipt) telemetry?.publishContextAssembly({ ...contextAssemblyReceipt });
 }

@@ -21,7 +21,7 @@ import type { ModelReply } from "../../testing/model-reply.ts";
 import { ModelServices } from "../../testing/model-services.ts";
 import { ActionCompensationRunner } from "./action-compensation-runner.ts";
 import { StepEngine } from "./step-engine.ts";
-import { prepareRun, type RunSetting } from "./testing/start-run.ts";
+import { prepareRun, type RunSetting, VAULT } from "./testing/start-run.ts";
 
 OTelLoggerFactory.setLogLevel("error");
 
@@ -116,7 +116,10 @@ describe("a run", () => {
       "look.",
       "Take a hat.",
     ]);
-    expect(dataOf("agent.execution.started")).toMatchObject([{ systemPrompt: "You help.", prompt: "Hello" }]);
+    expect(dataOf("agent.execution.started")).toMatchObject([
+      // By it the run stands among the vault's tasks.
+      { systemPrompt: "You help.", prompt: "Hello", vaultId: VAULT },
+    ]);
     expect(dataOf("agent:stream-tool-call")).toHaveLength(1);
     expect(dataOf("agent.model.call")).toMatchObject([{ stepNumber: 1 }, { stepNumber: 2 }]);
     expect(types().at(-1)).toBe("agent:execution-completed");
