@@ -137,9 +137,9 @@ export class RoamEdnDatomReader {
   }
 
   skipWhitespace(): void {
-    for (;;) {
-      const byte = this.#source[this.index];
-      if (byte === undefined) return;
+    const source = this.#source;
+    while (this.index < source.length) {
+      const byte = source[this.index]!;
       const width = byte < 0x80 ? IS_SPACE[byte]! : this.#wideSpaceWidth();
       if (width === 0) return;
       this.index += width;
@@ -148,15 +148,17 @@ export class RoamEdnDatomReader {
 
   /** "Not a number" for any other token. */
   readNumber(): number {
+    const source = this.#source;
     const start = this.index;
     let number = 0;
-    for (;;) {
-      const digit = this.#source[this.index]! - ZERO!;
-      if (!(digit >= 0 && digit <= 9)) break;
+    let index = start;
+    for (; index < source.length; index += 1) {
+      const digit = source[index]! - ZERO!;
+      if (digit < 0 || digit > 9) break;
       number = number * 10 + digit;
-      this.index += 1;
     }
-    if (this.index > start && this.#isTokenAtEnd()) return number;
+    this.index = index;
+    if (index > start && this.#isTokenAtEnd()) return number;
     this.#skipToken();
     // Those beyond the usual size end with a letter.
     const token = this.#textFrom(start).replace(/[NM]$/, "");

@@ -1,5 +1,5 @@
 import { countWords } from "../../../../../libs/count-words.ts";
-import { enclosureFinder, forwardSearch } from "../../../parsing/roam/find-syntax.ts";
+import { enclosureFinder, forwardSearch, patternFinder } from "../../../parsing/roam/find-syntax.ts";
 import { parseRoamComponent } from "../../../parsing/roam/roam-component-pass.ts";
 
 export interface RoamLinks {
@@ -38,6 +38,7 @@ const findComponents = enclosureFinder({ open: "{{", close: "}}", end: /\}\}|\n/
 
 /** Some signs before it would make it a part of a word or of an address. */
 const SINGLE_WORD_TAG = /(?<![\p{L}\p{N}_&/#])#([\p{L}\p{N}_./-]*[\p{L}\p{N}_])/gu;
+const findSingleWordTags = patternFinder(SINGLE_WORD_TAG, takeInner);
 
 /** Most texts hold none of the signs that mean anything to Roam. */
 const SIGNS = /[[({#`]/;
@@ -53,9 +54,10 @@ export function readRoamText(text: string): RoamText {
 function readSyntax(text: string): Omit<RoamText, "wordCount"> {
   const links = extractRoamLinks(text);
   const wideTags = findWideTags(text).map(({ result }) => result);
+  const singleWordTags = text.includes("#") ? findSingleWordTags(text).map(({ result }) => result) : [];
   return {
     ...links,
-    tags: text.includes("#") ? distinct([...wideTags, ...findSingleWordTags(text)]) : [],
+    tags: distinct([...wideTags, ...singleWordTags]),
     hasLink: links.pageLinks.length + links.blockRefs.length + wideTags.length > 0,
     images: findImages(text),
     components: findComponents(text).map(({ result }) => {
@@ -73,9 +75,6 @@ export function extractRoamLinks(text: string): RoamLinks {
     blockRefs: distinct(findBlockUids(text).map(({ result }) => result)),
   };
 }
-
-const findSingleWordTags = (text: string): readonly string[] =>
-  Array.from(text.matchAll(SINGLE_WORD_TAG), ([, tag]) => tag!);
 
 /** Each stands on one line, as "![alt](uri)". */
 function findImages(text: string): readonly RoamImage[] {

@@ -36,7 +36,7 @@ export class Datoms {
         this.#runStarts.push(at);
         current = id;
       }
-      at = findValueEnd(bytes, at);
+      at = this.#findDatomEnd(at);
     }
     this.#runStarts.push(at);
     this.end = at;
@@ -75,6 +75,14 @@ export class Datoms {
     const list = findList(this.#bytes, datom);
     if (!list) throw new Error("Invalid msgpack structure: expected a datom");
     return list.start;
+  }
+
+  /** Passing over the four values one by one takes half the time of passing over any list. */
+  #findDatomEnd(datom: number): number {
+    if (this.#bytes[datom] !== LIST_OF_FOUR) return findValueEnd(this.#bytes, datom);
+    let at = datom + 1;
+    for (let item = 0; item < 4; item += 1) at = findValueEnd(this.#bytes, at);
+    return at;
   }
 
   #readId(at: number): number {
