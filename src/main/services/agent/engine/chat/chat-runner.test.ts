@@ -216,3 +216,23 @@ describe("a question", () => {
     );
   });
 });
+
+it("An answer can cite what an earlier one has found, under the handle that stands there", async () => {
+  const { addBlock, ask, services, stores, threadId } = await startChats();
+  const [kestrel, heron] = ["The kestrel hovers", "The heron stands"].map((text) => String(addBlock(text)));
+  const answer = async (question: string, query: string, text: string) => {
+    const replies = [{ calls: [{ name: "vault_search_lexical", input: { query } }] }, { text }];
+    services.reply = () => replies.shift()!;
+    await ask(question);
+    return (await stores.messageStore.getMessages(threadId)).at(-1)?.promptProjection?.citationMap;
+  };
+  expect(await answer("What hovers?", "kestrel", "It does [S1].")).toMatchObject({
+    S1: { blockId: kestrel },
+  });
+  const both = { S1: { blockId: kestrel }, S2: { blockId: heron } };
+  expect(await answer("What stands?", "heron", "One hovers [S1], one stands [S2].")).toMatchObject(both);
+  services.reply = () => ({ text: "The heron [S2]." });
+  await ask("Which one fishes?");
+  const [last] = (await stores.messageStore.getMessages(threadId)).slice(-1);
+  expect(last?.promptProjection?.citationMap).toMatchObject({ S2: { blockId: heron } });
+});

@@ -7,10 +7,12 @@ import { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
 import type { RunResult } from "../steps/run-result.ts";
+import { readAnswerText } from "../turns/read-answer-text.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { describeAttachments } from "./describe-attachments.ts";
+import { pickNamedSources } from "./earlier-sources.ts";
 import {
   type ExternalHistory,
   type ExternalHistoryOptions,
@@ -83,7 +85,7 @@ export class ChatRunner {
     });
   }
 
-  async #run({ config, state, scope, collection }: PreparedChatRun): Promise<RunResult> {
+  async #run({ config, state, scope, ...context }: PreparedChatRun): Promise<RunResult> {
     const { runId, threadId, vaultId } = config;
     const { scopeParams: effectiveScopeParams, scopeAuthority } = scope;
     const projectId = effectiveScopeParams.projectId?.toString() ?? null;
@@ -92,20 +94,29 @@ export class ChatRunner {
     });
     try {
       const result = await this.#parts.stepEngine.run(config, state);
-      return addSources(result, collection);
+      return addSources(result, context);
     } finally {
       endScope?.();
     }
   }
 }
 
-/** The answer may cite the collection, which no tool has shown. */
-function addSources(result: RunResult, collection: PreparedChatRun["collection"]): RunResult {
+/** The answer may cite what none of its tools has shown: the collection, and sources of earlier answers. */
+function addSources(
+  result: RunResult,
+  { collection, history }: Pick<PreparedChatRun, "collection" | "history">,
+): RunResult {
   const [first, ...others] = result.journalSteps;
-  if (!first || !collection || collection.selected === 0) return result;
+  const citationMap = pickNamedSources(history.sources ?? {}, readAnswerText(result.state.messages));
+  const isEarlierCited = Object.keys(citationMap).length > 0;
+  const hasCollection = collection && collection.selected > 0;
+  if (!first || !(hasCollection || isEarlierCited)) return result;
   const { modelResponse } = first;
-  const shown = [{ privateMeta: collection }, { privateMeta: modelResponse.promptProjection }];
-  const promptProjection = mergeCitationProjections(shown);
+  const promptProjection = mergeCitationProjections([
+    ...(hasCollection ? [{ privateMeta: collection }] : []),
+    { privateMeta: modelResponse.promptProjection },
+    ...(isEarlierCited ? [{ privateMeta: { citationMap } }] : []),
+  ]);
   const step = { ...first, modelResponse: { ...modelResponse, promptProjection } };
   return { ...result, journalSteps: [step, ...others] };
 }

@@ -10,13 +10,14 @@ import type { RunConfig } from "../steps/run-config.ts";
 import type { RunState } from "../steps/run-result.ts";
 import { assembleConversation } from "./assemble-conversation.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
 import { type RunContext, readRunContext } from "./read-run-context.ts";
 import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
 import { type RunRoom, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
-export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection"> {
+export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection" | "history"> {
   readonly config: RunConfig;
   readonly state: RunState;
 }
@@ -30,9 +31,10 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   const { history, collection } = context;
   const referenceTexts = [collection?.renderedContext ?? ""];
   const messages = assembleConversation({ history: history.messages, referenceTexts, question });
-  const config = configure(parts, chat, needs, room);
+  const lastSourceNumber = findLastSourceNumber(history);
+  const config = { ...configure(parts, chat, needs, room), lastSourceNumber };
   const receipt = describeContext(config, needs, room, context, question);
-  return { config, state: begin(config, messages, receipt), scope: needs.scope, collection };
+  return { config, state: begin(config, messages, receipt), scope: needs.scope, collection, history };
 }
 
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {

@@ -61,7 +61,7 @@ export class AgentRun {
   readonly #interceptors: ReturnType<typeof composeTurnInterceptors>;
   readonly #steps: RunJournalStep[] = [];
   readonly #earlierCalls = new Set<string>();
-  readonly #sourceNumbers = new SourceNumbers();
+  readonly #sourceNumbers: SourceNumbers;
   readonly #startedAt = Date.now();
   #state: RunState;
   #hasBegunToAnswer = false;
@@ -69,6 +69,7 @@ export class AgentRun {
   constructor(config: RunConfig, initialState: RunState, logger: OTelLoggerAdapter) {
     this.#config = config;
     this.#logger = logger;
+    this.#sourceNumbers = new SourceNumbers(config.lastSourceNumber);
     this.#state = { ...initialState, assembledSystem: config.baseSystemPrompt };
     this.#clock = new RunClock(initialState, config.budgetConfig);
     const { abortSignal } = config;

@@ -30,6 +30,8 @@ export interface RunConfig extends RunReceiptConfig {
   /** The same model behind its provider's newer interface, where searching for tools needs that. */
   readonly toolSearchResponsesModel?: ProviderModel | undefined;
   readonly baseSystemPrompt: string;
+  /** The last number that a source has had in the conversation before. Those of the run go on from it. */
+  readonly lastSourceNumber?: number | undefined;
   readonly budgetConfig: BudgetConfig;
   /** Which of its tools the model sees is planned anew for each step. */
   readonly tools: RunTools;

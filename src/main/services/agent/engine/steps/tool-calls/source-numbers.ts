@@ -5,9 +5,16 @@ const NUMBERED = /^S(\d+)$/;
 // Texts from the vault have no element of their own: theirs are escaped.
 const NUMBERED_ELEMENT = /(?<=<source id=")S\d+(?=")/g;
 
-/** Every search counts its sources from 1. Here they go on counting through a run, so that each citation has one source. */
+/**
+ * Every search counts its sources from 1. Here they go on counting through a run, and from what the conversation has shown
+ * before, so that each citation has one source.
+ */
 export class SourceNumbers {
-  #count = 0;
+  #count: number;
+
+  constructor(lastNumber = 0) {
+    this.#count = lastNumber;
+  }
 
   continueIn(result: SplitToolResult): SplitToolResult {
     const { modelVisible, privateMeta } = result;
