@@ -5,6 +5,7 @@ import { formatClock } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { Moment } from "../primitives/moment.tsx";
+import { scaled } from "../primitives/scaled.ts";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { nameDay } from "./name-day.ts";
@@ -34,8 +35,8 @@ interface TimelineProps {
   readonly onMore: () => void;
 }
 
-const ROW_PX = 36;
-const DAY_PX = 50;
+const ROW_PX = scaled(36);
+const DAY_PX = scaled(50);
 const ROWS_BEFORE_END = 15;
 
 /** What happened, day by day. What is new appears at the top, and never moves what is being read. */
@@ -119,12 +120,12 @@ function Row({ happening, focus }: { happening: Happening; focus: object }) {
       {...focus}
       href={href}
       className={cx(
-        "flex min-h-9 gap-3 rounded-md px-2 py-2 -outline-offset-2!",
+        "flex min-h-9 gap-3 rounded-md px-2 py-2 tight:flex-wrap tight:gap-y-0 -outline-offset-2!",
         href && "transition-colors hover:bg-surface-2",
       )}
     >
-      <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
-      <div className="min-w-0 flex-1">
+      <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary tight:hidden" />
+      <div className="min-w-0 flex-1 tight:basis-full">
         <div className="flex min-w-0 items-center gap-x-2.5 @max-md:flex-wrap">
           <span className="max-w-1/2 truncate font-medium @max-md:w-full @max-md:max-w-full">{subject}</span>
           <span className="min-w-0 truncate text-text-secondary @max-md:whitespace-normal">{text}</span>

@@ -14,6 +14,7 @@ import {
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
+import { scaled } from "../primitives/scaled.ts";
 import { walkRows } from "../reading/browse/walk-rows.ts";
 import { entryMenu } from "../reading/entry-menu.ts";
 import type { MemberChanges } from "./member-changes.ts";
@@ -23,7 +24,7 @@ import type { FilledCollection } from "./use-collections.ts";
 import { useDraggedRow } from "./use-dragged-row.ts";
 import { VanishedRow } from "./vanished-row.tsx";
 
-const ROW_HEIGHT = 48;
+const ROW_HEIGHT = scaled(48);
 /** Entries are fetched for so many rows at once. */
 const STEP = 50;
 

@@ -15,7 +15,8 @@ import "react-grid-layout/css/styles.css";
 import "./arranging-grid.css";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
-import { COLUMNS, GAP_PX, moveTile, pack, ROW_PX, type TileMove, type TilePlace } from "./tile-layout.ts";
+import { COLUMNS, moveTile, pack, type TileMove, type TilePlace } from "./tile-layout.ts";
+import { GAP_PX, ROW_PX } from "./tile-size.ts";
 import { TILES } from "./tiles.ts";
 
 interface ArrangingGridProps {

@@ -4,6 +4,7 @@ import { useStore } from "../bridge/store.ts";
 import { countOf } from "../formats/numbers.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
+import { scaled } from "../primitives/scaled.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { useVault } from "../queries/vault-context.ts";
@@ -21,7 +22,7 @@ import { useSize } from "./use-size.ts";
 const ArrangingGrid = lazy(() => import("./arranging-grid.tsx"));
 
 /** Narrower tiles would show too little beside each other. */
-const NARROWEST_GRID_PX = 720;
+const NARROWEST_GRID_PX = scaled(720);
 
 /** The vault at a glance, and the ways into it. */
 export default function DashboardScreen() {

@@ -1,4 +1,5 @@
-import { COLUMNS, GAP_PX, ROW_PX, type TilePlace } from "./tile-layout.ts";
+import { COLUMNS, type TilePlace } from "./tile-layout.ts";
+import { GAP_PX, ROW_PX } from "./tile-size.ts";
 import { TILES } from "./tiles.ts";
 
 /** The tiles as they were arranged; where there is no room for columns, one below the other. */

@@ -13,8 +13,6 @@ export interface TileSize {
 }
 
 export const COLUMNS = 6;
-export const ROW_PX = 44;
-export const GAP_PX = 16;
 
 export type TileMove = "left" | "right" | "up" | "down" | "narrower" | "wider" | "lower" | "taller";
 

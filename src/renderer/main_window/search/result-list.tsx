@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { cx } from "../primitives/cx.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
+import { scaled } from "../primitives/scaled.ts";
 import { entryMenu } from "../reading/entry-menu.ts";
 import type { Hit } from "./hits.ts";
 import { ResultLine } from "./result-line.tsx";
@@ -22,7 +23,7 @@ interface ResultListProps {
   readonly onPoint: (row: ResultRow) => void;
 }
 
-const ROW_HEIGHT = 88;
+const ROW_HEIGHT = scaled(88);
 const FETCHED_AHEAD = 12;
 const REST_MS = 140;
 

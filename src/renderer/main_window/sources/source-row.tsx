@@ -8,6 +8,7 @@ import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
+import { scaled } from "../primitives/scaled.ts";
 import { hrefTo } from "../routing/route.ts";
 import { AccessToggle } from "./access-toggle.tsx";
 import { kindOf } from "./datasource-kinds.ts";
@@ -16,7 +17,7 @@ import { describeEntries } from "./entry-counts.ts";
 import { sourceMenu } from "./source-menu.ts";
 import { useSourceState } from "./use-source-state.ts";
 
-export const ROW_PX = 44;
+export const ROW_PX = scaled(44);
 /** What all cells of the table have in common. */
 export const CELL = "border-b border-border-subtle px-3 text-left tight:px-1";
 

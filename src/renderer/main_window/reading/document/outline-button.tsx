@@ -7,6 +7,7 @@ import { useCommands } from "../../palette/commands.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Popover } from "../../primitives/popover.tsx";
+import { scaled } from "../../primitives/scaled.ts";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -21,7 +22,7 @@ interface OutlineProps {
 }
 
 const NAMES = { questions: "Your questions", headings: "Contents" };
-const ROW_PX = 30;
+const ROW_PX = scaled(30);
 
 /** The way through a long document. */
 export function OutlineButton(props: OutlineProps) {
@@ -128,7 +129,7 @@ function Entries({ document, entries, onChoose }: EntriesProps) {
               onClick={() => onChoose(entry)}
               style={{ top: start, height: ROW_PX, paddingLeft: `${0.5 + (entry.level - 1) * 0.9}rem` }}
               className={cx(
-                "absolute inset-x-0 truncate rounded-md pr-2 leading-[30px] hover:bg-surface-2 dark:hover:bg-surface-3",
+                "absolute inset-x-0 truncate rounded-md pr-2 leading-7.5 hover:bg-surface-2 dark:hover:bg-surface-3",
                 index === active && "bg-surface-2 dark:bg-surface-3",
                 index === here ? "font-medium text-text-primary" : "text-text-secondary",
               )}

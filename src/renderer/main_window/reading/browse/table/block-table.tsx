@@ -9,6 +9,7 @@ import { Button } from "../../../primitives/button.tsx";
 import { cx } from "../../../primitives/cx.ts";
 import { EmptyState } from "../../../primitives/empty-state.tsx";
 import { RightClickMenu } from "../../../primitives/menu.tsx";
+import { scaled } from "../../../primitives/scaled.ts";
 import { explainProblem } from "../../../problems/explain-problem.ts";
 import { Problem } from "../../../problems/problem.tsx";
 import { useDatastores } from "../../../queries/datastores.ts";
@@ -36,8 +37,8 @@ import { TableHead } from "./table-head.tsx";
 import { setSorts, type TableRoute } from "./table-route.ts";
 import { BlockTableRow } from "./table-row.tsx";
 
-const ROW_HEIGHT = 32;
-const HEAD_HEIGHT = 34;
+const ROW_HEIGHT = scaled(32);
+const HEAD_HEIGHT = scaled(34);
 const EDGE = { above: HEAD_HEIGHT };
 /** More than a clipboard is good for. */
 const MOST_COPIED_ROWS = 20_000;
