@@ -17,7 +17,7 @@ const itWithChats = itForAda.extend("reader", { scope: "file" }, async ({ applic
   await beginChatGptImport(ada);
   await ada.fill("Unpacked export", folder);
   await ada.click("button", "Import");
-  await ada.read("Added 205 texts");
+  await ada.read("Added 7 conversations");
   return ada;
 });
 
@@ -46,7 +46,7 @@ itWithChats(
     await reader.type("onerror");
     await reader.find("option", /^<script>/);
     await reader.press("Escape");
-    expect(await page.title()).toBe("All sources – Kestrune");
+    expect(await page.title()).toBe("Browse – Kestrune");
     expect(strayed).toEqual([]);
   },
 );

@@ -22,7 +22,7 @@ const VIEWS = [
 ] as const;
 
 export function BrowseView({ route, datastore }: BrowseViewProps) {
-  const title = route.isAll || !datastore ? "All sources" : datastore.name;
+  const title = route.isAll || !datastore ? "Browse" : datastore.name;
   const setView = (view: string) => changeView(route, { view: view === "table" ? view : undefined }, false);
   useCommands([
     {
