@@ -17,7 +17,7 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.read("3 files in 3 subfolders");
   await ada.read("Left out: 1 hidden");
   await ada.click("button", "Import");
-  await ada.read("Added 9 texts");
+  await ada.read("Added 3 files");
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
 

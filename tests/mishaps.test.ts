@@ -40,7 +40,7 @@ itForAda("A damaged export is told with its reason, and a good one takes its pla
   await ada.click("button", "Choose another file");
   await ada.fill("Unpacked export", good);
   await ada.click("button", "Import");
-  await ada.read("Added 205 texts");
+  await ada.read("Added 7 conversations");
   await ada.click("link", /^Old chats/, "right");
   await ada.click("menuitem", "Details");
   await ada.read("From before the move");

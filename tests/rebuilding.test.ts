@@ -54,7 +54,7 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.click("button", "Rebuild the vault");
   await ada.read("is back");
   await ada.click("button", "Done");
-  await ada.read("5,205 texts from 1 source");
+  await ada.read("1,007 entries from 1 source");
   expect(await ada.examine("button", "Bring back")).toBeUndefined();
 
   await ada.click("button", "Rebuild My Vault");

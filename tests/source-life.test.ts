@@ -32,7 +32,7 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
   await ada.drop(exported);
   await ada.find("heading", "Import from ChatGPT");
   await ada.click("button", "Import");
-  await ada.read("Added 205 texts");
+  await ada.read("Added 7 conversations");
 
   writeChatGptExport(exported, 3);
   await ada.click("link", /^ChatGPT/, "right");

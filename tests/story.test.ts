@@ -27,7 +27,7 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   const arrival = ada.watch("Import of “ChatGPT”");
   await ada.click("button", "Import");
   await arrival;
-  await ada.read("Added 205 texts and 1 file");
+  await ada.read("Added 7 conversations and 1 file");
 
   await ada.click("link", "Home");
   await ada.find("heading", "Ada’s life");

@@ -1,6 +1,8 @@
 import { CHART_COLORS } from "../charts/chart-colors.ts";
 import { countOf, formatShare } from "../formats/numbers.ts";
+import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
+import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
 import { useSources } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow } from "./tile.tsx";
@@ -11,7 +13,14 @@ const colorOf = (index: number): string => CHART_COLORS[index] ?? "var(--surface
 /** Of what the vault consists. */
 export function SourcesTile() {
   const sources = useSources();
+  const datastores = useDatastores().data;
+  const counts = useEntryCounts();
   const { items, totalBlocks = 0 } = sources.data ?? {};
+  const describeSize = (datastoreId: number, blockCount: number) => {
+    const datastore = datastores?.find(({ _id }) => _id === datastoreId);
+    const count = counts?.get(datastoreId);
+    return datastore && count ? describeEntries(datastore, count) : countOf(blockCount, "text");
+  };
   return (
     <Tile title="Sources" aside={<MoreLink to="/sources">All sources</MoreLink>} query={sources}>
       <div
@@ -38,7 +47,7 @@ export function SourcesTile() {
                 {totalBlocks > 0 && formatShare(blockCount / totalBlocks)}
               </span>
             }
-            note={countOf(blockCount, "text")}
+            note={describeSize(datastoreId, blockCount)}
           />
         )}
       </FittingList>

@@ -48,10 +48,10 @@ export function describeLeftOut(count: number | undefined, datasourceName: strin
 }
 
 /** How an import ended, in one line. */
-export function describeEnd(run: ImportRun): string {
+export function describeEnd(run: ImportRun, entries?: string): string {
   if (run.state === "completed") {
     const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
-    return [describeOutcome(run), leftOut].filter(Boolean).join(". ");
+    return [describeOutcome(run, entries), leftOut].filter(Boolean).join(". ");
   }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;

@@ -8,6 +8,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
+import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ActiveImports } from "./active-imports.tsx";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
@@ -26,6 +27,7 @@ export function ImportList() {
   const { id: vaultId } = useVault();
   const runs = useStore(runStore);
   const earlier = useEarlierImports();
+  const entriesOf = useBroughtEntries();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
   const toldByInbox = useFailuresOfInbox();
@@ -39,7 +41,8 @@ export function ImportList() {
   return (
     <Screen title="Imports" width="text" actions={!isEmpty && <ImportButton />}>
       <p role="status" className="sr-only">
-        {ended[0] && `${ended[0].datastoreName}: ${describeEnd(ended[0])}`}
+        {ended[0] &&
+          `${ended[0].datastoreName}: ${describeEnd(ended[0], entriesOf(ended[0].datastoreId, ended[0].outcome?.added))}`}
       </p>
       <div ref={list} tabIndex={-1} className="outline-none">
         {active.length > 0 && (

@@ -71,7 +71,7 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
   const turned = runs.filter(
     (run) => run.state !== before.find(({ importId }) => importId === run.importId)?.state,
   );
-  for (const run of turned) if (!isActive(run)) tellEnd(run);
+  for (const run of turned) if (!isActive(run)) void tellEnd(run);
   // Progress comes several times a second, and is asked for anew after a reload.
   const isNews = turned.length > 0 || runs.some((run, index) => run.isRepeated !== before[index]?.isRepeated);
   if (isNews) rememberedRuns.set(runs.slice(0, KEPT_RUNS));

@@ -1,21 +1,26 @@
 import { notify } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
+import { fetchBroughtEntries } from "../sources/entry-counts.ts";
 import { describeEnd } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
 
 /** Says that an import has ended to somebody who looks at something else. */
-export function tellEnd(run: ImportRun): void {
-  const { state, datastoreName, datastoreId, importId, outcome } = run;
+export async function tellEnd(run: ImportRun): Promise<void> {
+  const { vaultId, state, datastoreName, datastoreId, importId, outcome } = run;
   if (parseRoute(window.location.hash).parts[0] === "imports" || state === "cancelled") return;
   // What comes round day by day is worth a word only when it fails.
   if (run.isScheduled && state === "completed") return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   const seeWhy = { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) };
   if (state === "completed") {
-    const told = `${describeDeed(run, name)}. ${describeEnd(run)}.`;
+    const entries =
+      datastoreId === undefined || !outcome?.added
+        ? undefined
+        : await fetchBroughtEntries(vaultId, datastoreId, outcome.added).catch(() => undefined);
+    const told = `${describeDeed(run, name)}. ${describeEnd(run, entries)}.`;
     if (outcome?.leftOutFiles) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;

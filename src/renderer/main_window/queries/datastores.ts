@@ -1,4 +1,4 @@
-import { type UseQueryResult, useQuery } from "@tanstack/react-query";
+import { queryOptions, type UseQueryResult, useQuery } from "@tanstack/react-query";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type {
   DataGridQueryRequest,
@@ -26,7 +26,10 @@ const selectReadable = (datastores: readonly UiDatastore[]) =>
   datastores.filter(({ status }) => status !== "deleting");
 
 function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[]> {
-  const { id: database } = useVault();
+  return useQuery({ ...datastoresOf(useVault().id), select });
+}
+
+export function datastoresOf(database: string) {
   const request: DataGridQueryRequest = {
     database,
     entity: "datastores",
@@ -34,14 +37,13 @@ function useList(select: typeof selectAll): UseQueryResult<readonly UiDatastore[
     sorts: [{ field: "name", direction: "asc" }],
     pagination: { limit: MOST_DATASTORES, offset: 0 },
   };
-  return useQuery({
+  return queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "datastores"],
-    queryFn: async () => {
+    queryFn: async (): Promise<readonly UiDatastore[]> => {
       const { data } = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, request);
       return data
         .filter(({ sourceDomain }) => sourceDomain !== PROJECT_DOMAIN)
         .toSorted((one, other) => compareNames(one.name, other.name));
     },
-    select,
   });
 }

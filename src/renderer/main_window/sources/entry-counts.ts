@@ -1,11 +1,12 @@
-import { useQuery } from "@tanstack/react-query";
+import { queryOptions, useQuery } from "@tanstack/react-query";
 import { useCallback } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
-import { useDatastores } from "../queries/datastores.ts";
+import { datastoresOf, useDatastores } from "../queries/datastores.ts";
+import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { kindOf } from "./datasource-kinds.ts";
@@ -14,22 +15,25 @@ interface Groups {
   readonly groups: readonly { readonly value: number; readonly count: number }[];
 }
 
+type EntryCounts = ReadonlyMap<number, number>;
+
 /** How many conversations, notes or the like each source holds, by its `_id`. */
-export function useEntryCounts(): ReadonlyMap<number, number> | undefined {
-  const { id: database } = useVault();
+export const useEntryCounts = (): EntryCounts | undefined => useQuery(entryCountsOf(useVault().id)).data;
+
+function entryCountsOf(database: string) {
   const request: QueryGroupsRequest = {
     database,
     entity: "blocks",
     groupField: "datastoreId",
     filters: [{ field: "isEntry", operator: "eq", value: true }],
   };
-  return useQuery({
+  return queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "entry-counts"],
-    queryFn: async () => {
+    queryFn: async (): Promise<EntryCounts> => {
       const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);
       return new Map(groups.map(({ value, count }) => [value, count]));
     },
-  }).data;
+  });
 }
 
 /** "94 conversations". */
@@ -38,16 +42,40 @@ export function describeEntries({ datasourceName }: UiDatastore, count: number):
   return countOf(count, one, many);
 }
 
-/** What an import brought to a source, in its entries: as long as nothing else has changed it, all that it holds. */
+/** Tells what an import brought to a source in its entries. */
 export function useBroughtEntries() {
   const { data: datastores } = useDatastores();
   const counts = useEntryCounts();
   return useCallback(
-    (datastoreId: number | null | undefined, addedBlocks: number | undefined): string | undefined => {
-      const datastore = datastores?.find(({ _id }) => _id === datastoreId);
-      const count = datastore && counts?.get(datastore._id);
-      return count && datastore.blockCount === addedBlocks ? describeEntries(datastore, count) : undefined;
-    },
+    (datastoreId: number | null | undefined, addedBlocks: number | undefined) =>
+      describeBrought(
+        datastores?.find(({ _id }) => _id === datastoreId),
+        counts,
+        addedBlocks,
+      ),
     [datastores, counts],
   );
+}
+
+/** The same for an import that has just ended. */
+export async function fetchBroughtEntries(vaultId: string, datastoreId: number, addedBlocks: number) {
+  const [datastores, counts] = await Promise.all([
+    queryClient.fetchQuery({ ...datastoresOf(vaultId), staleTime: 0 }),
+    queryClient.fetchQuery({ ...entryCountsOf(vaultId), staleTime: 0 }),
+  ]);
+  return describeBrought(
+    datastores.find(({ _id }) => _id === datastoreId),
+    counts,
+    addedBlocks,
+  );
+}
+
+/** As long as nothing else has changed the source, an import brought all that it holds. */
+function describeBrought(
+  datastore: UiDatastore | undefined,
+  counts: EntryCounts | undefined,
+  addedBlocks: number | undefined,
+): string | undefined {
+  const count = datastore && counts?.get(datastore._id);
+  return count && datastore.blockCount === addedBlocks ? describeEntries(datastore, count) : undefined;
 }

@@ -19,7 +19,7 @@ import { openFolder } from "./folders.ts";
 import { FoundVaults } from "./found-vaults.tsx";
 import { switchVault, vaultSwitch } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
-import { useSourceCount, useVaultSize } from "./vault-size.ts";
+import { useEntryCount, useSourceCount } from "./vault-size.ts";
 
 export default function VaultsScreen() {
   const { data: vaults, error, refetch } = useVaults(useAccount().user.id);
@@ -128,10 +128,11 @@ function MissingSources({ vaultId }: { vaultId: string }) {
 }
 
 function VaultSize({ vaultId }: { vaultId: string }) {
-  const { data: size } = useVaultSize(vaultId);
+  const { data: entryCount, isError } = useEntryCount(vaultId);
   const { data: sourceCount } = useSourceCount(vaultId);
-  if (!size) return "Counting";
-  if (size.totalBlocks === 0) return "Empty";
-  const texts = countOf(size.totalBlocks, "text");
-  return sourceCount ? `${texts} from ${countOf(sourceCount, "source")}` : texts;
+  if (isError) return "Can’t be read";
+  if (entryCount === undefined) return "Counting";
+  if (entryCount === 0) return "Empty";
+  const entries = countOf(entryCount, "entry", "entries");
+  return sourceCount ? `${entries} from ${countOf(sourceCount, "source")}` : entries;
 }
