@@ -49,10 +49,10 @@ function ToastCard({ toast }: { toast: Toast }) {
       onPointerLeave={() => setHeld(false)}
       onFocus={() => setHeld(true)}
       onBlur={() => setHeld(false)}
-      className="pointer-events-auto flex animate-appear items-start gap-2.5 rounded-lg border border-border-default bg-surface-0 py-2.5 pr-2 pl-3 shadow-floating dark:bg-surface-2"
+      className="pointer-events-auto flex animate-appear items-start gap-2.5 tight:flex-wrap rounded-lg border border-border-default bg-surface-0 py-2.5 pr-2 pl-3 shadow-floating dark:bg-surface-2"
     >
-      <Icon aria-hidden className={cx("mt-0.5 size-4 shrink-0", color)} />
-      <div className="min-w-0 flex-1">
+      <Icon aria-hidden className={cx("mt-0.5 size-4 shrink-0 tight:hidden", color)} />
+      <div className="min-w-0 flex-1 tight:basis-24">
         <p className="break-words">{isolateNames(message)}</p>
         {progress !== undefined && <Progress label={message} value={progress} className="mt-2 mb-1" />}
       </div>
@@ -60,7 +60,7 @@ function ToastCard({ toast }: { toast: Toast }) {
         <Button
           size="small"
           kind="quiet"
-          className="-my-1 font-medium text-text-link"
+          className="-my-1 font-medium text-text-link tight:order-last"
           onClick={() => {
             action.run();
             dismissToast(id);

@@ -13,7 +13,7 @@ export function AboutSettings() {
   const { version } = useAccount();
   return (
     <SettingsPage title="About">
-      <div className="flex items-center gap-4">
+      <div className="flex flex-wrap items-center gap-4">
         <img src={mark} alt="" className="size-12" />
         <div>
           <p className="text-lg font-semibold">Kestrune</p>

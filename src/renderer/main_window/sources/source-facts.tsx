@@ -19,7 +19,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
   const entryCount = useEntryCounts()?.get(_id);
   const lastChange = useLastChange(datastore);
   return (
-    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2">
+    <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2 tight:grid-cols-1">
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
       <Fact name="Holds">
         {entryCount !== undefined && <>{describeEntries(datastore, entryCount)}, </>}
