@@ -311,6 +311,15 @@ describe("ActionRegistry", () => {
     });
   });
 
+  it("waits for an action that the start still brings", async () => {
+    const start = Promise.withResolvers<void>();
+    registry.expectActions(start.promise);
+    const early = registry.invoke("note.echo", { text: "hi" }, user, { surface: "in-app" });
+    registry.register(testAction({ execute }));
+    start.resolve();
+    expect(await early).toMatchObject({ success: true });
+  });
+
   it("works on the plan that the user saw", async () => {
     const plan = {
       plan: { steps: [], totalCostEstimate: 0, affectsBlockCount: 2, confidence: "high" as const },

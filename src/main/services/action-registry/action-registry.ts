@@ -95,6 +95,7 @@ export class ActionRegistry extends RegisteredActions {
   #standingApprovals: StandingApprovalSource | undefined;
   #changeWitness: ChangeWitness | undefined;
   #hasPolicyLogFailed = false;
+  #laterActions: Promise<unknown> | undefined;
 
   /** The store of receipts opens later than the first actions are registered. */
   constructor(
@@ -123,6 +124,11 @@ export class ActionRegistry extends RegisteredActions {
   /** For whoever repeats runs that were interrupted. */
   setChangeWitness(witness: ChangeWitness): void {
     this.#changeWitness = witness;
+  }
+
+  /** Whoever asks for an action that isn't there waits until then, since it may still come. */
+  expectActions(until: Promise<unknown>): void {
+    this.#laterActions = until;
   }
 
   /** Runs an action if its gates allow it. Every refusal and every failure is a result; nothing is thrown. */
@@ -230,6 +236,7 @@ export class ActionRegistry extends RegisteredActions {
 
   async #invokeCore(call: Call): Promise<ActionResult> {
     const { actionId, context, options } = call;
+    if (!this.find(actionId)) await this.#laterActions;
     const registered = this.find(actionId);
     if (!registered) {
       const error = { type: "not-found", message: `Action '${actionId}' not found` } as const;

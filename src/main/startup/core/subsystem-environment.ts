@@ -158,6 +158,7 @@ function startLaterSubsystems(): Promise<void> {
     .then(({ LATER_SUBSYSTEMS }) => startAll(LATER_SUBSYSTEMS))
     .catch((error) => logger.error("Some subsystems could not be loaded", { error }));
   requests.expectHandlers(started);
+  findService(ServiceTokens.ActionRegistry)?.expectActions(started);
   // Its answers may be about what has only started now.
   return started.then(resumeAssistant);
 }
