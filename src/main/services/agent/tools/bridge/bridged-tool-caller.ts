@@ -11,6 +11,7 @@ import { emitInvocationReceipt } from "../../../receipts/emit-invocation-receipt
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { ReceiptConstructionError } from "../../../receipts/receipt-construction-error.ts";
 import { toReadableJson } from "../../../receipts/receipt-value.ts";
+import { explainUndoneChange } from "./explain-undone-change.ts";
 import { narrowBridgedInputToDatastoreScope } from "./narrow-bridged-input-to-datastore-scope.ts";
 import {
   type BridgedToolOutcome,
@@ -149,7 +150,10 @@ function describeAnswer(
   result: ActionResult,
   json: string | undefined,
 ): Answer {
-  if (result.success) return render(action.id, result.data, json);
+  if (result.success) {
+    const reason = explainUndoneChange(action, result.data);
+    return reason === undefined ? render(action.id, result.data, json) : fail({ kind: "undone", reason });
+  }
   if (abortSignal?.aborted) return fail({ kind: "abort", reason: reasonOf(abortSignal), result });
   return fail({ kind: "failure", result });
 }

@@ -141,6 +141,13 @@ describe("tools for a model", () => {
   const fail = () => Promise.reject(new Error("The disk is full"));
   it.each<[string, Partial<ActionDefinition>, unknown, string | undefined, string]>([
     ["fails", { execute: fail }, undefined, "provider-error", "The disk is full"],
+    [
+      "says that it has changed nothing",
+      { sideEffectClass: "write", execute: async () => ({ success: false, error: "No such page" }) },
+      undefined,
+      "provider-error",
+      "No such page",
+    ],
     ["needs a person", { hitl: { agent: "required" } }, undefined, "hitl-no-modal", "adapter not configured"],
     [
       "gets wrong input",

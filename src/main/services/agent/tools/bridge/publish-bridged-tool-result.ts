@@ -11,6 +11,7 @@ import { isEmptyToolResult } from "./is-empty-tool-result.ts";
 export type BridgedToolOutcome =
   | { readonly kind: "success"; readonly data: unknown; readonly sizeBytes: number }
   | { readonly kind: "failure"; readonly result: ActionFailureResult }
+  | { readonly kind: "undone"; readonly reason: string }
   | { readonly kind: "abort"; readonly reason: string; readonly result?: ActionResult | undefined }
   | { readonly kind: "thrown"; readonly error: unknown }
   | { readonly kind: "receipt-construction-failed"; readonly error: ReceiptConstructionError };
@@ -42,6 +43,7 @@ export function publishBridgedToolResult(call: BridgedToolCall): void {
 /** Why there is no result, for the model and for the record. */
 export function explainOutcome(outcome: Exclude<BridgedToolOutcome, { kind: "success" }>): string {
   if (outcome.kind === "failure") return outcome.result.error.message;
+  if (outcome.kind === "undone") return outcome.reason;
   if (outcome.kind !== "abort") return messageOf(outcome.error);
   if (outcome.reason === HARD_WALL_CLOCK_REASON) {
     return "Tool invocation aborted because the run reached its hard wall-clock budget";
@@ -69,6 +71,7 @@ function errorTypeOf(outcome: Exclude<BridgedToolOutcome, { kind: "success" }>):
       return classifyReceiptErrorType(outcome.result);
     case "abort":
       return outcome.reason;
+    case "undone":
     case "thrown":
       return "provider-error";
     case "receipt-construction-failed":

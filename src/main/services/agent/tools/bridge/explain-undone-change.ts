@@ -1,0 +1,13 @@
+import { isRecord } from "../../../../libs/parse-record.ts";
+import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
+
+/** Some actions answer that they have changed nothing, and why. What reads may well tell of failures that it has found. */
+export function explainUndoneChange(
+  { sideEffectClass }: Pick<PreparedActionDefinition, "sideEffectClass">,
+  output: unknown,
+): string | undefined {
+  if (sideEffectClass === "read" || !isRecord(output)) return undefined;
+  const { success, error } = output;
+  if (typeof error === "string" && error !== "" && success !== true) return error;
+  return success === false ? "It could not be done" : undefined;
+}
