@@ -2,6 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import Database from "better-sqlite3";
 import { expect, it, vi } from "vitest";
 import { ReplaceableDatabase } from "./replaceable-database.ts";
+import { setAsideDatabase } from "./set-aside-database.ts";
 import { tempInfrastructure } from "./testing/temp-infrastructure.ts";
 
 const OPTIONS = { database: "eventstore.db", schemaType: "eventstore", content: "The history" };
@@ -57,4 +58,35 @@ it("keeps a sound file, and one that is only locked", async () => {
   other.close();
   expect(existsSync(path)).toBe(true);
   expect(publish).not.toHaveBeenCalled();
+});
+
+it("brings back what an older version had set aside, with what was written since", async () => {
+  const infrastructure = tempInfrastructure();
+  const { connectionManager, migrationManager } = infrastructure;
+  const options = { database: "memory.db", schemaType: "memory", content: "The record" };
+  const open = () => new ReplaceableDatabase(infrastructure, { publish: vi.fn() }, options).open();
+  const path = connectionManager.getDatabasePath(options.database);
+  const latest = migrationManager.getLatestVersion("memory");
+  const addThread = (
+    id: string,
+  ) => `INSERT INTO agent_threads (id, creator_agent_id, vault_id, created_at, updated_at)
+    VALUES ('${id}', 'agent', 'vault', '2026', '2026');
+    INSERT INTO agent_messages (id, thread_id, role, content, created_at) VALUES ('of ${id}', '${id}', 'user', '', '2026');`;
+
+  const last = await open();
+  last.raw.exec(addThread("before"));
+  connectionManager.refreshConnection(options.database);
+  setAsideDatabase(path);
+  const interim = await open();
+  interim.raw.exec(`${addThread("since")} PRAGMA user_version = ${latest - 1}`);
+  connectionManager.refreshConnection(options.database);
+
+  for (const _start of ["first", "second"]) {
+    const connection = await open();
+    expect(connection.all("SELECT thread_id AS id FROM agent_messages ORDER BY id")).toEqual([
+      { id: "before" },
+      { id: "since" },
+    ]);
+    connectionManager.refreshConnection(options.database);
+  }
 });

@@ -3,12 +3,13 @@ import { DatabaseEventType, type ReplacedDatabase } from "../../../shared/channe
 import { createBusEvent } from "../core/event-bus/bus-event.ts";
 import type { CentralEventBus } from "../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
+import { bringBackDatabase, findNewerSetAsideDatabase } from "./bring-back-newer-database.ts";
 import { isDamagedFileError } from "./connection/file-fault.ts";
 import type { QueryConnection } from "./connection/query-connection.ts";
 import { ForeignFileError } from "./connection/refuse-foreign-file.ts";
 import type { DatabaseInfrastructure } from "./database-infrastructure.ts";
 import type { MigrationResult } from "./migration/migration-manager.ts";
-import { setAsideDatabase } from "./set-aside-database.ts";
+import { listSetAsideDatabases, setAsideDatabase } from "./set-aside-database.ts";
 
 export interface ReplaceableDatabaseOptions {
   readonly database: string;
@@ -45,6 +46,8 @@ export class ReplaceableDatabase {
   /** The connection to the database in its newest form. */
   async open(): Promise<QueryConnection> {
     if (this.#isEmptyFile()) return this.#replace("was empty");
+    const wasReplacedBefore = existsSync(this.#path) && listSetAsideDatabases(this.#path).length > 0;
+    if (wasReplacedBefore) await this.#bringBackNewer();
     const result = await this.#migrate();
     const fault = this.#findFault(result);
     if (fault) return this.#replace(fault);
@@ -74,6 +77,25 @@ export class ReplaceableDatabase {
   // SQLite gives a new file its first page before anything else can happen to it.
   #isEmptyFile(): boolean {
     return existsSync(this.#path) && statSync(this.#path).size === 0;
+  }
+
+  // Whoever used an older version for a while finds again what was there before, together with what came since.
+  async #bringBackNewer(): Promise<void> {
+    const { connectionManager, migrationManager } = this.#infrastructure;
+    const { database, schemaType } = this.#options;
+    const latestVersion = migrationManager.getLatestVersion(schemaType);
+    try {
+      for (;;) {
+        const version = await migrationManager.getSchemaVersion(database);
+        const setAside = findNewerSetAsideDatabase(this.#path, version, latestVersion);
+        if (!setAside) return;
+        connectionManager.refreshConnection(database);
+        const keptPath = bringBackDatabase(this.#path, setAside);
+        logger.info("A database that an older version had set aside is used again", { database, keptPath });
+      }
+    } catch (error) {
+      logger.warn("What an older version may have set aside was not brought back", { database, error });
+    }
   }
 
   #migrate(): Promise<MigrationResult> {
