@@ -1,8 +1,11 @@
 import { type RefObject, useEffect, useRef } from "react";
 
-/** What goes from a list takes its focus along. Whoever had it there goes on from the list's tab stop, or the list. */
-export function useFocusKept(list: RefObject<HTMLElement | null>, count: number): void {
-  const countBefore = useRef(count);
+/**
+ * What goes from a list takes its focus along. Whoever had it there goes on from the list's tab stop, or the list.
+ * `shown` counts its items, or names what a place shows that changes as a whole.
+ */
+export function useFocusKept(list: RefObject<HTMLElement | null>, shown: number | string): void {
+  const shownBefore = useRef(shown);
   const hadFocus = useRef(false);
   useEffect(() => {
     const noteFocus = ({ target }: FocusEvent) => {
@@ -12,10 +15,10 @@ export function useFocusKept(list: RefObject<HTMLElement | null>, count: number)
     return () => document.removeEventListener("focusin", noteFocus);
   }, [list]);
   useEffect(() => {
-    const isShorter = count < countBefore.current;
-    countBefore.current = count;
-    if (!isShorter || !hadFocus.current || document.activeElement !== document.body) return;
+    const hasGone = typeof shown === "string" ? shown !== shownBefore.current : shown < shownBefore.current;
+    shownBefore.current = shown;
+    if (!hasGone || !hadFocus.current || document.activeElement !== document.body) return;
     const tabStop = list.current?.querySelector<HTMLElement>('[data-roving][tabindex="0"]');
     (tabStop ?? list.current)?.focus({ preventScroll: true });
-  }, [list, count]);
+  }, [list, shown]);
 }

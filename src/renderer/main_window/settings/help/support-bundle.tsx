@@ -1,5 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { LifeBuoy, Square } from "lucide-react";
+import { useRef } from "react";
 import {
   SupportBundleEventType,
   SupportBundleIpcChannel,
@@ -10,6 +11,7 @@ import { usePushed } from "../../bridge/use-pushed.ts";
 import { useCommands } from "../../palette/commands.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Progress } from "../../primitives/progress.tsx";
+import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { SettingGroup, SettingRow } from "../setting-list.tsx";
 import { BundleReview } from "./bundle-review.tsx";
@@ -43,22 +45,28 @@ export function SupportBundle() {
       run: creation.mutate,
     },
   ]);
+  const place = useRef<HTMLDivElement>(null);
+  useFocusKept(place, progress?.contents ? "contents" : progress ? "work" : "offer");
   return (
-    <SettingGroup
-      title="Support bundle"
-      description="A file with what others need to find out what is wrong. It holds no keys, no passwords and nothing that you wrote, only what your vault and sources are called and where they came from. You look through it first, and nothing is sent: you hand it on yourself."
-    >
-      {error && <Problem what="Support bundles are not available." error={error} />}
-      {!progress && !error && (
-        <SettingRow label="Everything that helps, in one file" hint="It takes a few seconds.">
-          <Button icon={LifeBuoy} busy={creation.isPending} onClick={() => creation.mutate()}>
-            Create a support bundle
-          </Button>
-        </SettingRow>
-      )}
-      {progress?.contents && <BundleReview {...progress} contents={progress.contents} onApproved={refresh} />}
-      {progress && !progress.contents && <UnderWay {...progress} />}
-    </SettingGroup>
+    <div ref={place} tabIndex={-1} className="outline-none">
+      <SettingGroup
+        title="Support bundle"
+        description="A file with what others need to find out what is wrong. It holds no keys, no passwords and nothing that you wrote, only what your vault and sources are called and where they came from. You look through it first, and nothing is sent: you hand it on yourself."
+      >
+        {error && <Problem what="Support bundles are not available." error={error} />}
+        {!progress && !error && (
+          <SettingRow label="Everything that helps, in one file" hint="It takes a few seconds.">
+            <Button icon={LifeBuoy} busy={creation.isPending} onClick={() => creation.mutate()}>
+              Create a support bundle
+            </Button>
+          </SettingRow>
+        )}
+        {progress?.contents && (
+          <BundleReview {...progress} contents={progress.contents} onApproved={refresh} />
+        )}
+        {progress && !progress.contents && <UnderWay {...progress} />}
+      </SettingGroup>
+    </div>
   );
 }
 
