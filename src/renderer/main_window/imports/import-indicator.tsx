@@ -74,7 +74,10 @@ interface SummaryProps {
 
 /** "Letters 43% and 2 more". */
 function Summary({ active: [first, ...others], ended }: SummaryProps) {
-  if (!first) return ended?.datastoreName ? `${ended.datastoreName} is up to date` : "Imports are done";
+  if (!first) {
+    const told = ended?.datastoreName ? `${ended.datastoreName} is up to date` : "Imports are done";
+    return <span className="truncate">{told}</span>;
+  }
   const { datastoreName, datasourceName, state, progress = 0 } = first;
   return (
     <>

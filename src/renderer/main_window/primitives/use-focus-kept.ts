@@ -15,7 +15,9 @@ export function useFocusKept(list: RefObject<HTMLElement | null>, shown: number 
     return () => document.removeEventListener("focusin", noteFocus);
   }, [list]);
   useEffect(() => {
-    const hasGone = typeof shown === "string" ? shown !== shownBefore.current : shown < shownBefore.current;
+    const before = shownBefore.current;
+    const isCounted = typeof shown === "number" && typeof before === "number";
+    const hasGone = isCounted ? shown < before : shown !== before;
     shownBefore.current = shown;
     if (!hasGone || !hadFocus.current || document.activeElement !== document.body) return;
     const tabStop = list.current?.querySelector<HTMLElement>('[data-roving][tabindex="0"]');
