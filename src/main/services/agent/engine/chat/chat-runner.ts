@@ -7,18 +7,19 @@ import { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
 import type { RunResult } from "../steps/run-result.ts";
+import { attemptStage } from "../turns/attempt-stage.ts";
 import { readAnswerText } from "../turns/read-answer-text.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { describeAttachments } from "./describe-attachments.ts";
-import { pickNamedSources } from "./earlier-sources.ts";
+import { findEarlierSources, findNamedHandles } from "./earlier-sources.ts";
 import {
   type ExternalHistory,
   type ExternalHistoryOptions,
   hydrateExternalHistory,
 } from "./hydrate-external-history.ts";
-import { mergeCitationProjections } from "./merge-citation-projections.ts";
+import { type CitationProjection, mergeCitationProjections } from "./merge-citation-projections.ts";
 import { type PreparedChatRun, prepareChatRun } from "./prepare-chat-run.ts";
 
 /** Answers the user's messages, one run for each. */
@@ -85,7 +86,7 @@ export class ChatRunner {
     });
   }
 
-  async #run({ config, state, scope, ...context }: PreparedChatRun): Promise<RunResult> {
+  async #run({ config, state, scope, collection }: PreparedChatRun): Promise<RunResult> {
     const { runId, threadId, vaultId } = config;
     const { scopeParams: effectiveScopeParams, scopeAuthority } = scope;
     const projectId = effectiveScopeParams.projectId?.toString() ?? null;
@@ -94,29 +95,41 @@ export class ChatRunner {
     });
     try {
       const result = await this.#parts.stepEngine.run(config, state);
-      return addSources(result, context);
+      // No tool has shown the collection.
+      const withCollection = addSources(result, collection?.selected ? collection : undefined);
+      return await this.#addEarlierSources(withCollection, config);
     } finally {
       endScope?.();
     }
   }
+
+  /** An answer may cite what an earlier one has found. */
+  async #addEarlierSources(
+    result: RunResult,
+    { runId, threadId }: PreparedChatRun["config"],
+  ): Promise<RunResult> {
+    const shown = result.journalSteps.map(({ modelResponse }) => ({
+      privateMeta: modelResponse.promptProjection,
+    }));
+    const known = mergeCitationProjections(shown)?.citationMap ?? {};
+    const named = findNamedHandles(readAnswerText(result.state.messages));
+    const missing = [...named].filter((handle) => !Object.hasOwn(known, handle));
+    const conversation = { store: this.#parts.stores.messageStore, threadId };
+    const citationMap = await attemptStage(runId, "Failed to find sources of earlier answers", () =>
+      findEarlierSources(conversation, missing),
+    );
+    const isFound = citationMap && Object.keys(citationMap).length > 0;
+    return addSources(result, isFound ? { citationMap } : undefined);
+  }
 }
 
-/** The answer may cite what none of its tools has shown: the collection, and sources of earlier answers. */
-function addSources(
-  result: RunResult,
-  { collection, history }: Pick<PreparedChatRun, "collection" | "history">,
-): RunResult {
+/** Adds to what a run has shown, which its answer may cite. */
+function addSources(result: RunResult, citations: CitationProjection | undefined): RunResult {
   const [first, ...others] = result.journalSteps;
-  const citationMap = pickNamedSources(history.sources ?? {}, readAnswerText(result.state.messages));
-  const isEarlierCited = Object.keys(citationMap).length > 0;
-  const hasCollection = collection && collection.selected > 0;
-  if (!first || !(hasCollection || isEarlierCited)) return result;
+  if (!first || !citations) return result;
   const { modelResponse } = first;
-  const promptProjection = mergeCitationProjections([
-    ...(hasCollection ? [{ privateMeta: collection }] : []),
-    { privateMeta: modelResponse.promptProjection },
-    ...(isEarlierCited ? [{ privateMeta: { citationMap } }] : []),
-  ]);
+  const shown = [{ privateMeta: citations }, { privateMeta: modelResponse.promptProjection }];
+  const promptProjection = mergeCitationProjections(shown);
   const step = { ...first, modelResponse: { ...modelResponse, promptProjection } };
   return { ...result, journalSteps: [step, ...others] };
 }

@@ -1,21 +1,42 @@
-import type { CitationMap } from "../../../vault-query/citations/citation-map.ts";
-import { findCitedHandles } from "../../../vault-query/citations/cited-handles.ts";
-import type { HydratedHistory } from "../../memory/history/hydrated-history.ts";
+import { CITATION_HANDLE, type CitationMap } from "../../../vault-query/citations/citation-map.ts";
+import type { HistoryMessage } from "../../memory/history/checkpoints/checkpoint-summarizer.ts";
+import { type BackwardReading, readBackwards } from "../../memory/history/read-backwards.ts";
 import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 
-/** Longer ones are no numbers that a conversation comes to. */
-const NUMBERED = /^S(\d{1,6})$/;
+// Longer ones are no numbers that a conversation comes to.
+const NUMBERED = /\bS(\d{1,6})\b/g;
 
-/** The last number that a source has had in what a model reads of a conversation, be it in a summary. */
-export function findLastSourceNumber({ messages, sources = {} }: HydratedHistory): number {
-  const answers = messages.filter(({ role }) => role !== "user");
-  const cited = answers.flatMap(({ content }) => findCitedHandles(messageContentToText(content)));
-  const numbers = [...Object.keys(sources), ...cited].flatMap((handle) => NUMBERED.exec(handle)?.[1] ?? []);
-  return Math.max(0, ...numbers.map(Number));
+/** Models also name handles that nobody has given them. */
+const MESSAGES_LOOKED_THROUGH = 1000;
+
+/** The last number of a source that a model reads in what was said before, be it in a summary. */
+export function findLastSourceNumber(history: readonly HistoryMessage[]): number {
+  const answers = history.filter(({ role }) => role !== "user");
+  const numbers = answers.flatMap(({ content }) => [...messageContentToText(content).matchAll(NUMBERED)]);
+  return numbers.reduce((last, [, number]) => Math.max(last, Number(number)), 0);
 }
 
-/** Those of the sources that a text names, also together as in "[S1, S2]". */
-export function pickNamedSources(sources: CitationMap, text: string): CitationMap {
-  const words = new Set(text.match(/\w+/g));
-  return Object.fromEntries(Object.entries(sources).filter(([handle]) => words.has(handle)));
+/** Also those that are named together, as in "[S1, S2]". */
+export function findNamedHandles(text: string): ReadonlySet<string> {
+  return new Set(text.match(/\w+/g)?.filter((word) => CITATION_HANDLE.test(word)));
+}
+
+/** What handles stand for in the latest answers that name them. */
+export async function findEarlierSources(
+  conversation: BackwardReading,
+  handles: readonly string[],
+): Promise<CitationMap> {
+  const missing = new Set(handles);
+  const found: Record<string, CitationMap[string]> = {};
+  let count = 0;
+  if (missing.size === 0) return found;
+  for await (const { content, promptProjection } of readBackwards(conversation)) {
+    for (const handle of promptProjection ? findNamedHandles(messageContentToText(content)) : []) {
+      const source = promptProjection?.citationMap[handle];
+      if (source && missing.delete(handle)) found[handle] = source;
+    }
+    count += 1;
+    if (missing.size === 0 || count === MESSAGES_LOOKED_THROUGH) break;
+  }
+  return found;
 }

@@ -17,7 +17,7 @@ import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
 import { type RunRoom, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
-export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection" | "history"> {
+export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection"> {
   readonly config: RunConfig;
   readonly state: RunState;
 }
@@ -31,10 +31,10 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   const { history, collection } = context;
   const referenceTexts = [collection?.renderedContext ?? ""];
   const messages = assembleConversation({ history: history.messages, referenceTexts, question });
-  const lastSourceNumber = findLastSourceNumber(history);
+  const lastSourceNumber = findLastSourceNumber(history.messages);
   const config = { ...configure(parts, chat, needs, room), lastSourceNumber };
   const receipt = describeContext(config, needs, room, context, question);
-  return { config, state: begin(config, messages, receipt), scope: needs.scope, collection, history };
+  return { config, state: begin(config, messages, receipt), scope: needs.scope, collection };
 }
 
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {

@@ -47,13 +47,9 @@ export function toHydratedHistory(
   totalMessages: number,
 ): HydratedHistory {
   const { checkpoints, selected, omitted } = summaries;
-  const sources = window.messages.flatMap(({ promptProjection }) =>
-    Object.entries(promptProjection?.citationMap ?? {}),
-  );
   const injected = checkpoints.map(({ summary }) => toInjectedSummary(summary ?? ""));
   return {
     messages: [...injected, ...window.messages.map(toHistoryMessage)],
-    ...(sources.length > 0 && { sources: Object.fromEntries(sources) }),
     selectedTokenEstimate: summaries.tokenEstimate + window.tokenEstimate,
     totalMessages,
     ...((selected.length > 0 || omitted.length > 0) && { summaryCheckpoints: { selected, omitted } }),

@@ -1,4 +1,3 @@
-import type { CitationMap } from "../../../vault-query/citations/citation-map.ts";
 import type { HistoryMessage } from "./checkpoints/checkpoint-summarizer.ts";
 import type { SummaryCheckpoint } from "./checkpoints/summary-checkpoint.ts";
 
@@ -17,8 +16,6 @@ export interface OmittedCheckpointEntry extends CheckpointEntry {
 export interface HydratedHistory {
   /** Summaries of what is left out, then the newest messages; the oldest first. */
   readonly messages: readonly HistoryMessage[];
-  /** What the answers among them could cite. Where a handle stood for several sources, the latest. */
-  readonly sources?: CitationMap;
   readonly selectedTokenEstimate: number;
   /** How many the conversation has. */
   readonly totalMessages: number;
