@@ -43,28 +43,30 @@ export function ImportQuality({ alreadyTold }: ImportQualityProps) {
       )}
       {counts.length > 0 && (
         <Folded title="What was counted">
-          <table className="text-left">
-            <thead className="text-text-secondary">
-              <tr>
-                {["", "In the source", "Found in the vault"].map((title) => (
-                  <th key={title} scope="col" className="pr-6 pb-2 font-normal last:pr-0">
-                    {title}
-                  </th>
-                ))}
-              </tr>
-            </thead>
-            <tbody>
-              {counts.map(({ name, inSource, inVault }) => (
-                <tr key={name}>
-                  <th scope="row" className="pr-6 pb-2 font-normal text-text-secondary">
-                    {name}
-                  </th>
-                  <td className="pr-6 pb-2 tabular-nums">{formatCount(inSource)}</td>
-                  <td className="pb-2 tabular-nums">{formatCount(inVault)}</td>
+          <div className="overflow-x-auto">
+            <table className="text-left">
+              <thead className="text-text-secondary">
+                <tr>
+                  {["", "In the source", "Found in the vault"].map((title) => (
+                    <th key={title} scope="col" className="pr-6 pb-2 font-normal last:pr-0">
+                      {title}
+                    </th>
+                  ))}
                 </tr>
-              ))}
-            </tbody>
-          </table>
+              </thead>
+              <tbody>
+                {counts.map(({ name, inSource, inVault }) => (
+                  <tr key={name}>
+                    <th scope="row" className="pr-6 pb-2 font-normal text-text-secondary">
+                      {name}
+                    </th>
+                    <td className="pr-6 pb-2 tabular-nums">{formatCount(inSource)}</td>
+                    <td className="pb-2 tabular-nums">{formatCount(inVault)}</td>
+                  </tr>
+                ))}
+              </tbody>
+            </table>
+          </div>
         </Folded>
       )}
     </div>

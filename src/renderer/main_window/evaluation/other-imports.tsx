@@ -20,28 +20,30 @@ export function OtherImports() {
   if (operations.length === 0) return null;
   return (
     <Section title="Other imports of this source">
-      <table className="w-full text-left">
-        <thead className="text-xs text-text-tertiary">
-          <tr>
-            {eventstoreOperationColumns.map(({ title }) => (
-              <th key={title} scope="col" className="border-b border-border-subtle py-2 pr-4 font-medium">
-                {title}
-              </th>
-            ))}
-          </tr>
-        </thead>
-        <tbody>
-          {operations.map((operation) => (
-            <tr key={operation._id}>
-              {eventstoreOperationColumns.map(({ title, render }) => (
-                <td key={title} className="border-b border-border-subtle py-2 pr-4">
-                  {render(operation)}
-                </td>
+      <div className="overflow-x-auto">
+        <table className="w-full text-left">
+          <thead className="text-xs text-text-tertiary">
+            <tr>
+              {eventstoreOperationColumns.map(({ title }) => (
+                <th key={title} scope="col" className="border-b border-border-subtle py-2 pr-4 font-medium">
+                  {title}
+                </th>
               ))}
             </tr>
-          ))}
-        </tbody>
-      </table>
+          </thead>
+          <tbody>
+            {operations.map((operation) => (
+              <tr key={operation._id}>
+                {eventstoreOperationColumns.map(({ title, render }) => (
+                  <td key={title} className="border-b border-border-subtle py-2 pr-4">
+                    {render(operation)}
+                  </td>
+                ))}
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
     </Section>
   );
 }
