@@ -56,10 +56,24 @@ it("A person makes an agent of their own", async () => {
   await ada.click("radio", "All");
   await ada.click("button", "Save");
   await ada.find("link", /^Mira .*All tools/);
+  const question = { prompt: "What rhymes with owl?", modelId: "qwen3-8b", agentId: mira!.id };
+  await ask(ada.page, AgentIpcChannel.STREAM_CHAT, question);
   await ada.click("link", /^Mira/);
   await ada.click("button", "Delete agent");
   await ada.click("button", "Delete agent");
   await until(async () => (await listAgents(ada.page)).length === 1);
+
+  // What was said with it can go on with another one.
+  await ada.click("link", "Ask");
+  await ada.click("link", "What rhymes with owl?");
+  await ada.read("The agent of this conversation was deleted.");
+  await ada.click("textbox", "Message");
+  await ada.type("And with heron?");
+  await ada.press("Enter");
+  await ada.click("button", "Go on there");
+  await ada.find("heading", "What rhymes with owl? (continued)");
+  await ada.press("Enter");
+  await until(() => services.requests.some(({ sent }) => /rhymes with owl.*And with heron/.test(sent)));
 });
 
 async function listAgents(page: Page): Promise<AgentSettings[]> {

@@ -50,7 +50,8 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const draft = useStore(draftOf(key));
   const { text, attachments, scope } = draft;
   const isReading = !isNew && thread === undefined;
-  const { models, model, agent, agents, error, refetch } = useAnswerer(thread, draft, isReading);
+  const answerer = useAnswerer(thread, draft, isReading);
+  const { models, model, agent, agents, isAgentGone, error, refetch } = answerer;
   const closed = useClosedToAssistant();
   const [isWanted, setWanted] = useState(false);
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
@@ -77,7 +78,8 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
     setWanted(isUndecided);
-    if (isReady && !sending.isPending) sending.mutate();
+    if (isReady && isAgentGone) setOtherModel(model);
+    else if (isReady && !sending.isPending) sending.mutate();
   };
   const sendWanted = useEffectEvent(() => isWanted && send());
   useEffect(() => {
@@ -181,6 +183,9 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
         {models && !hasNoModel && !model && !isReading && (
           <p>The model of this conversation can’t be reached now. Choose another one.</p>
         )}
+        {isAgentGone && (
+          <p>The agent of this conversation was deleted. {agent?.name} can go on in a new one.</p>
+        )}
         {mustWait && text !== "" && <p>You can send this once the answer is there.</p>}
         {untaken.size > 0 && (
           <p role="alert" className="text-warning-foreground">
@@ -191,6 +196,7 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
       {otherModel && thread && (
         <OtherProviderDialog
           thread={thread}
+          agentId={agent?.id}
           from={model}
           to={otherModel}
           onForked={(newThreadId) => {

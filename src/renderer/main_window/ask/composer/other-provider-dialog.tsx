@@ -16,6 +16,8 @@ import { describeSummaryCost, type SummarySize } from "./describe-summary-cost.t
 
 interface OtherProviderDialogProps {
   readonly thread: AgentThreadSummary;
+  /** Answers from then on. */
+  readonly agentId: string | undefined;
   /** None where it can't be reached any more. */
   readonly from: AvailableCatalogModel | undefined;
   readonly to: AvailableCatalogModel;
@@ -24,7 +26,14 @@ interface OtherProviderDialogProps {
 }
 
 /** Another provider has seen nothing of the conversation: what it will get, and what that costs. */
-export function OtherProviderDialog({ thread, from, to, onForked, onClose }: OtherProviderDialogProps) {
+export function OtherProviderDialog({
+  thread,
+  agentId,
+  from,
+  to,
+  onForked,
+  onClose,
+}: OtherProviderDialogProps) {
   const writer = from && !isOutsideModel(from) ? from : to;
   const { data: size, isPending } = useQuery({
     queryKey: ["summary-size", thread.id, thread.messageCount],
@@ -34,7 +43,7 @@ export function OtherProviderDialog({ thread, from, to, onForked, onClose }: Oth
   const fork = async () => {
     if (writer.runtime === "internal-cloud" && !(await unlockSecrets())) return;
     const { newThreadId } = await ask<ForkThreadResult>(AgentIpcChannel.FORK_THREAD, {
-      ...{ sourceThreadId: thread.id, agentId: thread.agentId },
+      ...{ sourceThreadId: thread.id, agentId },
       ...{ sourceModelId: toModelId(writer), targetModelId: toModelId(to) },
     });
     onForked(newThreadId);

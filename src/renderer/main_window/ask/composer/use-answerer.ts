@@ -14,7 +14,7 @@ import { chooseModel, latestModelKey } from "./model-of-conversation.ts";
 export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft, isReading: boolean) {
   const { id: vaultId } = useVault();
   const { data: catalog, error, refetch } = useModelCatalog();
-  const { data: agents = [] } = useAgents();
+  const { data: agents = [], isFetching } = useAgents();
   useStore(latestModelKey);
   const { scope, agentId: chosenId, modelKey } = draft;
   const ofProject =
@@ -22,7 +22,8 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
       ? agents.find((each) => each.vaultId === vaultId && each.projectId === String(scope.id))
       : undefined;
   const agentId = thread?.agentId ?? ofProject?.id ?? chosenId;
-  const agent = agents.find(({ id }) => id === agentId) ?? agents[0];
+  const known = agents.find(({ id }) => id === agentId);
+  const agent = known ?? agents[0];
   const { assistants, haveMore } = useAskedAssistants(catalog?.models);
   const found = catalog && [
     ...listUsableModels(catalog.models),
@@ -34,6 +35,8 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
   const models = haveMore && (found?.length === 0 || !isWantedThere) ? undefined : found;
   return {
     ...{ models, agent, error, refetch },
+    /** Whoever began a conversation answers in it for good. */
+    isAgentGone: thread?.agentId !== undefined && agent !== undefined && !known && !isFetching,
     model: isReading ? undefined : models && chooseModel(models, { modelKey, thread, agent }),
     /** Those of projects come with these. */
     agents: thread || ofProject ? [] : agents.filter(({ kind }) => kind === "default" || kind === "own"),
