@@ -10,6 +10,8 @@ export interface RunToolBridgeParts {
   readonly refs: ToolRunRefs;
   /** How the user knows the program, for questions whether it may do something. */
   readonly callerName?: string;
+  /** The last number that a source has had in the conversation before. */
+  readonly lastSourceNumber?: number;
 }
 
 export interface RunToolBridge extends ExternalToolBridge {
@@ -22,9 +24,10 @@ export function createRunToolBridge({
   sessions,
   refs,
   callerName,
+  lastSourceNumber,
 }: RunToolBridgeParts): RunToolBridge {
   const { token, executionContext, signal: abortSignal } = sessions.create(refs);
-  const sourceNumbers = new SourceNumbers();
+  const sourceNumbers = new SourceNumbers(lastSourceNumber);
   return {
     token,
     listTools: () => facade.listTools(executionContext.actorId),

@@ -1,5 +1,6 @@
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { findLastSourceNumber } from "../../agent/engine/chat/earlier-sources.ts";
 import { serializeContext } from "../../agent/jobs/serialize-context.ts";
 import { settleWithin } from "../../agent/memory/history/settle-within.ts";
 import { resolveAgentForChatRun } from "../../agent/runs/resolve-agent-for-chat-run.ts";
@@ -136,11 +137,13 @@ export class TurnLauncher {
 
   #createToolBridge(
     { displayName: callerName }: ProviderInstance,
-    { threadId, vaultId, scopeLockHash }: ExternalTurnRequest,
+    { threadId, vaultId, scopeLockHash, ...request }: ExternalTurnRequest,
     executionContext: ExecutionContext,
     { runId, executionId }: TurnRun,
   ) {
+    const { conversationSummary = [], conversationHistory = [] } = request;
     return createRunToolBridge({
+      lastSourceNumber: findLastSourceNumber([...conversationSummary, ...conversationHistory]),
       ...{ facade: this.#facade, sessions: this.#parts.toolSessions, callerName },
       refs: { runId, executionId, threadId, vaultId, scopeLockHash, executionContext },
     });

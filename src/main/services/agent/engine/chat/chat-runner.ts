@@ -13,7 +13,7 @@ import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { describeAttachments } from "./describe-attachments.ts";
-import { findEarlierSources, findNamedHandles } from "./earlier-sources.ts";
+import { findEarlierSources } from "./earlier-sources.ts";
 import {
   type ExternalHistory,
   type ExternalHistoryOptions,
@@ -111,12 +111,11 @@ export class ChatRunner {
     const shown = result.journalSteps.map(({ modelResponse }) => ({
       privateMeta: modelResponse.promptProjection,
     }));
-    const known = mergeCitationProjections(shown)?.citationMap ?? {};
-    const named = findNamedHandles(readAnswerText(result.state.messages));
-    const missing = [...named].filter((handle) => !Object.hasOwn(known, handle));
+    const ownSources = mergeCitationProjections(shown)?.citationMap;
+    const answer = readAnswerText(result.state.messages);
     const conversation = { store: this.#parts.stores.messageStore, threadId };
     const citationMap = await attemptStage(runId, "Failed to find sources of earlier answers", () =>
-      findEarlierSources(conversation, missing),
+      findEarlierSources(conversation, answer, ownSources),
     );
     const isFound = citationMap && Object.keys(citationMap).length > 0;
     return addSources(result, isFound ? { citationMap } : undefined);

@@ -17,16 +17,18 @@ export function findLastSourceNumber(history: readonly HistoryMessage[]): number
 }
 
 /** Also those that are named together, as in "[S1, S2]". */
-export function findNamedHandles(text: string): ReadonlySet<string> {
+function findNamedHandles(text: string): ReadonlySet<string> {
   return new Set(text.match(/\w+/g)?.filter((word) => CITATION_HANDLE.test(word)));
 }
 
-/** What handles stand for in the latest answers that name them. */
+/** What an answer cites that is not among its own sources, as the latest answers that name it have it. */
 export async function findEarlierSources(
   conversation: BackwardReading,
-  handles: readonly string[],
+  answer: string,
+  ownSources: CitationMap = {},
 ): Promise<CitationMap> {
-  const missing = new Set(handles);
+  const named = [...findNamedHandles(answer)];
+  const missing = new Set(named.filter((handle) => !Object.hasOwn(ownSources, handle)));
   const found: Record<string, CitationMap[string]> = {};
   let count = 0;
   if (missing.size === 0) return found;

@@ -5,7 +5,8 @@ import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
-import { mergeCitationProjections } from "../chat/merge-citation-projections.ts";
+import { findEarlierSources } from "../chat/earlier-sources.ts";
+import { type CitationProjection, mergeCitationProjections } from "../chat/merge-citation-projections.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { annotateAnswer } from "./annotate-answer.ts";
@@ -43,7 +44,7 @@ export class ExternalTurnKeeper {
     const { executionId, threadId, orderedParts = [] } = input;
     const { messagePartsStore } = this.#parts.stores;
     const text = (input.status === "completed" && input.assistantText) || "";
-    const step = buildExternalRuntimeStep(input, text, mergeCitationProjections(input.tools));
+    const step = buildExternalRuntimeStep(input, text, await this.#findSources(input, text));
     await this.#persistAskedQuestion(input);
     const parts = orderedParts.length > 0 ? orderedParts : buildTurnPartsFromSteps(executionId, [step]);
     await attemptStage(executionId, "Failed to persist external ordered turn parts", () =>
@@ -112,6 +113,20 @@ export class ExternalTurnKeeper {
     );
     const news = { threadId, ...(title && { title }), metadata, model: metadata._model };
     this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, news);
+  }
+
+  /** An answer may cite what an earlier one has found. */
+  async #findSources(
+    { executionId, threadId, tools }: ExternalRuntimeTurnPersistenceInput,
+    text: string,
+  ): Promise<CitationProjection | undefined> {
+    const own = mergeCitationProjections(tools);
+    const conversation = { store: this.#parts.stores.messageStore, threadId };
+    const earlier = await attemptStage(executionId, "Failed to find sources of earlier answers", () =>
+      findEarlierSources(conversation, text, own?.citationMap),
+    );
+    if (!earlier || Object.keys(earlier).length === 0) return own;
+    return { ...own, citationMap: { ...earlier, ...own?.citationMap } };
   }
 
   async #persistAskedQuestion(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
