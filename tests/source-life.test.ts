@@ -7,6 +7,7 @@ import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { itForAda, settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
 import { untilStage } from "./support/until-stage.ts";
 
 it("A source is dropped, brought up to date with a chosen file and read anew", {
@@ -76,7 +77,8 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   await after.read("This source is not complete");
   await after.click("button", "Import it again");
   await after.click("link", "Imports");
-  await after.read("Added 4,007 conversations");
+  const told = () => after.page.evaluate(() => document.body.textContent!);
+  await until(async () => (await told()).includes("Added 4,007 conversations"), 60_000);
 });
 
 itForAda("Why an import failed is known even to a window that has forgotten it", async ({ ada }) => {
