@@ -83,7 +83,7 @@ async function openConversation(registry: AgentRegistry): Promise<() => Promise<
   }));
   await messageStore.append(threadId, messages);
 
-  const eventBus = { publish: () => {} };
+  const eventBus = { publish: () => {}, subscribe: () => () => {} };
   const persistence = new InMemoryContextPersistence();
   const user = createUserExecutionContext(persistence, eventBus, { userId: "user-1", vaults: [VAULT] });
   const agent = createAgentExecutionContext(persistence, eventBus, {

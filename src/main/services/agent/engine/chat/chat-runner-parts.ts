@@ -22,7 +22,7 @@ export type LiveAttachmentServices = Pick<TurnAttachmentInput, "workspaceService
 
 /** What answers are made with. Whatever is optional is missing from them where it isn't given. */
 export interface ChatRunnerParts extends ToolboxParts {
-  readonly eventBus: Pick<CentralEventBus, "publish">;
+  readonly eventBus: Pick<CentralEventBus, "publish" | "subscribe">;
   /** "live" for ordinary use. */
   readonly runMode: string;
   readonly publisher: Pick<EnginePublisher, "publish" | "resolveVersionInfo">;

@@ -1,6 +1,8 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
+import { DatastoreEventType } from "../../../../../../shared/channels/datastore.ts";
+import { createBusEvent } from "../../../../core/event-bus/bus-event.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
@@ -235,4 +237,29 @@ it("An answer can cite what an earlier one has found, under the handle that stan
   await ask("Which one fishes?");
   const [last] = (await stores.messageStore.getMessages(threadId)).slice(-1);
   expect(last?.promptProjection?.citationMap).toMatchObject({ S2: { blockId: heron } });
+});
+
+it("What tools have read goes to no model any more once the user closes a source, and what they changed stays known", async () => {
+  const { addBlock, ask, services, registry, eventBus } = await startChats();
+  addBlock("The kestrel hovers");
+  const execute = async () => ({ kept: "a fact" });
+  registry.register(testAction({ id: "note.keep", sideEffectClass: "write", execute }));
+  const closing = createBusEvent({
+    ...{ type: DatastoreEventType.AI_ACCESS_UPDATED, category: "datastore", severity: "info" },
+    data: { aiAccess: "denied" },
+  });
+  const replies = [
+    { calls: [{ name: "vault_search_lexical", input: { query: "kestrel" } }] },
+    { calls: [{ name: "note_keep", input: {} }] },
+    { text: "Done." },
+  ];
+  services.reply = () => {
+    if (replies.length === 2) eventBus.publish(closing);
+    return replies.shift()!;
+  };
+  await ask("What hovers?");
+  const [, before, after] = services.requests.map(({ sent }) => sent);
+  expect(before).toContain("The kestrel hovers");
+  expect(after).not.toContain("The kestrel hovers");
+  expect(after).toMatch(/closed a source.*a fact/);
 });

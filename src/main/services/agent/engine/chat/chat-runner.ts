@@ -12,6 +12,7 @@ import { readAnswerText } from "../turns/read-answer-text.ts";
 import { AnswerDraft } from "./answer-draft.ts";
 import { type ChatJobInput, readChatJobInput } from "./chat-job-input.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
+import { ClosedSourceGuard } from "./closed-source-guard.ts";
 import { describeAttachments } from "./describe-attachments.ts";
 import { findEarlierSources } from "./earlier-sources.ts";
 import {
@@ -93,12 +94,15 @@ export class ChatRunner {
     const endScope = this.#parts.runScopes?.begin(runId, {
       ...{ vaultId, threadId, projectId, scopeAuthority, effectiveScopeParams },
     });
+    const guard = new ClosedSourceGuard(this.#parts.eventBus, config.tools.catalog);
+    const turnInterceptors = [...(config.turnInterceptors ?? []), guard];
     try {
-      const result = await this.#parts.stepEngine.run(config, state);
+      const result = await this.#parts.stepEngine.run({ ...config, turnInterceptors }, state);
       // No tool has shown the collection.
       const withCollection = addSources(result, collection?.selected ? collection : undefined);
       return await this.#addEarlierSources(withCollection, config);
     } finally {
+      guard.stop();
       endScope?.();
     }
   }

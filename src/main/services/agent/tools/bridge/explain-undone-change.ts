@@ -7,7 +7,8 @@ export function explainUndoneChange(
   output: unknown,
 ): string | undefined {
   if (sideEffectClass === "read" || !isRecord(output)) return undefined;
-  const { success, error } = output;
+  const { success, error, accepted, message } = output;
+  if (accepted === false && typeof message === "string") return message;
   if (typeof error === "string" && error !== "" && success !== true) return error;
   return success === false ? "It could not be done" : undefined;
 }

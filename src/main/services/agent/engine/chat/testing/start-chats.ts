@@ -87,6 +87,7 @@ export async function startChats(
     ...{ stores, answers, threadManager },
     agents: registry,
     services,
+    eventBus,
     events,
     persistChatResult,
     runner,
