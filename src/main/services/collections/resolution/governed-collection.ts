@@ -18,6 +18,7 @@ const ItemRefSchema = z.object({ blockSourceUid: z.string(), position: z.int() }
 const CollectionSourceSchema = z.object({
   blockId: z.string(),
   sourceType: z.literal("block"),
+  title: z.string().optional(),
   content: z.string(),
   ctime: z.number().optional(),
   mtime: z.number().optional(),

@@ -95,6 +95,7 @@ export function readGovernedCollection(
 /** So many entries come with their text, the others with their titles: a model couldn't read more at once. */
 const MOST_WITH_TEXT = 50;
 const MOST_CHARS_BELOW = 4000;
+const MOST_CHARS_OF_TITLE = 100;
 
 function addTextBelow(
   vault: QueryConnection,
@@ -140,9 +141,11 @@ function countDecisions(
 }
 
 function toSource({ blockId, content, ctime, mtime }: CandidateRow): CollectionSource {
+  const [title] = content.trim().split("\n", 1);
   return {
     blockId: String(blockId),
     sourceType: "block",
+    ...(title && { title: title.slice(0, MOST_CHARS_OF_TITLE) }),
     content,
     ...(ctime !== null && { ctime }),
     ...(mtime !== null && { mtime }),

@@ -68,7 +68,7 @@ it("keeps callers to their datastores", async () => {
   const { guid } = await addCollection("abc");
   const seen = await resolve(guid, agentOf(mails));
   expect(seen).toMatchObject({
-    projectionSources: [{ content: "Text of b" }, { content: "Text of c" }],
+    projectionSources: [{ title: "Text of b", content: "Text of b" }, { content: "Text of c" }],
     owners: [{ datastoreId: String(mails) }, { datastoreId: String(mails) }],
     omittedItems: [{ blockSourceUid: "a", status: "denied", reason: "outside-effective-authority" }],
     tombstones: [],

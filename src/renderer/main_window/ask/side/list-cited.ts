@@ -13,11 +13,11 @@ export function listCited(messages: readonly HistoryMessage[]): readonly CitedEn
   const found = new Map<string, CitedEntry>();
   for (const { sources = {} } of messages) {
     const ofAnswer = new Map(
-      Object.values(sources).map(({ title = "Entry without a title", blockId }) => [title, blockId]),
+      Object.values(sources).map((source) => [source.title ?? source.blockId, source]),
     );
-    for (const [title, blockId] of ofAnswer) {
-      const known = found.get(title) ?? { title, blockId, answerCount: 0 };
-      found.set(title, { ...known, answerCount: known.answerCount + 1 });
+    for (const [name, { title = "Entry without a title", blockId }] of ofAnswer) {
+      const known = found.get(name) ?? { title, blockId, answerCount: 0 };
+      found.set(name, { ...known, answerCount: known.answerCount + 1 });
     }
   }
   return [...found.values()].sort((one, other) => other.answerCount - one.answerCount);
