@@ -9,7 +9,8 @@ import { buildPromoteImportInput } from "../../actions/promotion/build-promote-i
 import { readPromotableReference } from "../../actions/promotion/file-reference.ts";
 import { createPluginContext, pluginInput, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
-import { tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
+import { textAt, tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
 import { EarlierImport } from "./earlier-import.ts";
 import { FilesystemPluginV2 } from "./filesystem-plugin-v2.ts";
 import { MAX_BLOCKIFY_BYTES } from "./inline-documents.ts";
@@ -107,6 +108,18 @@ it("lists a document of which no text can be had, and goes on with the next", as
   const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;
   expect(renderers("broken.docx")).toEqual(["base", "metadata"]);
   expect(renderers("zoo.md")).toEqual(["base", "blockified", "metadata"]);
+});
+
+it("keeps the names that earlier versions gave to the texts of PDF files", async () => {
+  writeFiles(root, { "Fax.pdf": tinyPdf([textAt(50, 700, "Some text.")]) });
+  const { context } = await createPluginContext(root);
+  const file = `filesystem:${root}/Fax.pdf`;
+  const earlierRoot = `pdf:${hash("sha256", file.toLowerCase()).slice(0, 16)}`;
+  const known = [{ uid: `${earlierRoot}#pdf_paragraph:1`, container: file, sequence: 0 }];
+  const knownBlocks = { childrenOf: (uid: string) => (uid === file ? known : []) } as unknown as KnownBlocks;
+  const { blocks } = await runPlugin(new FilesystemPluginV2(), root, { ...context, knownBlocks });
+  const texts = blocks.map(({ source_uid: uid }) => uid).filter((uid) => uid.startsWith("pdf:"));
+  expect(texts).toEqual([expect.stringContaining(`${earlierRoot}#`)]);
 });
 
 it("fails when the folder is gone, and keeps what was known of one that is suddenly empty", async () => {

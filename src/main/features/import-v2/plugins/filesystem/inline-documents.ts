@@ -62,6 +62,7 @@ export class InlineDocuments {
       absolutePath: entry.absolutePath,
       extension: entry.extension ?? "",
       parentSourceUid: node.source_uid,
+      earlierUid: this.#context.knownBlocks?.childrenOf(node.source_uid)[0]?.uid,
       ctime: parseISOTime(entry.stat.ctime),
       mtime: parseISOTime(entry.stat.mtime),
       caps: { readBytes: readWholeFile, makeTempDir: (label) => this.#makeMediaTempDir(label) },

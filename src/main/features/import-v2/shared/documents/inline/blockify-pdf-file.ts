@@ -8,11 +8,11 @@ import { type BlockifierInput, type BlockifierResult, withParser } from "./inlin
 const UID_DIGITS = 16;
 
 export async function blockifyPdfFile(input: BlockifierInput): Promise<BlockifierResult> {
-  const { absolutePath, parentSourceUid: container, ctime, mtime, caps } = input;
+  const { absolutePath, parentSourceUid: container, earlierUid, ctime, mtime, caps } = input;
   const extraction = await extractPdfPagesFromBuffer(await caps.readBytes(absolutePath));
   const logicalBlocks = blockifyPdfText(extraction);
   if (logicalBlocks.length === 0) return { blocks: [], resources: [], stats: { skippedNoTextLayer: 1 } };
-  const rootSourceUid = inlinePdfRootSourceUid(container);
+  const rootSourceUid = inlinePdfRootSourceUid(container, earlierUid);
   const file = { archiveName: basename(absolutePath), importFileIndex: 0 };
   const place = { rootSourceUid, container, ...file, ctime, mtime };
   const count = (wanted: string) => logicalBlocks.filter(({ kind }) => kind === wanted).length;
@@ -31,8 +31,13 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
   };
 }
 
-// A folder may hold both "fax.pdf" and "FAX.pdf".
-function inlinePdfRootSourceUid(parentSourceUid: string): string {
-  const digest = createHash("sha256").update(parentSourceUid).digest("hex");
-  return `pdf:${digest.slice(0, UID_DIGITS)}`;
+// A folder may hold both "fax.pdf" and "FAX.pdf". Earlier versions made no difference, and what they imported keeps its
+// names: otherwise an update would replace it all.
+function inlinePdfRootSourceUid(parentSourceUid: string, earlierUid = ""): string {
+  const earlierRootUid = rootUidFor(parentSourceUid.trim().toLowerCase());
+  return earlierUid.startsWith(`${earlierRootUid}#`) ? earlierRootUid : rootUidFor(parentSourceUid);
+}
+
+function rootUidFor(name: string): string {
+  return `pdf:${createHash("sha256").update(name).digest("hex").slice(0, UID_DIGITS)}`;
 }

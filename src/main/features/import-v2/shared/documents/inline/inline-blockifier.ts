@@ -7,6 +7,8 @@ export interface BlockifierInput {
   readonly absolutePath: string;
   readonly extension: string;
   readonly parentSourceUid: string;
+  /** The name of the first block that an earlier import made of it. */
+  readonly earlierUid?: string | undefined;
   readonly ctime: Date;
   readonly mtime: Date;
   readonly caps: BlockifierCaps;
