@@ -32,12 +32,18 @@ export function createMemoryRecordActions(
     tags: ["memory", "write"],
     execute: async (fact, { ctx, executionId }) => {
       const now = new Date().toISOString();
+      const vaultId = ctx.environment.activeVaultId!;
+      const records = await openRecords();
+      // Who forgets a fact would otherwise leave its double behind.
+      const known = (await records.getByCategory(fact.category, vaultId)).find(
+        ({ content }) => content === fact.content,
+      );
       const record = {
-        ...{ ...fact, id: randomUUID(), vaultId: ctx.environment.activeVaultId!, structured: null },
+        ...{ ...fact, id: known?.id ?? randomUUID(), vaultId, structured: null },
         source: { actorType: ctx.type, actorId: ctx.actorId, executionId },
         ...{ createdAt: now, updatedAt: now, expiresAt: null },
       };
-      await (await openRecords()).upsert(record);
+      await records.upsert(record);
       return { recordId: record.id };
     },
   });

@@ -33,6 +33,7 @@ it("remembers facts of a vault until they are to be forgotten", async () => {
   const { invoke } = await offerActions();
   const fact = { category: "preference", content: "Likes short answers" };
   const { recordId } = await invoke("memory.remember", fact);
+  expect(await invoke("memory.remember", fact)).toEqual({ recordId });
   expect(await invoke("memory.list", { category: "preference" })).toEqual({ facts: [{ ...fact, recordId }] });
   expect(await invoke("memory.list", {}, "vault-2")).toEqual({ facts: [] });
   expect(await invoke("memory.forget", { recordId }, "vault-2")).toEqual({ wasKnown: false });
