@@ -52,6 +52,16 @@ it("gives a faultless import the best grade, and finds what is lost", WHILE_THRE
   expect(vault.all("SELECT vault_id FROM import_quality")).toEqual([{ vault_id: VAULT }]);
 });
 
+it("leaves alone what belongs to a project", async () => {
+  const { events, import: importNotes, subsystem, vault } = await startFidelity();
+  const completed = await importNotes("markdown", NOTES);
+  const { importId, vaultId, datastoreId, datasourceName } = completed;
+  const columns = "guid, name, datastore_id, ctime, mtime";
+  vault.run(`INSERT INTO project (${columns}) SELECT 'p1', 'Tea', _id, 1, 1 FROM datastore`);
+  await subsystem.onImportCompleted({ importId, vaultId, datastoreId, datasourceName });
+  expect(events).toEqual([]);
+});
+
 it("looks at the vault alone when the source can't be read", WHILE_THREADS_RUN, async () => {
   const { analyse, folder, import: importNotes, subsystem } = await startFidelity();
   const message = { uuid: "b", sender: "human", content: [{ type: "text", text: "Green or black?" }] };

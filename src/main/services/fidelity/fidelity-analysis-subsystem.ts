@@ -88,7 +88,8 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
     }
     await this.#turns.acquire();
     try {
-      if (!this.#end.signal.aborted) await this.#analyse(completed);
+      if (this.#end.signal.aborted || this.#results.isOfProject(vaultId, datastoreId)) return;
+      await this.#analyse(completed);
     } catch (failure) {
       this.#announceFailure(completed, messageOf(failure));
     } finally {

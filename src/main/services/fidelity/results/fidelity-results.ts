@@ -40,6 +40,16 @@ export class FidelityResults {
     }
   }
 
+  /** What a project holds is written in it, beside the files of its agent: there is no source to compare it with. */
+  isOfProject(vaultId: string, datastoreGuid: string): boolean {
+    const sql =
+      "SELECT 1 FROM project JOIN datastore ON datastore._id = datastore_id WHERE datastore.guid = ?";
+    return (
+      this.findVaultDatabase(vaultId) !== undefined &&
+      this.#open(vaultId).get(sql, datastoreGuid) !== undefined
+    );
+  }
+
   /** False when the result could not be kept. An earlier one of the same import goes. */
   async persistResult(
     vaultId: string,
