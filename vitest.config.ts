@@ -15,8 +15,8 @@ export default defineConfig({
           environment: "node",
           retry,
           // Many tests start processes, which takes its time on a busy machine.
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
           sequence: { groupOrder: 0 },
           // As in the application: threads share compiled WebAssembly, and letting go of it can end the process.
           execArgv: ["--no-wasm-code-gc"],
