@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { useStore } from "../bridge/store.ts";
+import { AddressLink } from "../content/links/address-link.tsx";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { agreementRequest } from "./agreement.ts";
@@ -16,7 +17,7 @@ function AgreementQuestion({ instance, kinds, answer }: NonNullable<typeof agree
   const [isTrusted, setTrusted] = useState(false);
   const [isForOne, setForOne] = useState(false);
   const { displayName } = instance;
-  const { name: maker } = MAKERS[instance.providerKind];
+  const { name: maker, terms } = MAKERS[instance.providerKind];
   const needsTrust = kinds.includes("local_runtime_trust");
   const getsTexts = kinds.includes("data_egress");
   return (
@@ -38,6 +39,16 @@ function AgreementQuestion({ instance, kinds, answer }: NonNullable<typeof agree
             <li>What it looks up in your vault, out of what the conversation may read</li>
           </ul>
           <p className="mt-2">Before it changes something, you are asked.</p>
+          {terms && (
+            <p className="mt-2">
+              Your subscription pays. {maker} hasn’t confirmed to Kestrune that it may do so in other
+              applications: please look into{" "}
+              <AddressLink url={terms} className="text-accent-primary hover:underline">
+                its terms
+              </AddressLink>{" "}
+              first.
+            </p>
+          )}
         </div>
       )}
       {needsTrust && (

@@ -11,6 +11,8 @@ export interface Maker {
   readonly page: string;
   /** What one types into a terminal to sign in. */
   readonly signIn: string;
+  /** Where it stands for what a subscription may pay, if that isn't certain. */
+  readonly terms?: string;
   /** Where the program can be paid by a key: how that is kept, and where people get one. */
   readonly key?: { readonly service: string; readonly secretRef: string; readonly page: string };
 }
@@ -27,6 +29,7 @@ export const MAKERS: Readonly<Record<ProviderKind, Maker>> = {
   claude: {
     ...{ program: "Claude Code", name: "Anthropic", page: "https://code.claude.com/docs" },
     signIn: "claude auth login",
+    terms: "https://code.claude.com/docs/en/legal-and-compliance",
   },
 };
 

@@ -14,9 +14,13 @@ export interface ClaudeSubscriptionPolicy extends ClaudeSubscriptionPolicySource
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-/** Reviewed again for new versions of the application, which bring the answer along. */
+/**
+ * Nobody has had this confirmed by the maker, which the user is told before the first answer. To be looked at again before
+ * each release, which brings the answer along.
+ */
 const BUILT_IN_SOURCE: ClaudeSubscriptionPolicySource = {
   status: "permitted",
+  basis: "assumed",
   reviewedAt: Date.UTC(2026, 11, 31),
   staleAfterMs: 365 * DAY_MS,
 };
