@@ -17,7 +17,8 @@ it("An AI program uses the vault with what the settings give it", { timeout: 120
   await ada.click("link", "Settings");
   await ada.click("link", "Connections");
   await ada.read("No program.");
-  const text = await ada.page.$eval("pre", ({ textContent }) => textContent);
+  const shown = await ada.page.waitForSelector("pre::-p-text(mcpServers)");
+  const text = await shown!.evaluate(({ textContent }) => textContent!);
   const { command, args, env } = (JSON.parse(text) as McpClientConfig).mcpServers.kestrune;
 
   const client = new Client({ name: "Bird Watcher", version: "1.0.0" });
