@@ -49,5 +49,9 @@ export interface BlockMetadata {
    * `blockifyMarkdown`, and the window draws documents by it.
    */
   readonly blockType?: string;
+  /** Of an entry: the name of the chosen file that it came from, where several can make up one source. */
+  readonly sourceFile?: string;
+  /** Of a document: the `DOCUMENT_VERSION` by which it was cut into texts. */
+  readonly documentVersion?: number;
   readonly [field: string]: unknown;
 }

@@ -36,7 +36,9 @@ CREATE TABLE IF NOT EXISTS previous_state (
   sequence INTEGER,
   -- Nothing where they are not known.
   additional_dates TEXT,
-  metadata TEXT NOT NULL DEFAULT '{}'
+  metadata TEXT NOT NULL DEFAULT '{}',
+  -- What the vault calls a block that its source names anew. Its source_uid is the new name then.
+  previous_uid TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);
 

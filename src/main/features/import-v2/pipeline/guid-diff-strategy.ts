@@ -26,10 +26,15 @@ const COMPARED_PROPERTIES = [
 const isChanged = (name: string) => `new.${name} IS NOT old.${name}`;
 const tellChange = (name: string) =>
   `',' || json_object('property', '${name}', 'oldValue', old.${name}, 'newValue', new.${name})`;
-const IS_MODIFIED = COMPARED_PROPERTIES.map(isChanged).join(" OR ");
-const CHANGES = COMPARED_PROPERTIES.map((name) => `iif(${isChanged(name)}, ${tellChange(name)}, '')`).join(
-  " || ",
-);
+// A block that has another name in its source now keeps its row in the vault, which takes the new name.
+const IS_RENAMED = "old.previous_uid IS NOT NULL";
+const RENAMING = `iif(${IS_RENAMED},
+  ',' || json_object('property', 'source_uid', 'oldValue', old.previous_uid, 'newValue', new.source_uid), '')`;
+const IS_MODIFIED = [IS_RENAMED, ...COMPARED_PROPERTIES.map(isChanged)].join(" OR ");
+const CHANGES = [
+  RENAMING,
+  ...COMPARED_PROPERTIES.map((name) => `iif(${isChanged(name)}, ${tellChange(name)}, '')`),
+].join(" || ");
 
 // The vault keeps only numbers, and in an order of its own.
 const datesOf = (row: string) => `(
