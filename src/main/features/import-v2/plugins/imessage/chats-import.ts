@@ -62,13 +62,16 @@ export class ChatsImport {
     const shownWith = {
       attachmentsByMessageGuid: this.attachments.byMessage,
       ...(contactLookup && { contactLookup }),
+      reactionIndex,
     };
     const buildContext: IMessageBuildContext = {
       ...{ ...shownWith, chatDigests: digestChats(this.#database, shownWith) },
-      ...{ reactionIndex, chatMessageCounts, enrichedMessages: new Map() },
+      ...{ chatMessageCounts, enrichedMessages: new Map() },
       chatHandleMap: this.#database.participants,
       handleMap: this.#database.handles,
-      chatHasAttachments: this.#database.findChatsOf(this.attachments.listMessageGuids()),
+      chatHasAttachments: new Set(
+        this.attachments.listMessageGuids().flatMap((guid) => this.#database.listChatsOf(guid)),
+      ),
       resourceRegistry: this.attachments.stored,
     };
     this.participantCount = this.#countParticipants(buildContext);

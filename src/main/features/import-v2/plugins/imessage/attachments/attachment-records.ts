@@ -33,6 +33,11 @@ export type StoredAttachment = Pick<
   "originalName" | "mimeType" | "sizeBytes" | "sha256"
 >;
 
+/** With how its transfer ended. What became of that since then is no news for a message that has its file. */
+export interface RecalledAttachment
+  extends StoredAttachment,
+    Pick<IMessageAttachmentMetadata, "transferState"> {}
+
 /** An attachment whose file will be stored. */
 export interface IMessageResourceEntry extends AttachmentIdentity {
   readonly sha256: string;

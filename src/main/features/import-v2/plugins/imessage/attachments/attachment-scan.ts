@@ -35,6 +35,12 @@ export function classifyAttachmentAvailability({
   return transfer_state === null || transfer_state >= TransferState.FINISHED ? "available" : "not_downloaded";
 }
 
+/** Of a transfer that failed or still goes on, there is no file, or only a part of it. */
+const isLookedFor = ({ filename, transfer_state }: AttachmentRow): boolean =>
+  Boolean(filename?.trim()) &&
+  transfer_state !== TransferState.FAILED &&
+  transfer_state !== TransferState.TRANSFERRING;
+
 /** Finds the files of all attachments, and learns what they are. */
 export class AttachmentScan {
   readonly metadata = new Map<number, IMessageAttachmentMetadata>();
@@ -114,29 +120,37 @@ export class AttachmentScan {
         ...(transfer_name && { transferName: transfer_name }),
       },
     };
-    const isLookedFor =
-      availability !== "hidden" &&
-      availability !== "transfer_failed" &&
-      transfer_state !== TransferState.TRANSFERRING &&
-      filename?.trim();
-    if (!isLookedFor) return known;
+    if (availability === "hidden") return known;
     const earlier = recallAttachment(known, this.#context);
-    const place = resolveAttachmentPath(filename, this.#places, this.#context);
-    const { relativePath, physicalPath, sizeBytes } = place;
-    // Messages never changes the file of an attachment, so those of the last import are not read again.
-    const isKnown = earlier !== undefined && earlier.sizeBytes === sizeBytes;
-    const found = isKnown ? earlier : physicalPath && (await this.#readFile(physicalPath, known));
-    if (physicalPath && found) {
-      this.#register(known, physicalPath, found);
-      return { ...known, ...found, sourcePath: physicalPath, availability: "available" };
-    }
-    this.#context.logger.debug("[iMessage] An attachment has no file", { relativePath });
+    const found = await this.#findFile(row, known, earlier);
+    if (found) return found;
     if (earlier) {
-      // The system has moved the file to its cloud since. The vault keeps it.
+      // The system has moved the file to its cloud since, or fetches it back. The vault keeps it.
       this.stored.set(row.attachment_ROWID, earlier);
       return { ...known, ...earlier, availability: "available" };
     }
-    return { ...known, availability: availability === "not_downloaded" ? availability : "icloud_offloaded" };
+    return isLookedFor(row) && availability === "available"
+      ? { ...known, availability: "icloud_offloaded" }
+      : known;
+  }
+
+  async #findFile(
+    row: AttachmentRow,
+    known: IMessageAttachmentMetadata,
+    earlier: StoredAttachment | undefined,
+  ): Promise<IMessageAttachmentMetadata | undefined> {
+    if (!isLookedFor(row)) return undefined;
+    const place = resolveAttachmentPath(row.filename, this.#places, this.#context);
+    const { relativePath, physicalPath, sizeBytes } = place;
+    // Messages never changes the file of an attachment, so those of the last import are not read again.
+    const isKnown = earlier !== undefined && earlier.sizeBytes === sizeBytes;
+    const file = isKnown ? earlier : physicalPath && (await this.#readFile(physicalPath, known));
+    if (!physicalPath || !file) {
+      this.#context.logger.debug("[iMessage] An attachment has no file", { relativePath });
+      return undefined;
+    }
+    this.#register(known, physicalPath, file);
+    return { ...known, ...file, sourcePath: physicalPath, availability: "available" };
   }
 
   async #readFile(path: string, known: IMessageAttachmentMetadata): Promise<StoredAttachment | undefined> {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { ContactLookup } from "../../../shared/address-book/contact-lookup.ts";
 import type { IMessageAttachmentMetadata } from "../attachments/attachment-records.ts";
+import type { ReactionIndex } from "../blocks/reaction-index.ts";
 import type { ChatRow } from "../messages-rows.ts";
 import type { MessagesDatabase } from "./messages-database.ts";
 
@@ -17,6 +18,7 @@ const CHANGING = [
 interface ShownWith {
   readonly attachmentsByMessageGuid: ReadonlyMap<string, readonly IMessageAttachmentMetadata[]>;
   readonly contactLookup?: ContactLookup;
+  readonly reactionIndex: ReactionIndex;
 }
 
 /**
@@ -25,22 +27,31 @@ interface ShownWith {
  */
 export function digestChats(
   database: MessagesDatabase,
-  { attachmentsByMessageGuid, contactLookup }: ShownWith,
+  { attachmentsByMessageGuid, contactLookup, reactionIndex }: ShownWith,
 ): Map<number, string> {
   const names = [...(contactLookup ?? [])].map(([key, [first]]) => [key, first?.fullName || first?.nickname]);
   const common = JSON.stringify([BLOCKS_VERSION, names]);
-  const attachments = new Map<number, unknown[]>();
+  const shownIn = new Map<number, unknown[]>();
+  const add = (chatId: number, shown: unknown) => {
+    const others = shownIn.get(chatId);
+    if (others) others.push(shown);
+    else shownIn.set(chatId, [shown]);
+  };
   for (const { chat_id, guid } of database.listMessagesWithAttachments()) {
     const shown = attachmentsByMessageGuid
       .get(guid)
       ?.map((each) => [each.attachmentGuid, each.availability, each.sha256]);
-    attachments.set(chat_id, [...(attachments.get(chat_id) ?? []), shown]);
+    add(chat_id, shown);
+  }
+  // Who has several addresses writes into several chats, and may react in one to what stands in another.
+  for (const [guid, reactions] of reactionIndex) {
+    for (const chatId of database.listChatsOf(guid)) add(chatId, reactions);
   }
   const sums = database.sumUpChats(CHANGING);
   const digest = ({ chat_ROWID, style, group_id, room_name }: ChatRow) =>
     createHash("sha256")
       .update(common)
-      .update(JSON.stringify([style, group_id, room_name, sums.get(chat_ROWID), attachments.get(chat_ROWID)]))
+      .update(JSON.stringify([style, group_id, room_name, sums.get(chat_ROWID), shownIn.get(chat_ROWID)]))
       .digest("base64url");
   return new Map(database.chats.map((chat) => [chat.chat_ROWID, digest(chat)]));
 }

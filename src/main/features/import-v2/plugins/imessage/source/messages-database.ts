@@ -36,6 +36,7 @@ export class MessagesDatabase {
   readonly participants: ReadonlyMap<number, readonly string[]>;
   /** Of messages that stand in several chats, the first one. */
   readonly #firstChats: ReadonlyMap<number, number>;
+  #findChats: Database.Statement<[string], number> | undefined;
   #findLastTime: Database.Statement<[number], number> | undefined;
   #findMessage: Database.Statement<[string], MessageRow> | undefined;
 
@@ -130,14 +131,14 @@ export class MessagesDatabase {
     return row !== undefined && !isReactionRow(row);
   }
 
-  /** The rows of the chats in which these messages stand. */
-  findChatsOf(messageGuids: readonly string[]): Set<number> {
-    const findChats = this.#database
+  /** The rows of the chats in which a message stands. */
+  listChatsOf(messageGuid: string): number[] {
+    this.#findChats ??= this.#database
       .prepare<[string], number>(
         "SELECT chat_id FROM chat_message_join JOIN message ON message.ROWID = message_id WHERE guid = ?",
       )
       .pluck();
-    return new Set(messageGuids.flatMap((guid) => findChats.all(guid)));
+    return this.#findChats.all(messageGuid);
   }
 
   /** When the newest message of a chat was written, as the database has it. */
