@@ -27,7 +27,7 @@ it("stores the pictures of a graph once, with the blocks that show them", async 
     toMsgpackBackup([
       ...page(2, "Home", 3, 4),
       ...block(3, `![](${KITE}) ![](${KITE})`, 0, [2]),
-      ...block(4, `![](${KITE}) ![](${GONE}) ![](https://a.example/b.png)`, 1, [2]),
+      ...block(4, `![](${KITE}) ![](${GONE}) ![](${GONE}) ![](https://a.example/b.png)`, 1, [2]),
     ]),
   );
   const { context, warnings } = await createPluginContext(folder);
@@ -44,8 +44,8 @@ it("stores the pictures of a graph once, with the blocks that show them", async 
     );
   expect(propertiesOf("block-3")).toMatchObject([kite, kite]);
   // The vault still has the picture that is missing here.
-  expect(propertiesOf("block-4")).toMatchObject([kite, known, { filename: "b.png" }]);
-  expect(propertiesOf("block-4")[2]).not.toHaveProperty("resource_uri");
+  expect(propertiesOf("block-4")).toMatchObject([kite, known, known, { filename: "b.png" }]);
+  expect(propertiesOf("block-4")[3]).not.toHaveProperty("resource_uri");
   const stored = await collect(result.resources!.stream());
   expect(stored.map(({ referencedBy, sourcePath }) => [referencedBy, sourcePath])).toEqual([
     ["block-3", picture],

@@ -115,7 +115,7 @@ export class LocalAssets {
   /** The vault keeps a picture that is no longer on this computer. */
   #recall(component: EmbeddedEntity, blockUid: string): EmbeddedEntity {
     const { asset_uri: uri, resource_uri } = component.entity_properties;
-    if (resource_uri || !this.#missing.has(String(uri))) return component;
+    if (resource_uri || !String(uri).startsWith(LOCAL_ASSET)) return component;
     const earlier = this.#context.knownBlocks?.metadataOf(blockUid)?.component_entities;
     const known = earlier?.find(({ entity_properties }) => entity_properties?.asset_uri === uri);
     if (!known?.entity_properties?.resource_uri) return component;
