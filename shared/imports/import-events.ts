@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { PlannedDeletionSchema } from "./deletion-consent.ts";
 import type { ImportStatistics } from "./import-statistics.ts";
 
 /** What every event of an import says; `importId` ties the events of one import together. */
@@ -71,6 +72,7 @@ export const ImportFailedSchema = AnyImportEventSchema.extend(DatastoreOfImportS
     code: z.string().optional(),
     /** The same in words of our own, which quote nothing of the source: the history keeps them. */
     explanation: z.string().optional(),
+    deletion: PlannedDeletionSchema.optional(),
   }),
   correlation: CorrelationSchema,
 });

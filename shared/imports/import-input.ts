@@ -1,3 +1,5 @@
+import type { DeletionConsent } from "./deletion-consent.ts";
+
 /** A file of the user's that an import reads. */
 export interface ImportSourceFile {
   readonly path: string;
@@ -38,7 +40,7 @@ export interface ImportRequestMetadata {
 }
 
 /** A request to import a source into a new datastore, or into an existing one as an update. */
-export interface ImportInput {
+export interface ImportInput extends DeletionConsent {
   /** The active vault when absent. */
   readonly vaultId?: string;
   readonly datasourceName: string;

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { PlannedDeletionSchema } from "../../../../../shared/imports/deletion-consent.ts";
 import type { ImportFailed } from "../../../../../shared/imports/import-events.ts";
 import type { ImportSource } from "../../../../../shared/imports/import-input.ts";
 import { sourcePathsOf } from "./import-source.ts";
@@ -16,17 +17,19 @@ const EXPLANATIONS = new Map([
 const UNUSABLE_EXPORT = "UnusableExportError";
 
 export function explainFailure(
-  { code, message, lastStage }: WorkerExecutionError,
+  { code, message, details, lastStage }: WorkerExecutionError,
   source: ImportSource,
 ): ImportFailed["error"] {
   // The stage after the transformation needs nothing but blocks.
   const isEmpty = code === "DependencyValidationError" && lastStage === "transformation";
   const ownWords = isEmpty ? explainEmptiness(source) : EXPLANATIONS.get(code ?? "");
   const words = ownWords ?? (code === UNUSABLE_EXPORT ? message : undefined);
+  const deletion = PlannedDeletionSchema.safeParse(details).data;
   return {
     message: ownWords ?? message,
     ...(code && { code }),
     ...(words && { explanation: withoutNames(words) }),
+    ...(deletion && { deletion }),
   };
 }
 

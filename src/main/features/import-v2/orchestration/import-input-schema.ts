@@ -3,8 +3,8 @@ import type { ImportInput } from "../../../../../shared/imports/import-input.ts"
 import { isRecord } from "../../../libs/parse-record.ts";
 
 /**
- * What anybody may send to have something imported. A datastore is parsed anew without any source. Built at the first
- * use.
+ * What anybody may send to have something imported. A datastore is parsed anew without any source. A person's consent
+ * to deletions comes on a way of its own, which agents and schedules don't have. Built at the first use.
  */
 export const ImportInputSchema = z.lazy(() =>
   z.preprocess(

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
+import type { DeletionConsent } from "../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
@@ -36,7 +37,7 @@ export class ImportIntake {
   }
 
   /** Answers as soon as the import is on its way, or why it is not. */
-  async handleStartImport(request: unknown): Promise<ImportAcknowledgment> {
+  async handleStartImport(request: unknown, consent?: DeletionConsent): Promise<ImportAcknowledgment> {
     const importId = randomUUID();
     try {
       const input = validate(request);
@@ -50,6 +51,7 @@ export class ImportIntake {
       return this.#parts.dispatcher.dispatchSingleImport(importId, {
         ...input,
         ...target,
+        ...consent,
         source,
         vaultId: vault.id,
       });

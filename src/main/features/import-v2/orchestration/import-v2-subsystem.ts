@@ -1,5 +1,6 @@
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
+import { type DeletionConsent, DeletionConsentSchema } from "../../../../../shared/imports/deletion-consent.ts";
 import type {
   ImportAcknowledgment,
   ImportCancellation,
@@ -91,15 +92,15 @@ export class ImportV2Subsystem
     return getV2PluginRegistry().getAvailablePlugins();
   }
 
-  async handleStartImport(input: ImportInput): Promise<ImportAcknowledgment> {
+  async handleStartImport(input: ImportInput, consent?: DeletionConsent): Promise<ImportAcknowledgment> {
     const { intake } = await this.#load();
-    return intake.handleStartImport(input);
+    return intake.handleStartImport(input, consent);
   }
 
   /** Imports a datastore again from its archived or its live source. */
-  async handleReprocess(request: ReprocessRequest): Promise<ImportAcknowledgment> {
+  async handleReprocess(request: ReprocessRequest, consent?: DeletionConsent): Promise<ImportAcknowledgment> {
     const { reprocessor } = await this.#load();
-    return reprocessor.handleReprocess(request);
+    return reprocessor.handleReprocess(request, { consent });
   }
 
   async handleRetryInterrupted(request: RetryInterruptedRequest): Promise<RetryInterruptedImportResult> {
@@ -234,12 +235,12 @@ export class ImportV2Subsystem
   #setupIpcHandlers(): void {
     this.onIpcEvent(V2TestIpcChannel.GET_PLUGINS, () => this.handleGetPlugins());
     this.onIpcEvent(V2TestIpcChannel.START_IMPORT, (request) =>
-      this.handleStartImport(request as ImportInput),
+      this.handleStartImport(request as ImportInput, readConsent(request)),
     );
     this.onIpcEvent(V2TestIpcChannel.GET_STATUS, (request) => this.handleGetStatus(request));
     this.onIpcEvent(V2TestIpcChannel.CANCEL_IMPORT, (request) => this.handleCancelImport(request));
     this.onIpcEvent(V2TestIpcChannel.REPROCESS, (request) =>
-      this.handleReprocess(request as ReprocessRequest),
+      this.handleReprocess(request as ReprocessRequest, readConsent(request)),
     );
     this.onIpcEvent(V2TestIpcChannel.LOCAL_AI_DISCOVER_APP_HOME, (request) =>
       this.handleLocalAiDiscoverAppHome(request),
@@ -265,4 +266,9 @@ export class ImportV2Subsystem
     }
     return undefined;
   }
+}
+
+/** Only of what the window asks: whoever else imports something has nobody who could confirm it. */
+function readConsent(request: unknown): DeletionConsent | undefined {
+  return DeletionConsentSchema.safeParse(request).data;
 }

@@ -146,8 +146,9 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
   }
 }
 
-function toError({ error: { message, code, stack }, memoryTelemetry }: ImportWorkerFailure): Error {
-  const error = Object.assign(new Error(message), { code, memoryTelemetry, ...(stack && { stack }) });
+function toError({ error: failure, memoryTelemetry }: ImportWorkerFailure): Error {
+  const { message, code, details, stack } = failure;
+  const error = Object.assign(new Error(message), { code, details, memoryTelemetry, ...(stack && { stack }) });
   error.name = code;
   return error;
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -133,6 +134,40 @@ describe("a datastore whose source comes in again and again", () => {
       message: expect.stringContaining("The archive lacks what an interrupted import has brought."),
     });
   });
+
+  it.each(["START_IMPORT", "REPROCESS"] as const)(
+    "loses most of its texts only when a person has confirmed as many in the window, by %s",
+    async (road) => {
+      const source = { type: "directory", path: shelf } as const;
+      useImporter({ getPreferredLiveSource: () => ({ source }) });
+      write({ "d.txt": "Line\n".repeat(60) });
+      await outcomeOf(await imports.handleStartImport(request({ datastoreId })));
+      const { length: previousCount } = names();
+      rmSync(join(shelf, "d.txt"));
+      const plannedDeletions = previousCount - 7;
+      const refusal = {
+        type: "update:v2:failed",
+        error: { code: "MASS_DELETION_BLOCKED", deletion: { plannedDeletions, previousCount } },
+      };
+      const confirm = async (confirmedDeletions: number) => {
+        const order = { ...request({ datastoreId }), confirmedDeletions };
+        const { data } = (await started.requests.invoke(V2TestIpcChannel[road], order)) as {
+          data: ImportAcknowledgment;
+        };
+        return outcomeOf(data);
+      };
+
+      const ofAgent = await imports.handleStartImport({
+        ...request({ datastoreId }),
+        confirmedDeletions: plannedDeletions,
+      });
+      expect(await outcomeOf(ofAgent)).toMatchObject(refusal);
+      expect(await confirm(plannedDeletions - 1)).toMatchObject(refusal);
+      expect(names()).toHaveLength(previousCount);
+      expect(await confirm(plannedDeletions)).toMatchObject({ type: "update:v2:completed" });
+      expect(names()).toHaveLength(7);
+    },
+  );
 
   it("is read from the living source where its importer prefers that, even without an archive", async () => {
     const source = { type: "directory", path: shelf } as const;

@@ -5,6 +5,7 @@ export type WorkerFailureCategory = "worker.oom" | "worker.transport";
 
 interface FailureDetails {
   readonly code?: unknown;
+  readonly details?: unknown;
   readonly cause?: unknown;
   readonly memoryTelemetry?: unknown;
 }
@@ -16,6 +17,8 @@ const NOT_TRANSFERABLE = /datacloneerror|could not be cloned|structured clone|se
 /** However an import's thread failed, this is what is thrown. */
 export class WorkerExecutionError extends Error {
   declare readonly code?: string;
+  /** Those of an `ImportError`. */
+  declare readonly details?: unknown;
   /** The last stage that the worker reported. */
   declare readonly lastStage?: string;
   declare readonly failureCategory?: WorkerFailureCategory;
@@ -32,13 +35,14 @@ export function normalizeWorkerError(error: unknown, lastStage?: string): Worker
 }
 
 function decorateWorkerError(error: Error & FailureDetails, lastStage?: string): WorkerExecutionError {
-  const { message, name, stack, code, cause, memoryTelemetry } = error;
+  const { message, name, stack, code, details, cause, memoryTelemetry } = error;
   const failureCategory = classifyWorkerFailure(error);
   const decorated = new WorkerExecutionError(message || name || "Worker execution failed");
   decorated.name = name || "Error";
   return Object.assign(decorated, {
     ...(stack && { stack }),
     ...(code !== undefined && { code: String(code) }),
+    ...(details !== undefined && { details }),
     ...(cause !== undefined && { cause }),
     ...(lastStage && { lastStage }),
     ...(failureCategory && { failureCategory }),

@@ -80,6 +80,11 @@ export class DiffStage implements ContextPipelineStage {
     const details = { plannedDeletions, previousCount: count };
     const verdict = evaluateMassDeletionGuard(details);
     if (!verdict.blocked) return;
+    const { confirmedDeletions = 0 } = context.input;
+    if (plannedDeletions <= confirmedDeletions) {
+      context.logger.warn("Mass deletion confirmed by the user", { ...details, confirmedDeletions });
+      return;
+    }
     context.logger.error(
       "Mass-deletion guard tripped — aborting update import before persistence",
       undefined,

@@ -27,6 +27,8 @@ export interface ImportWorkerFailure {
     readonly message: string;
     /** An `ImportErrorCode` or the name of the error. */
     readonly code: string;
+    /** Those of an `ImportError`. */
+    readonly details?: Readonly<Record<string, unknown>>;
     readonly stack?: string;
   };
 }

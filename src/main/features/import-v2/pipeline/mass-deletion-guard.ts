@@ -1,11 +1,8 @@
+import type { PlannedDeletion } from "../../../../../shared/imports/deletion-consent.ts";
+
 export const MASS_DELETION_ABSOLUTE_THRESHOLD = 50;
 /** Of the blocks that the datastore had. */
 export const MASS_DELETION_FRACTION_THRESHOLD = 0.5;
-
-export interface PlannedDeletion {
-  readonly plannedDeletions: number;
-  readonly previousCount: number;
-}
 
 export type MassDeletionVerdict =
   { readonly blocked: false } | { readonly blocked: true; readonly reason: string };

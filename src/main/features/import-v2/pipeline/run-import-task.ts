@@ -244,6 +244,7 @@ function toFailure(
     error: {
       message: error instanceof Error ? messageOf(error) : "Unknown error",
       code: serializeErrorCode(error),
+      ...(error instanceof ImportError && error.details && { details: error.details }),
       ...(error instanceof Error && error.stack && { stack: error.stack }),
     },
   };

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
+import type { DeletionConsent } from "../../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportTrigger } from "../../../../../../shared/imports/import-events.ts";
 import type {
@@ -44,6 +45,7 @@ export interface DatastoreReprocessorParts {
 interface ReprocessOptions {
   /** Who wants the datastore imported again, when that is no ordinary wish of the user. */
   readonly triggeredBy?: ImportTrigger;
+  readonly consent?: DeletionConsent | undefined;
 }
 
 interface Datastore {
@@ -104,18 +106,21 @@ export class DatastoreReprocessor {
 
   async #reprocess(
     { datastoreId }: ReprocessRequest,
-    { triggeredBy }: ReprocessOptions,
+    { triggeredBy, consent }: ReprocessOptions,
   ): Promise<ImportAcknowledgment> {
     const { logger, intake, findPlugin } = this.#parts;
     const vault = await openActiveVault();
     const datastore = findDatastore(vault, datastoreId);
     const { name: datastoreName, datasourceName } = datastore;
     const start = (input: Pick<ImportInput, "source" | "forceReparse">, metadata: ImportRequestMetadata) =>
-      intake.handleStartImport({
-        ...{ vaultId: vault.id, datastoreId, datastoreName, datastoreDescription: "", datasourceName },
-        ...{ importType: "manual", ...input },
-        metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
-      });
+      intake.handleStartImport(
+        {
+          ...{ vaultId: vault.id, datastoreId, datastoreName, datastoreDescription: "", datasourceName },
+          ...{ importType: "manual", ...input },
+          metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
+        },
+        consent,
+      );
 
     const plugin = await findPlugin(datasourceName);
     // Some services can also be read from the files that they export.

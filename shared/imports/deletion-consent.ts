@@ -1,0 +1,16 @@
+import { z } from "zod";
+
+/** What only a person can add to the request for an update, in the window. */
+export const DeletionConsentSchema = z.object({
+  /** It may take out so many texts, even if they are most of what the datastore holds. */
+  confirmedDeletions: z.int().positive().optional(),
+});
+export type DeletionConsent = Readonly<z.infer<typeof DeletionConsentSchema>>;
+
+/** What an update would have taken out that was refused for it. */
+export const PlannedDeletionSchema = z.object({
+  plannedDeletions: z.int(),
+  /** How many texts the datastore holds. */
+  previousCount: z.int(),
+});
+export type PlannedDeletion = Readonly<z.infer<typeof PlannedDeletionSchema>>;
