@@ -92,7 +92,7 @@ export class GuidDiffStrategy implements DiffStrategy {
 
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
-    await keepUnreadBlocks(context, dbClient, regionScope);
+    keepUnreadBlocks(context, regionScope);
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);
     context.emitProgress(50, "Calculating differences");
