@@ -89,4 +89,11 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await beginImport(ada, "raindrop");
   await ada.click("button", "Update");
   await ada.read("Added 5 texts");
+
+  service.intercept = (request) => (request.startsWith("/raindrops") ? service.stop() : undefined);
+  await beginImport(ada, "raindrop");
+  await ada.click("button", "Update");
+  await ada.read("Waiting for the internet connection");
+  await ada.click("button", /^Cancel the import of/);
+  await ada.read("Cancelled");
 });

@@ -25,6 +25,8 @@ export interface RetryDefaults {
 
 export interface RetryOptions extends RetryDefaults {
   readonly onRetry?: (error: unknown, attempt: number, delayMs: number) => void;
+  /** Failures that use up no retries: only the signal ends the waiting for them to pass. */
+  readonly isWaitedOut?: (error: unknown) => boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -64,12 +66,16 @@ export class RetryHandler {
     const settings = { ...DEFAULTS, ...withoutGaps(this.#defaults), ...withoutGaps(options) };
     const shouldRetry = settings.shouldRetry ?? defaultShouldRetry;
     const strategy = strategyOf(settings.strategy, settings.baseDelayMs);
+    let waitedOut = 0;
     for (let failures = 1; ; failures++) {
       if (options.signal?.aborted) throw new CancellationError();
       try {
         return await operation();
       } catch (error) {
-        if (!shouldRetry(error, failures) || failures > settings.maxRetries) {
+        const isWaitedOut = options.isWaitedOut?.(error) ?? false;
+        if (isWaitedOut) waitedOut += 1;
+        const counted = failures - waitedOut;
+        if (!isWaitedOut && (!shouldRetry(error, counted) || counted > settings.maxRetries)) {
           this.#logger?.error("All retries exhausted", {
             ...context,
             attempts: failures,

@@ -13,6 +13,10 @@ it.each([
   ],
   [{ stage: "transformation", message: "Processed 2/24 PDF file(s)" }, "Reading the export, 2 of 24 files"],
   [{ stage: "transformation", message: "Loading plugin" }, "Reading the export"],
+  [
+    { stage: "transformation", message: "Waiting for the internet connection" },
+    "Waiting for the internet connection",
+  ],
   [{ state: "waiting", stage: "queued", queuePosition: 3 }, "Waiting, number 3 in line"],
   [{ stage: "diff", isAsleep: true }, "Paused while the computer sleeps"],
   [{ stage: "a stage of tomorrow" }, "Starting"],

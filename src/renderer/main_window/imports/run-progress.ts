@@ -1,3 +1,4 @@
+import { SERVICE_WAITS } from "../../../../shared/imports/service-waits.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import type { ImportRun } from "./import-run.ts";
 
@@ -33,6 +34,8 @@ export function describeProgress(run: ImportRun): string {
   if (run.queuePosition === 1) return "Next in line";
   if (run.queuePosition) return `Waiting, number ${run.queuePosition} in line`;
   if (run.waitsForVault) return "Waiting until the vault is free";
+  const serviceWait = Object.values(SERVICE_WAITS).find((wait) => wait === run.message);
+  if (serviceWait) return serviceWait;
   const words = STAGES[run.stage ?? ""]?.words;
   if (run.state === "waiting" || !words) return "Starting";
   const count = readCount(run.message);

@@ -23,7 +23,7 @@ export abstract class AbstractRemotePlugin<Fetched = unknown, Loaded = unknown> 
   /** May leave the pages of a large account to `transform`, which then writes one after the other. */
   protected abstract fetchData(context: RemotePluginContext): Promise<Fetched>;
 
-  /** For the whole import. */
+  /** Until the next page has arrived. */
   getTimeoutMs(): number {
     return DEFAULT_TIMEOUT_MS;
   }

@@ -13,7 +13,7 @@ export type ImportPlugin = Pick<AbstractBasePlugin, "id" | "isRemote" | "pluginV
   getPreferredLiveSource?(
     archivedManifest?: SourceManifest,
   ): { source: ImportSource } | null | Promise<{ source: ImportSource } | null>;
-  /** Of a remote plugin, for the whole of its work. */
+  /** Of a remote plugin, for each page that it fetches. */
   getTimeoutMs?(): number;
   /** Of a remote plugin, for each of its requests. */
   getMaxRetries?(): number;

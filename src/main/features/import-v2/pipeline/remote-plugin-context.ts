@@ -1,8 +1,10 @@
 import { RateLimiterService } from "../../../core/errors/rate-limit/rate-limiter-service.ts";
-import { RetryHandler } from "../../../core/errors/retry-handler.ts";
+import type { RetryHandler } from "../../../core/errors/retry-handler.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PluginContext } from "../framework/plugin-context.ts";
+import { DownloadClock } from "./download-clock.ts";
+import { DownloadRetryHandler } from "./download-retry-handler.ts";
 import type { HttpClient } from "./http-client.ts";
 import type { ImportPlugin } from "./import-plugin.ts";
 import type { KnownBlocks } from "./known-blocks.ts";
@@ -14,7 +16,7 @@ export interface RemotePluginContext extends PluginContext {
   readonly httpClient: HttpClient;
   readonly rateLimiter: RateLimiterService;
   readonly retryHandler: RetryHandler;
-  /** Fires when the import is cancelled, and when the plugin has taken too long. */
+  /** Fires when the import is cancelled, and when the next page takes too long. */
   readonly abortSignal: AbortSignal;
 }
 
@@ -38,16 +40,27 @@ export function buildRemotePluginContext(
   const timeoutMs = plugin.getTimeoutMs?.() ?? DEFAULT_TIMEOUT_MS;
   const maxRetries = plugin.getMaxRetries?.() ?? DEFAULT_MAX_RETRIES;
   const cancellation = new AbortController();
-  const cleanUp = cancellationToken.onCancel((reason) =>
+  const clock = new DownloadClock(timeoutMs);
+  const forgetCancellation = cancellationToken.onCancel((reason) =>
     cancellation.abort(new Error(reason ?? "Import cancelled")),
   );
+  const cleanUp = () => {
+    forgetCancellation();
+    clock.stop();
+  };
+  let progress: Parameters<PluginContext["emitProgress"]> = [0, "Fetching"];
+  const tellWait = (wait?: string) => base.emitProgress(progress[0], wait ?? progress[1]);
   const context: RemotePluginContext = {
     ...base,
+    emitProgress: (...latest) => {
+      progress = latest;
+      base.emitProgress(...latest);
+    },
     credentials: new StaticCredentialProvider(resolvedCredentials),
     httpClient,
     rateLimiter: new RateLimiterService(),
-    retryHandler: new RetryHandler({ maxRetries }),
-    abortSignal: AbortSignal.any([cancellation.signal, AbortSignal.timeout(timeoutMs)]),
+    retryHandler: new DownloadRetryHandler(maxRetries, clock, tellWait),
+    abortSignal: AbortSignal.any([cancellation.signal, clock.signal]),
     ...(knownBlocks && { knownBlocks }),
   };
   const credentialCount = Object.keys(resolvedCredentials).length;

@@ -47,7 +47,7 @@ export abstract class TestService {
     Object.assign(process.env, this.environment);
   }
 
-  stop(): void {
+  stop(): undefined {
     this.#server.close();
     this.#server.closeAllConnections();
   }
