@@ -28,6 +28,8 @@ export const VaultEventType = {
   /** Its records lie in another folder now. */
   VAULT_MOVED: "vault:vault-moved",
   VAULT_DELETED: "vault:vault-deleted",
+  /** What people have changed waits until others have written, or nothing waits any more. */
+  CHANGES_WAIT: "vault:changes-wait",
   REHYDRATION_PROGRESS: "vault:rehydration-progress",
   REHYDRATION_COMPLETED: "vault:rehydration-completed",
   REHYDRATION_FAILED: "vault:rehydration-failed",
@@ -36,7 +38,15 @@ export const VaultEventType = {
 /** Where the window hears of it. */
 export const VaultRendererChannel = {
   VAULT_UPDATES: "vault:vault-updates",
+  CHANGES_WAIT: "vault:changes-wait",
   REHYDRATION_PROGRESS: "vault:rehydration-progress",
   REHYDRATION_COMPLETED: "vault:rehydration-completed",
   REHYDRATION_FAILED: "vault:rehydration-failed",
 } as const;
+
+/** Work that keeps everybody else from changing a vault until it is done. */
+export interface LongWrite {
+  readonly work: "import" | "going-back" | "tidying";
+  /** Its name, unless the work is about the whole vault. */
+  readonly source?: string;
+}

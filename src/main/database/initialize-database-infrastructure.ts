@@ -7,12 +7,14 @@ import { EnumManager } from "./enum-manager.ts";
 import { APPLICATION_MIGRATIONS } from "./migration/application-migrations.ts";
 import { MigrationManager } from "./migration/migration-manager.ts";
 import { SchemaManager } from "./tables/schema-manager.ts";
+import { finishWaitingChanges } from "./waiting-changes.ts";
 
 /** Builds the process's database access. It opens no database. */
 export function initializeDatabaseInfrastructure(
   config: DatabaseInfrastructureConfig,
 ): DatabaseInfrastructure {
   const connectionManager = new ConnectionManager(config);
+  connectionManager.beforeClosing(finishWaitingChanges);
   const migrationManager = new MigrationManager(connectionManager);
   for (const [schemaType, migrations] of Object.entries(APPLICATION_MIGRATIONS)) {
     migrationManager.registerMigrations(schemaType, migrations);

@@ -3,6 +3,7 @@ import { DIContainer } from "../container/di-container.ts";
 import type { ServiceToken } from "../container/service-token.ts";
 import { ServiceTokens } from "../container/service-tokens.ts";
 import { getPlatformShell } from "../platform/platform-shell.ts";
+import { whileAwaited } from "./awaited-work.ts";
 
 export interface IpcChannelRequest {
   event: RequestEvent;
@@ -30,15 +31,17 @@ export function registerIpcChannel(
     console.error(`[IPC] ${refusal}`);
     throw new Error(refusal);
   }
-  getPlatformShell().requests.handle(channel, async (event, payload) =>
-    handler({
-      event,
-      db: {
-        api: ifBound(ServiceTokens.DatabaseInfra),
-        dbConnection: ifBound(ServiceTokens.DatabaseConnection),
-      },
-      payloadInput: payload ?? null,
-    }),
+  getPlatformShell().requests.handle(channel, (event, payload) =>
+    whileAwaited(() =>
+      handler({
+        event,
+        db: {
+          api: ifBound(ServiceTokens.DatabaseInfra),
+          dbConnection: ifBound(ServiceTokens.DatabaseConnection),
+        },
+        payloadInput: payload ?? null,
+      }),
+    ),
   );
   registeredChannels.add(channel);
   return { channel, payloadType: {}, returnType: {} };

@@ -13,10 +13,6 @@ const CompactionParams = z.union([
   z.object({ fullVacuum: z.literal(true) }),
   z.object({ incrementalPages: z.int().positive() }),
 ]);
-const OptimizationParams = z.object({
-  /** Leaves large parts of the text index as they are, since to join them all takes as long as to write it anew. */
-  isPartial: z.boolean().default(false),
-});
 
 const AUTO_VACUUM_OFF = 0;
 /** How long others may be kept from writing while nothing is done but wait for readers. */
@@ -103,12 +99,8 @@ export async function compactDatabase(
 }
 
 /** Makes searches fast again after many changes. */
-export async function optimizeDatabase(
-  client: WorkerDbClient,
-  params: unknown,
-): Promise<{ optimized: true }> {
-  if (OptimizationParams.parse(params).isPartial) await mergeTextIndex(client);
-  else await client.execute("INSERT INTO fts_block(fts_block) VALUES ('optimize')");
+export async function optimizeDatabase(client: WorkerDbClient): Promise<{ optimized: true }> {
+  await mergeTextIndex(client);
   await client.execute("PRAGMA optimize");
   return { optimized: true };
 }
@@ -128,7 +120,10 @@ async function freePages(client: WorkerDbClient, maxPages: number): Promise<bool
   return pragma(client, "page_count") < pagesBefore;
 }
 
-/** Joins parts of the text index where many of a size have come together. Nothing happens when little was changed. */
+/**
+ * Joins parts of the text index where many of a size have come together. Nothing happens when little was changed. Large
+ * parts stay as they are: to join them all would take as long as to write the index anew, and nobody could write.
+ */
 async function mergeTextIndex({ raw }: WorkerDbClient): Promise<void> {
   const merge = raw.prepare("INSERT INTO fts_block(fts_block, rank) VALUES ('merge', ?)");
   const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();

@@ -20,6 +20,8 @@ export interface WorkerDbClientConfig {
   readonly busyTimeoutMs?: number;
   readonly retryOptions?: Partial<RetryOptions>;
   readonly instrumentation?: WorkerDbInstrumentation;
+  /** Told when nobody else can write to the database, and when they can again. */
+  readonly onWriting?: ((isWriting: boolean) => void) | undefined;
 }
 
 const DEFAULT_BUSY_TIMEOUT_MS = 30_000;
@@ -122,14 +124,27 @@ export class WorkerDbClient {
   }
 
   #inTransaction<Result>(operation: TransactionOperation, work: () => Result): Result {
-    const db = this.#connected();
     const { instrumentation } = this.#config;
-    if (!instrumentation?.onTransactionSpan) return db.transaction(work);
+    if (!instrumentation?.onTransactionSpan) return this.#lockAndDo(work);
     const endTimeSpan = startTimeSpan(instrumentation);
     try {
-      return db.transaction(work);
+      return this.#lockAndDo(work);
     } finally {
       instrumentation.onTransactionSpan({ operation, ...endTimeSpan() });
+    }
+  }
+
+  #lockAndDo<Result>(work: () => Result): Result {
+    const db = this.#connected();
+    const { onWriting } = this.#config;
+    if (!onWriting) return db.transaction(work);
+    try {
+      return db.transaction(() => {
+        onWriting(true);
+        return work();
+      });
+    } finally {
+      onWriting(false);
     }
   }
 

@@ -1,5 +1,10 @@
 import { z } from "zod";
-import { VaultEventType, VaultIpcChannel, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
+import {
+  type LongWrite,
+  VaultEventType,
+  VaultIpcChannel,
+  VaultRendererChannel,
+} from "../../../../shared/channels/vault.ts";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import {
@@ -73,6 +78,11 @@ export const VaultDeletionSchema = z.object({
 });
 export type VaultDeletion = z.infer<typeof VaultDeletionSchema>;
 
+const LongWriteSchema: z.ZodType<LongWrite> = z.object({
+  work: z.enum(["import", "going-back", "tidying"]),
+  source: z.string().optional(),
+});
+
 const OrphanedDatabaseSchema = z.object({
   vaultId: z.string(),
   databasePath: z.string(),
@@ -119,6 +129,12 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       rendererChannel: VaultRendererChannel.VAULT_UPDATES,
       description: "Vault data folder changed",
       schema: OfVaultSchema.extend({ timestamp: z.number() }),
+    })
+    .withEventChannel(VaultEventType.CHANGES_WAIT, {
+      priority: "high",
+      rendererChannel: VaultRendererChannel.CHANGES_WAIT,
+      description: "What people have changed waits until others have written, or nothing waits any more",
+      schema: z.object({ waitsFor: LongWriteSchema.nullable() }),
     })
     .withEventChannel(VaultEventType.REHYDRATION_PROGRESS, {
       priority: "medium",

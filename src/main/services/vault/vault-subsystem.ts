@@ -11,6 +11,7 @@ import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { followWaiting } from "../../database/people-waiting.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -64,6 +65,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #dashboard: VaultDashboard;
   readonly #manifests: VaultManifests;
   readonly #rebuilds: VaultRebuilds;
+  #stopFollowingWaiting: (() => void) | undefined;
 
   constructor(eventBus: CentralEventBus, vaultService: VaultService, appDataPath: string) {
     super(eventBus, {
@@ -118,11 +120,15 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     ]) {
       this.subscribe<{ vaultId: string }>(event, ({ vaultId }) => this.#manifests.refresh(vaultId));
     }
+    this.#stopFollowingWaiting = followWaiting((waitsFor) =>
+      this.publish(VaultEventType.CHANGES_WAIT, { waitsFor }),
+    );
     // The start does not wait for it.
     void this.#settleActiveVault().then(() => this.#runVaultManifestBackfill());
   }
 
   override async shutdown(): Promise<void> {
+    this.#stopFollowingWaiting?.();
     await this.#rebuilds.shutdown();
     await super.shutdown();
   }

@@ -1,10 +1,11 @@
 import { CircleAlert, CircleCheck, Info, type LucideIcon, TriangleAlert, X } from "lucide-react";
-import { createElement, Fragment, type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Progress } from "../primitives/progress.tsx";
+import { isolateNames } from "./isolate-names.ts";
 import { dismissToast, type Toast, type ToastKind, toastStore } from "./notify.ts";
 import { useMainPartToasts } from "./use-main-part-toasts.ts";
 
@@ -71,15 +72,5 @@ function ToastCard({ toast }: { toast: Toast }) {
       )}
       <IconButton icon={X} label="Dismiss" className="-my-1" onClick={() => dismissToast(id)} />
     </div>
-  );
-}
-
-/** A name that is written from right to left would take the words after it along. */
-function isolateNames(message: string): ReactNode {
-  const parts = message.split(/(?<=“)([^“”]+)(?=”)/);
-  return createElement(
-    Fragment,
-    null,
-    ...parts.map((part, index) => (index % 2 === 1 ? createElement("bdi", null, part) : part)),
   );
 }

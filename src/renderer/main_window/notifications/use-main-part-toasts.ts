@@ -6,6 +6,7 @@ import { ToastEventType, type ToastNotice } from "../../../../shared/channels/to
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
 import { showFile } from "../vaults/folders.ts";
 import { notify, putToast, type ToastKind, toastStore } from "./notify.ts";
+import { useWaitingToast } from "./waiting.ts";
 
 const DEFAULT_DURATION_MS = 4_000;
 /** Longer than it takes to stop everything. */
@@ -14,6 +15,7 @@ const KINDS: readonly string[] = ["info", "success", "warning", "error"] satisfi
 
 /** Shows the main part's toasts, whichever way it sends them. */
 export function useMainPartToasts(): void {
+  useWaitingToast();
   usePushed<PushedEvent<ToastNotice>>(ToastEventType.SHOWN, ({ id, data }) => {
     putToast({ id, kind: data.kind, message: data.message, duration: data.durationMs });
   });

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from "react";
+import { WaitingNote } from "../notifications/waiting-note.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { Button } from "./button.tsx";
 import { Dialog } from "./dialog.tsx";
@@ -68,6 +69,7 @@ export function FormDialog({
         }}
       >
         {children}
+        {submission.isPending && <WaitingNote />}
         {submission.isError && <Problem what={form.failure} error={submission.error} />}
       </form>
     </Dialog>

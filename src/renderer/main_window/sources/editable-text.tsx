@@ -1,5 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { type KeyboardEvent, useRef, useState } from "react";
+import { WaitingNote } from "../notifications/waiting-note.tsx";
 import { cx } from "../primitives/cx.ts";
 import { Spinner } from "../primitives/spinner.tsx";
 import { explainProblem } from "../problems/explain-problem.ts";
@@ -91,6 +92,7 @@ export function EditableText({ label, value, draftKey, onSave, ...text }: Editab
         />
         {saving.isPending && <Spinner className="text-text-tertiary" />}
       </span>
+      {saving.isPending && <WaitingNote className="mt-1 text-sm font-normal tracking-normal" />}
       {saving.isError && (
         <span role="alert" className="mt-1 block text-sm font-normal tracking-normal text-error-foreground">
           {explainProblem(saving.error).reason}

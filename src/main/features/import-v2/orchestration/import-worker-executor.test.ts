@@ -1,6 +1,9 @@
 import { fileURLToPath } from "node:url";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { findLongWrite } from "../../../database/long-writes.ts";
+import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { type ImportExecution, ImportWorkerExecutor } from "./import-worker-executor.ts";
 import { importRequest } from "./testing/start-imports.ts";
 import type { TroubledTask } from "./testing/troubled-import-worker.ts";
@@ -13,11 +16,15 @@ function createExecutor(script = SCRIPT) {
   const onError = vi.fn();
   executor.on("error", onError);
   onTestFinished(() => executor.shutdown());
-  const run = (trouble: TroubledTask["trouble"], onGateRequest?: ImportExecution["onGateRequest"]) =>
+  const run = (
+    trouble: TroubledTask["trouble"],
+    onGateRequest?: ImportExecution["onGateRequest"],
+    dbPath = "",
+  ) =>
     executor.execute({
       importId: "import-1",
       importInput: importRequest({ source: { type: "data", data: { trouble } } }),
-      executionContext: {} as never,
+      executionContext: { dbPath } as never,
       ...{ vaultId: "", vaultPath: "", tempDbPath: "", debug: false },
       ...(onGateRequest && { onGateRequest }),
     });
@@ -33,6 +40,23 @@ it("tells why an import's thread has failed, and has a new one for the next impo
   });
   expect(onError).toHaveBeenCalledTimes(3);
   await expect(run("none")).resolves.toMatchObject({ success: true });
+});
+
+it("has what people changed meanwhile written when its thread dies in the middle of writing", async () => {
+  const { connectionManager } = tempInfrastructure();
+  const vault = connectionManager.getConnection("vault.db");
+  vault.run("CREATE TABLE names (name TEXT)");
+  const path = vault.raw.name;
+  const execution = createExecutor().run("die-writing", undefined, path);
+  await vi.waitFor(() => expect(findLongWrite(path)?.write).toMatchObject({ work: "import" }));
+  const change = writeWithoutStalling(
+    () => vault,
+    () => vault.run("INSERT INTO names VALUES ('Mail')"),
+  );
+  await expect(execution).rejects.toThrow();
+  await change;
+  expect(vault.get("SELECT name FROM names")).toEqual({ name: "Mail" });
+  expect(findLongWrite(path)).toBeUndefined();
 });
 
 it("refuses the vault when nobody can answer for it", async () => {

@@ -1,8 +1,10 @@
 import { EventEmitter } from "node:events";
 import type { MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { followWriter } from "../../../database/long-writes.ts";
 import type {
   ImportWorkerFailure,
   ImportWorkerResult,
@@ -64,7 +66,7 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
 
   /** Rejects with a `WorkerExecutionError`. Settles only once no thread works on the import any more. */
   async execute(execution: ImportExecution): Promise<ImportWorkerSuccess> {
-    const { importId, onGateRequest } = execution;
+    const { importId, importInput, executionContext, onGateRequest } = execution;
     const cancellation = new AbortController();
     this.#activeImports.set(importId, cancellation);
     const conversation = new WorkerConversation({
@@ -72,6 +74,7 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
       logger: this.#logger,
       onProgress: ({ type: _, ...progress }) => this.emit("progress", { importId, ...progress }),
       onGateRequest,
+      onWriting: followWriter(executionContext.dbPath, { work: "import", source: nameOf(importInput) }),
     });
     const run = this.#run(execution, conversation, cancellation.signal);
     this.#runs.add(run);
@@ -146,9 +149,18 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
   }
 }
 
+function nameOf({ metadata, datastoreName }: ImportInput): string {
+  return metadata?.resolvedDatastoreName ?? datastoreName;
+}
+
 function toError({ error: failure, memoryTelemetry }: ImportWorkerFailure): Error {
   const { message, code, details, stack } = failure;
-  const error = Object.assign(new Error(message), { code, details, memoryTelemetry, ...(stack && { stack }) });
+  const error = Object.assign(new Error(message), {
+    code,
+    details,
+    memoryTelemetry,
+    ...(stack && { stack }),
+  });
   error.name = code;
   return error;
 }

@@ -14,6 +14,8 @@ export interface WorkerConversationParts {
   readonly onProgress: (message: ProgressMessage) => void;
   /** Called when the worker wants to write to the vault. Answers it on the port. */
   readonly onGateRequest: ((port: MessagePort) => void | Promise<void>) | undefined;
+  /** Called when nobody else can write to the vault, and when they can again. */
+  readonly onWriting: (isWriting: boolean) => void;
 }
 
 const LAST_WORDS_MS = 1000;
@@ -49,6 +51,8 @@ export class WorkerConversation {
     this.workerPort.close();
     await (isCancelled ? this.#isOver : Promise.race([this.#isOver, this.#waitForLastWords()]));
     this.#port.close();
+    // A thread that was ended or has crashed can't say so.
+    this.#parts.onWriting(false);
   }
 
   /** A worker closes its end when it is done. One that could not even be loaded never does. */
@@ -65,6 +69,9 @@ export class WorkerConversation {
         break;
       case "stage-started":
         this.#lastStage = message.stage;
+        break;
+      case "writing":
+        this.#parts.onWriting(message.isWriting);
         break;
       case "log-record":
         routeWorkerLogs(importId, [message.record]);

@@ -12,6 +12,8 @@ export type ImportWorkerMessage =
       readonly totalBlocks?: number;
     }
   | { readonly type: "stage-started"; readonly stage: string }
+  /** Whether nobody else can write to the vault now. */
+  | { readonly type: "writing"; readonly isWriting: boolean }
   | { readonly type: "log-record"; readonly record: WorkerLogRecord }
   | { readonly type: "log-batch"; readonly records: readonly WorkerLogRecord[] }
   | {

@@ -79,7 +79,11 @@ class ImportRun {
     });
     const { tempDbPath, importId, debug } = data;
     this.#tempDb = new TempDatabase({ dbPath: tempDbPath, importId, debug });
-    this.#vault = new WorkerDbClient({ dbPath: executionContext.dbPath, debug });
+    this.#vault = new WorkerDbClient({
+      dbPath: executionContext.dbPath,
+      debug,
+      onWriting: (isWriting) => this.port.post({ type: "writing", isWriting }),
+    });
   }
 
   readonly lastStage = (): string => this.#lastStage;

@@ -5,6 +5,7 @@ import { type BusEventMetadata, createBusEvent } from "../../../core/event-bus/b
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import type { EventRouter } from "../../../core/event-bus/event-router.ts";
 import { SSEventType } from "../../../core/event-bus/ss-event-type.ts";
+import { whileAwaited } from "../../../core/events/awaited-work.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { RequestRateLimit, RoutingMode } from "../channel-config/subsystem-channel-config.ts";
 
@@ -112,7 +113,7 @@ export class IpcChannelBridge {
       if (refusal) throw new Error(refusal);
       if (handler.async) this.#registerTask(handler, { taskId, correlationId, windowId, args });
       this.#announceRequest(correlationId, { channel, taskId, args, windowId });
-      const result = await handler.handle(args[0]);
+      const result = await whileAwaited(() => handler.handle(args[0]));
       this.#eventBus.publish(
         createBusEvent({
           type: SSEventType.IPC_ASYNC_TASK_COMPLETED,

@@ -212,7 +212,7 @@ export class IdleMaintenance implements MaintenanceHandlers {
     const { logger, state, storage } = this.#parts;
     this.#announce("SQLite reclaim", vaultId, input);
     try {
-      await storage.runDatabaseOptimization(vaultId, { isPartial: true });
+      await storage.runDatabaseOptimization(vaultId);
       if (state.reconcilerStopped) return { ...NOTHING_RECLAIMED, skippedShutdown: true };
       const reclaimed = await storage.incrementalVacuumVault(vaultId, RECLAIMED_PAGES);
       return { ...NOTHING_RECLAIMED, ran: true, reclaimed };

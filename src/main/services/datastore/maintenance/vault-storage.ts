@@ -2,6 +2,7 @@ import { existsSync, statfsSync, statSync } from "node:fs";
 import type { WorkerExecutionContext } from "../../../core/workers/worker-payload.ts";
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import { whileWriting } from "../../../database/long-writes.ts";
 import { isKnownToBeDamaged } from "../../../database/vault/known-damage.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
@@ -51,10 +52,7 @@ export class VaultStorage {
   }
 
   /** Never fails: the vault works without it, only slower. */
-  async runDatabaseOptimization(
-    vaultId: string,
-    { isPartial = false }: { readonly isPartial?: boolean } = {},
-  ): Promise<void> {
+  async runDatabaseOptimization(vaultId: string): Promise<void> {
     const { logger } = this.#services;
     try {
       const workerPool = this.#worker.resolveWorkerPool();
@@ -68,7 +66,7 @@ export class VaultStorage {
         return;
       }
       const executionContext = await this.#worker.getExecutionContext();
-      await this.triggerDatabaseOptimization(workerPool, dbPath, executionContext, isPartial);
+      await this.triggerDatabaseOptimization(workerPool, dbPath, executionContext);
     } catch (error) {
       logger.warn("[DatastoreService] Post-bulk optimization failed", { error });
     }
@@ -78,10 +76,9 @@ export class VaultStorage {
     workerPool: WorkerPoolSubsystem,
     dbPath: string,
     executionContext: WorkerExecutionContext,
-    isPartial = false,
   ): Promise<void> {
     const { logger } = this.#services;
-    const task = { operation: "optimizeDatabase", params: { dbPath, isPartial } };
+    const task = { operation: "optimizeDatabase", params: { dbPath } };
     const payload = WorkerPayloadFactory.createWithContext("utility", task, executionContext);
     logger.debug("[DatastoreService] Triggering background database optimization", {
       taskId: payload.taskId,
@@ -124,7 +121,9 @@ export class VaultStorage {
         ...room,
       };
     }
-    await this.#worker.run(workerPool, vaultId, "compactDatabase", { fullVacuum: true });
+    await whileWriting(dbPath, { work: "tidying" }, () =>
+      this.#worker.run(workerPool, vaultId, "compactDatabase", { fullVacuum: true }),
+    );
     const dbSizeBytesAfter = fileSize(dbPath);
     const reclaimedBytes = dbSizeBytesBefore - dbSizeBytesAfter;
     const sizes = { dbSizeBytesBefore, dbSizeBytesAfter, reclaimedBytes };

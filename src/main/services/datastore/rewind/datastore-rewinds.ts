@@ -118,14 +118,14 @@ export class DatastoreRewinds {
     }
   }
 
-  async rewindDatastore(
-    { vaultId, datastoreGuid, targetSequence, confirm: confirmation }: RewindRequest,
-    signal?: AbortSignal,
-  ): Promise<RewindOutcome> {
+  async rewindDatastore(request: RewindRequest, signal?: AbortSignal): Promise<RewindOutcome> {
+    const { vaultId, datastoreGuid, targetSequence, confirm: confirmation } = request;
     const { logger, coordinator } = this.#services;
     const vault = await openUserVault(vaultId, this.#services);
+    const datastore = await this.#findDatastore(request);
     logger.info("[DatastoreService] Rewinding datastore", { vaultId, datastoreGuid, targetSequence });
-    const outcome = await coordinator.rewind(vault, { datastoreGuid, targetSequence, confirmation }, signal);
+    const rewind = { datastoreGuid, datastoreName: datastore?.name, targetSequence, confirmation };
+    const outcome = await coordinator.rewind(vault, rewind, signal);
     if (outcome.status !== "completed") return outcome;
     this.#announce(vault.id, datastoreGuid, outcome);
     await this.triggerRewindReaugmentation(vault.id, datastoreGuid, outcome).catch((error) => {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { parseEnvBoolean } from "../../../core/platform/environment-switches.ts";
+import { followWriter } from "../../../database/long-writes.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { ImportFolders } from "../../../features/import-v2/framework/import-folders.ts";
 import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
@@ -14,6 +15,7 @@ import type { RewindThreads } from "./rewind-threads.ts";
 
 export interface DatastoreRewind {
   readonly datastoreGuid: string;
+  readonly datastoreName?: string | undefined;
   /** The event after which the datastore had the wanted state. */
   readonly targetSequence: number;
   readonly confirmation?: RewindConfirmation | undefined;
@@ -57,7 +59,7 @@ export class RewindCoordinator {
     const { threads, logger } = this.#services;
     const location = { vaultId: vault.id, vaultPath: vault.path, vaultDbPath: vault.databasePath };
     const task = { ...location, ...rewind };
-    const { datastoreGuid, targetSequence } = rewind;
+    const { datastoreGuid, datastoreName, targetSequence } = rewind;
     const probedTip = await threads.probe(task);
     const details = { vaultId: vault.id, datastoreGuid, targetSequence };
     logger.info("Starting rewind", { ...details, tip: probedTip });
@@ -74,7 +76,10 @@ export class RewindCoordinator {
           // What no job will ever do must not be owed.
           graphProjectionEnabled: parseEnvBoolean(process.env.KESTRUNE_GRAPH_PROJECTION_ENABLED, false),
         },
-        signal,
+        {
+          signal,
+          onWriting: followWriter(vault.databasePath, { work: "going-back", source: datastoreName }),
+        },
       );
       if (outcome.status === "completed") logger.info("Rewind complete", { ...details, ...outcome });
       else

@@ -39,6 +39,12 @@ export interface VectorClearRequest {
   readonly datastoreGuid: string;
 }
 
+/** Whether nobody else can write to the vault now. */
+export interface WritingNotice {
+  readonly isWriting: boolean;
+}
+
+export type RewindPortMessage = VectorClearRequest | WritingNotice;
 export type RewindPortAnswer = "vectors-cleared" | "cancel";
 
 export function datastoreDirOf({

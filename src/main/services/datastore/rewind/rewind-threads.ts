@@ -14,9 +14,16 @@ import type {
   PreviewTask,
   ProbeTask,
   RewindPortAnswer,
+  RewindPortMessage,
   RewindTask,
   VectorClearRequest,
 } from "./rewind-task.ts";
+
+interface Follower {
+  readonly signal?: AbortSignal | undefined;
+  /** Called when nobody else can write to the vault, and when they can again. */
+  readonly onWriting?: (isWriting: boolean) => void;
+}
 
 /** Has threads take datastores back, and clears the vectors for them. */
 export class RewindThreads {
@@ -36,12 +43,17 @@ export class RewindThreads {
   }
 
   /** The caller holds the vault's write gate, as for `reconcile`. */
-  rewind(task: RewindTask, signal?: AbortSignal): Promise<RewindOutcome> {
-    return this.#withPort((port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]), signal);
+  rewind(task: RewindTask, follower: Follower): Promise<RewindOutcome> {
+    return this.#withPort(
+      (port) => this.#threads.run("rewindDatastore", { ...task, port }, [port]),
+      follower,
+    );
   }
 
   preview(task: PreviewTask, signal?: AbortSignal): Promise<RewindPreview> {
-    return this.#withPort((port) => this.#threads.run("previewRewind", { ...task, port }, [port]), signal);
+    return this.#withPort((port) => this.#threads.run("previewRewind", { ...task, port }, [port]), {
+      signal,
+    });
   }
 
   reconcile(task: DatastoreLocation): Promise<RewindReconcileOutcome[]> {
@@ -65,11 +77,12 @@ export class RewindThreads {
 
   async #withPort<Result>(
     run: (port: MessagePort) => Promise<Result>,
-    signal?: AbortSignal,
+    { signal, onWriting }: Follower = {},
   ): Promise<Result> {
     const { port1, port2 } = new MessageChannel();
-    port1.on("message", (request: VectorClearRequest) => {
-      void this.#clearVectors(request).finally(() => answer(port1, "vectors-cleared"));
+    port1.on("message", (message: RewindPortMessage) => {
+      if ("isWriting" in message) onWriting?.(message.isWriting);
+      else void this.#clearVectors(message).finally(() => answer(port1, "vectors-cleared"));
     });
     this.#ports.add(port1);
     const cancel = () => answer(port1, "cancel");
@@ -81,6 +94,7 @@ export class RewindThreads {
       signal?.removeEventListener("abort", cancel);
       this.#ports.delete(port1);
       port1.close();
+      onWriting?.(false);
     }
   }
 

@@ -4,6 +4,7 @@ import type { CancellationToken } from "../../../features/import-v2/framework/ca
 import type { ImportExecutionContext } from "../../../features/import-v2/framework/import-execution-context.ts";
 import { PipelineContext } from "../../../features/import-v2/framework/pipeline-context.ts";
 import type { RegionScope } from "../../../features/import-v2/framework/region-scope.ts";
+import { preflightEvent } from "../../../features/import-v2/packages/preflight-event.ts";
 import { ParsingStage } from "../../../features/import-v2/parsing/parsing-stage.ts";
 import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
 import { GuidDiffStrategy } from "../../../features/import-v2/pipeline/guid-diff-strategy.ts";
@@ -41,6 +42,7 @@ export async function runRewindPipeline(args: RewindPipelineArgs): Promise<Rewin
   const consent = await evaluateMassDeletionGuard(args, diff.stats.deleted);
   if (consent.status === "confirmation-required") return consent;
 
+  await preflightEvent(context, args.dbClient, { isAtomic: true });
   await new HierarchyStage().execute(context);
   await new ParsingStage().execute(context);
   return commitRewindPackage({

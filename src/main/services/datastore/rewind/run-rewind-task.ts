@@ -1,6 +1,6 @@
 import type { MessagePort } from "node:worker_threads";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { WorkerDbClient, type WorkerDbClientConfig } from "../../../database/worker/worker-db-client.ts";
 import { CancellationToken } from "../../../features/import-v2/framework/cancellation-token.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { reconstructBlockState } from "../../../features/import-v2/packages/history/reconstruct-block-state.ts";
@@ -22,6 +22,7 @@ import {
   type RewindTask,
   type VectorClearRequest,
   type WithPort,
+  type WritingNotice,
 } from "./rewind-task.ts";
 import { type ComparedState, runRewindPipeline } from "./run-rewind-pipeline.ts";
 
@@ -33,7 +34,8 @@ export function probeRewind(task: ProbeTask): Promise<number> {
 
 export async function rewindForPort({ port, ...task }: RewindTask & WithPort): Promise<RewindOutcome> {
   try {
-    return await rewindDatastore(task, askToClearVectors(port), new PortCancellation(port));
+    const tellMainPart = (isWriting: boolean) => port.postMessage({ isWriting } satisfies WritingNotice);
+    return await rewindDatastore(task, askToClearVectors(port), new PortCancellation(port), tellMainPart);
   } finally {
     port.close();
   }
@@ -63,14 +65,16 @@ export function rewindDatastore(
   task: RewindTask,
   clearRemovedVectors: ClearRemovedVectors,
   cancellationToken = new CancellationToken(),
+  onWriting?: WorkerDbClientConfig["onWriting"],
 ): Promise<RewindOutcome> {
-  return withVault(task, async (vault) => {
+  const work = async (vault: WorkerDbClient) => {
     await settleInterruptedWork(task, vault, clearRemovedVectors);
     const tipSequence = recheckRewindTarget(vault, task, task.probedTip);
     return withEarlierState(task, vault, cancellationToken, (state) =>
       runRewindPipeline({ ...task, ...state, tipSequence, clearRemovedVectors }),
     );
-  });
+  };
+  return withVault(task, work, onWriting);
 }
 
 /** Tells what a rewind would do. Others may write to the vault meanwhile. */
@@ -146,8 +150,9 @@ async function settleInterruptedRewinds(
 async function withVault<Result>(
   { vaultDbPath }: DatastoreLocation,
   work: (vault: WorkerDbClient) => Promise<Result>,
+  onWriting?: WorkerDbClientConfig["onWriting"],
 ): Promise<Result> {
-  const vault = new WorkerDbClient({ dbPath: vaultDbPath });
+  const vault = new WorkerDbClient({ dbPath: vaultDbPath, onWriting });
   await vault.connect();
   try {
     return await work(vault);

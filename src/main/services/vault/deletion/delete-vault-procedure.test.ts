@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { VaultEventType, VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
@@ -257,9 +257,11 @@ describe("scheduled imports of the vault", () => {
       });
     }
     if (occasion === "outlive the database") {
-      vi.spyOn(api.infra.connectionManager, "getDatabasePath").mockImplementation(() => {
+      const findPath = vi.spyOn(api.infra.connectionManager, "getDatabasePath");
+      findPath.mockImplementation(() => {
         throw new Error("no disk");
       });
+      onTestFinished(() => findPath.mockRestore());
     }
     const result = await subsystem.handleDeleteVault({ vaultId, deleteFiles: true });
     expect(result).toMatchObject({ success: false, error: expect.stringMatching(`^${error}$`) });

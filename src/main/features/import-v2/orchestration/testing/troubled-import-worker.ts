@@ -1,13 +1,25 @@
 // A worker script for tests: it fails in the way that its task says.
 import { once } from "node:events";
+import { setTimeout as wait } from "node:timers/promises";
+import Database from "better-sqlite3";
 import { emptyImportStatistics } from "../../../../../../shared/imports/import-statistics.ts";
 import type { CommitGateAbort } from "../../pipeline/import-progress-messages.ts";
 import type { ImportWorkerTask } from "../../pipeline/import-worker-task.ts";
 
 export interface TroubledTask {
   /** A number to count up for as long as the thread lives, or the name of a trouble. */
-  readonly trouble: Int32Array | "none" | "throw-text" | "die" | "fail" | "ask-for-gate" | "log";
+  readonly trouble:
+    | Int32Array
+    | "none"
+    | "throw-text"
+    | "die"
+    | "die-writing"
+    | "fail"
+    | "ask-for-gate"
+    | "log";
 }
+
+const TIME_TO_WRITE_MS = 300;
 
 export default async function troubledImportWorker(task: ImportWorkerTask): Promise<unknown> {
   const port = task._progressPort!;
@@ -25,6 +37,11 @@ export default async function troubledImportWorker(task: ImportWorkerTask): Prom
     case "throw-text":
       throw "broken";
     case "die":
+      return process.exit(1);
+    case "die-writing":
+      new Database(task.executionContext.dbPath).exec("BEGIN IMMEDIATE");
+      port.postMessage({ type: "writing", isWriting: true });
+      await wait(TIME_TO_WRITE_MS);
       return process.exit(1);
     case "fail":
       return fail("Too much would go", "MASS_DELETION_BLOCKED");

@@ -1,3 +1,4 @@
+import { whileAwaited } from "../../../../core/events/awaited-work.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
@@ -52,7 +53,7 @@ export class ChatRunner {
       // Others wait for their turn, whatever this one waits for.
       const run = await rejectOnAbort(signal, () => prepareChatRun(this.#parts, chat));
       const draft = new AnswerDraft(this.#parts, chat);
-      const result = await this.#run(run).finally(() => draft.end());
+      const result = await whileAwaited(() => this.#run(run)).finally(() => draft.end());
       const { agentId, threadId, vaultId, prompt } = input;
       await turnKeeper.persistChatResult(executionId, agentId, threadId, vaultId, prompt, result);
       if (result.error !== undefined) throw result.error;
