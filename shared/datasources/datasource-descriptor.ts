@@ -78,6 +78,11 @@ export interface ImporterDescriptor {
   readonly supportsDirectory: boolean | "both";
   /** Whether several files may be chosen together. */
   readonly supportsMultipleFiles?: boolean;
+  /**
+   * Whether what is chosen may hold only a part of a source, such as one notebook. An update leaves alone what came from
+   * other files. The importer tells the `sourceFile` of each entry.
+   */
+  readonly isInParts?: boolean;
   /** Reads a service on the internet, with the credentials that the user has stored for it. */
   readonly isRemote?: boolean;
   /** What the service can be asked for, as the setting `dataset`. Each makes a source of its own. */

@@ -11,6 +11,7 @@ export const APPLE_CONTACTS_ARCHIVE: ImportableDatasource = {
     name: "Apple Contacts Archive",
     supportedTypes: ["abbu"],
     supportsDirectory: "both",
+    isInParts: true,
     guide: {
       brings: "Your contacts with their numbers and mail addresses",
       steps: [

@@ -12,6 +12,7 @@ export const EVERNOTE: ImportableDatasource = {
     supportedTypes: ["enex"],
     supportsDirectory: false,
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Your notes with their tags, tasks, pictures and files",
       steps: [

@@ -12,6 +12,7 @@ export const ICS_CALENDAR: ImportableDatasource = {
     supportedTypes: ["ics"],
     supportsDirectory: false,
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Your events with their places, notes and guests",
       steps: [

@@ -13,6 +13,7 @@ export const MBOX: ImportableDatasource = {
     supportedTypes: ["mbox"],
     supportsDirectory: "both",
     supportsMultipleFiles: false,
+    isInParts: true,
     guide: {
       brings: "Your mails with their senders, recipients, dates and attachments",
       steps: [

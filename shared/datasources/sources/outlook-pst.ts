@@ -11,6 +11,7 @@ export const OUTLOOK_PST: ImportableDatasource = {
     name: "PST",
     supportedTypes: ["pst"],
     supportsDirectory: false,
+    isInParts: true,
     guide: {
       brings: "Your mails with their attachments, your appointments and your contacts",
       steps: [

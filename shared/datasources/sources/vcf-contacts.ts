@@ -12,6 +12,7 @@ export const VCF_CONTACTS: ImportableDatasource = {
     supportedTypes: ["vcf"],
     supportsDirectory: "both",
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Your contacts with their numbers, addresses, notes and pictures",
       steps: [

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import type { ImportEventRow, ReparseEventRow, UpdateEventRow } from "./event-rows.ts";
 import {
   type EventLogClient,
@@ -46,6 +47,7 @@ export interface TypedEventStatistics {
     readonly actualBlockCountAfter?: number;
     readonly countIdentityResidual?: number;
   };
+  readonly missingParts?: MissingParts;
 }
 
 /** Writes the row of an import's, update's or reparse's event, whose base row is already there. */
@@ -138,7 +140,10 @@ function vaultIdOf({ vaultId, vaultPath }: TypedEventContext["executionContext"]
   return vaultId || (folder.startsWith("vault-") ? folder : "vault");
 }
 
-function buildMetadata({ importId, refs, input }: TypedEventContext, { activity }: TypedEventStatistics) {
+function buildMetadata(
+  { importId, refs, input }: TypedEventContext,
+  { activity, missingParts }: TypedEventStatistics,
+) {
   const datastoreName = refs.datastoreName || "unnamed";
   return {
     ...input.metadata,
@@ -152,6 +157,7 @@ function buildMetadata({ importId, refs, input }: TypedEventContext, { activity 
     cascadeDeletedBlocks: activity.cascadeDeletedBlocks,
     actualBlockCountAfter: activity.actualBlockCountAfter,
     countIdentityResidual: activity.countIdentityResidual,
+    missingParts,
   };
 }
 

@@ -49,8 +49,11 @@ export interface BlockMetadata {
    * `blockifyMarkdown`, and the window draws documents by it.
    */
   readonly blockType?: string;
-  /** Of an entry: the name of the chosen file that it came from, where several can make up one source. */
-  readonly sourceFile?: string;
+  /**
+   * Of an entry: the name of the chosen file or folder that it came from, where several can make up one source. Of some
+   * it is only known that it was one of these.
+   */
+  readonly sourceFile?: string | readonly string[];
   /** Of a document: the `DOCUMENT_VERSION` by which it was cut into texts. */
   readonly documentVersion?: number;
   readonly [field: string]: unknown;

@@ -1,4 +1,5 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import type { ImportMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
 import type { DatastoreFindings } from "../evaluation/datastore-telemetry.ts";
@@ -11,6 +12,9 @@ import type { StageLogger } from "./stage-logger.ts";
 import type { ImportStageMemorySnapshot } from "./stage-memory-snapshot.ts";
 import { summarizeStageMetadata } from "./summarize-stage-metadata.ts";
 import type { TempDatabase } from "./temp-database.ts";
+
+/** Nobody reads more of them. */
+const MAX_NAMED_PARTS = 50;
 
 export interface PipelineContextOptions {
   readonly importId: string;
@@ -85,6 +89,7 @@ export class PipelineContext {
   readonly #stages: Record<string, unknown> = {};
   readonly #errors: StageError[] = [];
   readonly #warnings: StageWarning[] = [];
+  readonly #missingParts = new Set<string>();
   readonly #onProgress: PipelineContextOptions["onProgress"];
   #memoryTelemetry: ImportMemoryTelemetry | undefined;
 
@@ -122,6 +127,13 @@ export class PipelineContext {
     return this.#warnings.reduce((sum, { leftOutFiles = 0 }) => sum + leftOutFiles, 0);
   }
 
+  /** Nothing for an export that holds all that the vault has of its source. */
+  get missingParts(): MissingParts | undefined {
+    const names = this.#missingParts;
+    if (names.size === 0) return undefined;
+    return { count: names.size, names: [...names].slice(0, MAX_NAMED_PARTS) };
+  }
+
   /** How much memory the stages needed so far. */
   get memoryTelemetry(): ImportMemoryTelemetry | undefined {
     return this.#memoryTelemetry;
@@ -155,6 +167,10 @@ export class PipelineContext {
     this.#warnings.push({ ...warning, timestamp: Date.now() });
     const { stage, code, details } = warning;
     this.logger.warn(`Stage warning: ${warning.message}`, { stage, code, details });
+  }
+
+  noteMissingPart(name: string): void {
+    this.#missingParts.add(name);
   }
 
   recordMemoryTelemetry(

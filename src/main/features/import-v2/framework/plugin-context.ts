@@ -22,6 +22,8 @@ export interface PluginWarning {
 export type UnreadReport = ({ readonly uid: string } | { readonly rootsFrom: string }) & {
   /** It is as it was, and was left out only to save time: nobody needs to hear of it. */
   readonly isUnchanged?: boolean;
+  /** The name of what this export lacks, where it would be. The result of the update says that this was kept. */
+  readonly missingPart?: string;
 };
 
 /** What a plugin works with while it imports. */

@@ -85,7 +85,8 @@ export class TempDatabase extends TempDbConnection {
   insertUnreadSync(report: UnreadReport): void {
     const [sourceUid, isBeginning] = "uid" in report ? [report.uid, 0] : [report.rootsFrom, 1];
     const sql = "INSERT INTO unread (source_uid, is_beginning, is_unchanged) VALUES (?, ?, ?)";
-    this.run(sql, sourceUid, isBeginning, report.isUnchanged ? 1 : 0);
+    const isUnchanged = report.isUnchanged || report.missingPart !== undefined;
+    this.run(sql, sourceUid, isBeginning, isUnchanged ? 1 : 0);
   }
 
   async getNewStateCount(): Promise<number> {

@@ -36,6 +36,21 @@ export const SourceManifestContentSchema = z.object({
 });
 export type SourceManifest = z.infer<typeof SourceManifestContentSchema>;
 
+/** What was chosen for the import, by the names under which its files or its folder were archived. */
+export function namesInArchive({ type, file, files, directory }: SourceManifest["archive"]): string[] {
+  switch (type) {
+    case "file":
+    case "archive":
+      return file ? [file.name] : [];
+    case "files":
+      return files?.map(({ name }) => name) ?? [];
+    case "directory":
+      return directory ? [directory.name] : [];
+    case "manifest":
+      return [];
+  }
+}
+
 export async function writeSourceManifest(
   info: SourceArchiveDescriptor,
   result: SourceArchiveResult,

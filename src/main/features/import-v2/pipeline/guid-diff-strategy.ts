@@ -7,6 +7,7 @@ import type { PropertyChange } from "../framework/property-change.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
 import { keepUnreadBlocks } from "./keep-unread-blocks.ts";
+import { keepBlocksOfOtherFiles } from "./other-files/keep-blocks-of-other-files.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 const MAX_DIAGNOSTICS = 5;
@@ -93,6 +94,7 @@ export class GuidDiffStrategy implements DiffStrategy {
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
     keepUnreadBlocks(context, regionScope);
+    await keepBlocksOfOtherFiles(context, dbClient);
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);
     context.emitProgress(50, "Calculating differences");

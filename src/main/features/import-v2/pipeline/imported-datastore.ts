@@ -24,7 +24,7 @@ export function describeImportedDatastore(
   context: PipelineContext,
   vault: WorkerDbClient,
 ): ImportedDatastore {
-  const { importId, refs, executionContext } = context;
+  const { importId, refs, executionContext, missingParts } = context;
   const { datastoreId, datastoreGuid, eventId } = refs;
   const persistence = context.getStageMetadata<PersistenceMetadata>("persistence");
   if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
@@ -33,7 +33,11 @@ export function describeImportedDatastore(
   return {
     ...{ datastoreId, datastoreGuid, eventId },
     datastoreDir: join(executionContext.vaultPath, "datastores", datastoreGuid),
-    statistics: { ...persistence.statistics, datastore: countDatastoreTotals(context) },
+    statistics: {
+      ...persistence.statistics,
+      datastore: countDatastoreTotals(context),
+      ...(missingParts && { missingParts }),
+    },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };
 }

@@ -114,7 +114,13 @@ export class TransformationStage implements ContextPipelineStage {
       emitProgress: (percent, message) => context.emitProgress(10 + 0.8 * percent, message),
       pushWarning: ({ message, ...warning }) =>
         context.pushWarning({ stage: this.name, ...warning, message: `[${plugin.id}] ${message}` }),
-      reportUnread: (report) => tempDb.insertUnreadSync(report),
+      reportUnread: (report) => {
+        tempDb.insertUnreadSync(report);
+        const { missingPart } = report;
+        if (missingPart !== undefined && context.refs.eventType === "update") {
+          context.noteMissingPart(missingPart);
+        }
+      },
     };
     const knownBlocks = findKnownBlocks(context.refs, this.#vault);
     if (!plugin.isRemote) {

@@ -20,7 +20,7 @@ export interface PluginRegistration {
 
 /** An importer as the window lists it. */
 export interface V2PluginInfo
-  extends Required<Omit<ImporterDescriptor, "guide" | "manifest" | "datasets" | "options">>,
+  extends Required<Omit<ImporterDescriptor, "guide" | "manifest" | "datasets" | "options" | "isInParts">>,
     Partial<
       Pick<
         PluginManifest,

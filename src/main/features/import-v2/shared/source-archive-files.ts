@@ -22,6 +22,21 @@ export function ensureUniqueSourceArchiveFiles(files: readonly ArchivedSourceFil
   });
 }
 
+/** What was chosen for an import, by the names under which the archive keeps it. */
+export function namesToArchive(archive: SourceArchiveDescriptor): string[] {
+  switch (archive.type) {
+    case "file":
+    case "archive":
+      return [archive.file.name];
+    case "files":
+      return archive.files.map(({ name }) => name);
+    case "directory":
+      return [archive.dirName];
+    case "manifest":
+      return [];
+  }
+}
+
 /** The size in bytes of what an archive describes. */
 export function getSourceArchiveTotalSize(archive: SourceArchiveDescriptor): number {
   switch (archive.type) {

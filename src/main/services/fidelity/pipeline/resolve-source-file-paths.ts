@@ -5,7 +5,7 @@ import { z } from "zod";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { readManifestText } from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
 import {
-  type SourceManifest,
+  namesInArchive,
   SourceManifestContentSchema,
 } from "../../../features/import-v2/packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
@@ -59,7 +59,7 @@ async function resolveFilesFromEventPath(
     });
     return [];
   }
-  const paths = namesOfSource(data.archive).map((name) => resolve(dataFolder, name));
+  const paths = namesInArchive(data.archive).map((name) => resolve(dataFolder, name));
   const isKept = (path: string) => path !== dataFolder && isInside(dataFolder, path) && existsSync(path);
   return paths.every(isKept) ? paths : [];
 }
@@ -93,19 +93,5 @@ async function readManifest(path: string): Promise<unknown> {
     return JSON.parse(await readManifestText(path));
   } catch {
     return undefined;
-  }
-}
-
-function namesOfSource({ type, file, files, directory }: SourceManifest["archive"]): string[] {
-  switch (type) {
-    case "file":
-    case "archive":
-      return file ? [file.name] : [];
-    case "files":
-      return files?.map(({ name }) => name) ?? [];
-    case "directory":
-      return directory ? [directory.name] : [];
-    case "manifest":
-      return [];
   }
 }

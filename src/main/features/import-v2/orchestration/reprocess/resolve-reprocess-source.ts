@@ -5,7 +5,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import { readDataArchivePrunedMarker } from "../../packages/data-archive-marker.ts";
 import { eventDataDir } from "../../packages/event-folders.ts";
-import type { SourceManifest } from "../../packages/source-manifest.ts";
+import { namesInArchive, type SourceManifest } from "../../packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../shared/source-archive-files.ts";
 import { findNewestArchivedEvent } from "./find-newest-archived-event.ts";
 import { parseArchivedManifest, readManifestText } from "./read-archived-manifest.ts";
@@ -99,10 +99,7 @@ export async function findMissingArchiveFiles(
   dataDir: string,
   { archive }: SourceManifest,
 ): Promise<string[]> {
-  const { type, file, files = [], directory } = archive;
-  const entries =
-    type === "manifest" ? [] : type === "files" ? files : [type === "directory" ? directory : file];
-  const names = entries.flatMap((entry) => (entry ? [entry.name] : []));
+  const names = namesInArchive(archive);
   const arePresent = await mapConcurrently(names, FILES_AT_ONCE, (name) => isPresent(join(dataDir, name)));
   return names.filter((_, index) => !arePresent[index]);
 }

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
 import { Piscina } from "piscina";
 import { afterAll, onTestFinished } from "vitest";
-import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
+import type { ImportInput, ImportSource } from "../../../../../../shared/imports/import-input.ts";
 import {
   createBlockFts,
   createVaultIndexes,
@@ -109,20 +109,16 @@ export async function runInThread(
 }
 
 /**
- * Imports a file or folder as a user would, and again into the same datastore when that is named. Fails when a block shows
+ * Imports a file, several of them or a folder as a user would, and again into the same datastore when that is named. Fails when a block shows
  * a file that did not come along.
  */
 export async function importInThread(
   vault: TestVault,
   datasourceName: string,
-  path: string,
+  path: string | readonly string[],
   datastoreId?: string,
 ): Promise<ImportWorkerSuccess> {
-  const stats = statSync(path);
-  const source = stats.isDirectory()
-    ? ({ type: "directory", path } as const)
-    : ({ type: "file", path, name: basename(path), size: stats.size } as const);
-  const input = { datasourceName, source, ...(datastoreId && { datastoreId }) };
+  const input = { datasourceName, source: describeSource(path), ...(datastoreId && { datastoreId }) };
   const { result } = await runInThread(vault, input, ({ type }, port) => {
     if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
   });
@@ -139,4 +135,10 @@ function refuseLostFiles({ client, folder }: TestVault): void {
   const lost = shown.map(({ uri }) => uri).filter((uri) => !stored.has(basename(uri)));
   if (lost.length === 0) return;
   throw new Error(`Blocks show files that the importer's \`getResources\` does not name: ${lost.join(", ")}`);
+}
+
+function describeSource(path: string | readonly string[]): ImportSource {
+  const describeFile = (file: string) => ({ path: file, name: basename(file), size: statSync(file).size });
+  if (typeof path !== "string") return { type: "files", files: path.map(describeFile) };
+  return statSync(path).isDirectory() ? { type: "directory", path } : { type: "file", ...describeFile(path) };
 }

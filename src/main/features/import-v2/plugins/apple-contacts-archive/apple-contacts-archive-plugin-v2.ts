@@ -18,6 +18,7 @@ import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { enforceSourceSchemaGate } from "../../shared/sqlite-source/enforce-source-schema-gate.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { type FoundAddressBooks, findAddressBooks, walkDirectories } from "./address-book-files.ts";
 import { buildContactBlocks, buildContactStem, buildRootBlock, ROOT_SOURCE_UID } from "./contact-blocks.ts";
 import { type AddressBookFlavor, type LoadedContact, mergeContacts } from "./merge-contacts.ts";
@@ -137,7 +138,8 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     for (const [index, loaded] of contacts.entries()) {
       context.cancellationToken.throwIfCancelled();
       const { uid } = uids.next(buildContactStem(loaded.contact));
-      state.batch.push(...buildContactBlocks(loaded, uid, index).map(toTempDbBlock));
+      const blocks = withSourceFile(buildContactBlocks(loaded, uid, index), sourceName);
+      state.batch.push(...blocks.map(toTempDbBlock));
       if (state.batch.length >= RECOMMENDED_BATCH_SIZE) await this.#writeBatch(context);
       const percent = Math.floor(((index + 2) / (contactCount + 1)) * 100);
       context.emitProgress(percent, `Processed ${index + 1}/${contactCount} contacts`);

@@ -15,6 +15,8 @@ import { ValidationLog } from "./validation-log.ts";
 
 export interface EnexFile {
   readonly path: string;
+  /** That of its copy. */
+  readonly name: string;
   /** Its place among those of the import. */
   readonly index: number;
   readonly count: number;
@@ -96,7 +98,8 @@ export class EnexImporter {
     this.stats.missingAttachments += resourceStats.unresolved.length;
     this.stats.totalTasks += taskStats.total;
     this.stats.completedTasks += taskStats.completed;
-    for (const block of this.#blockifier.processNote(note)) this.#batch.push(block);
+    for (const block of this.#blockifier.processNote(note, { sourceFile: file.name }))
+      this.#batch.push(block);
     if (this.#batch.length >= RECOMMENDED_BATCH_SIZE) await this.#flush();
     const { resourceCount } = this.#blockifier.getStatistics();
     if (resourceCount >= RECOMMENDED_BATCH_SIZE) await this.#storeAttachments(file);

@@ -18,6 +18,8 @@ import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 import { type ParsedCalendar, parseCalendar } from "./parse-calendar.ts";
 
 interface CalendarFile extends ParsedCalendar {
+  /** The name of the file's copy. */
+  readonly sourceFile: string;
   readonly calendarName: string;
   readonly calendarUid: string;
 }
@@ -58,7 +60,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       const calendarName = file.name.replace(/\.ics$/i, "") || "calendar";
       const calendarUid = uidOfCalendar(calendarName, file.name);
       const parsed = await this.#readFile(file, calendarUid, context);
-      if (parsed) files.push({ calendarName, calendarUid, ...parsed });
+      if (parsed) files.push({ sourceFile: file.name, calendarName, calendarUid, ...parsed });
       const percent = 10 + ((index + 1) / icsFiles.length) * 20;
       context.emitProgress(percent, `Extracted ${index + 1}/${icsFiles.length} files`);
     }
@@ -152,7 +154,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
       state.parts.add(event);
       const sourceUid = uids.buildEventSourceUid(event);
       const block = this.#attempt(event, sourceUid, context, () =>
-        this.#buildEventBlock(event, sourceUid, calendarUid, position),
+        this.#buildEventBlock(event, sourceUid, file, position),
       );
       if (!block) continue;
       yield block;
@@ -205,7 +207,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   }
 
   #buildCalendarRootBlock(file: CalendarFile, { earliest, latest }: DateRange): PluginBlockOutput {
-    const { calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
+    const { sourceFile, calendarName, calendarUid, events, calendarComponent, otherComponents } = file;
     return this.createBlock(calendarUid, calendarName, {
       ...{ ctime: earliest ?? null, mtime: latest ?? null },
       ...{ structure_type: "set", is_boundary: true, is_entry: true },
@@ -216,6 +218,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
           blockType: "calendar",
           ...{ eventCount: events.length, otherCalendarComponentCount: otherComponents.length },
         },
+        sourceFile,
       },
     });
   }
@@ -223,7 +226,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   #buildEventBlock(
     event: CalendarEvent,
     sourceUid: string,
-    container: string,
+    { calendarUid: container, sourceFile }: CalendarFile,
     sequence: number,
   ): PluginBlockOutput {
     const mtime = readDate(event.lastmodified);
@@ -244,6 +247,7 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
           status: normalizeOptionalIcsText(event.status),
           recurrence: readRecurrenceRule(event) ? "recurring" : "single",
         },
+        sourceFile,
       },
     });
   }

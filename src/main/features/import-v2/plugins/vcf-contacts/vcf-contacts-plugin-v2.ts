@@ -10,6 +10,7 @@ import { buildContactDetailBlocks } from "../../shared/build-contact-detail-bloc
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { buildContactBlock } from "./blocks/build-contact-block.ts";
 import { buildRootBlock, ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactDetailInput } from "./blocks/contact-details.ts";
@@ -87,6 +88,7 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
 
   async transform({ contacts }: FoundContacts, context: PluginContext): Promise<PluginBlockOutput[]> {
     const state = this.#state;
+    const { sourceMode, sourceFileName } = state.source;
     const total = contacts.length;
     state.contactsProcessed = total;
     context.emitProgress(0, `Processing ${total} contacts`);
@@ -98,7 +100,8 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     for (let next = contacts.pop(), sequence = 0; next; next = contacts.pop(), sequence++) {
       context.cancellationToken.throwIfCancelled();
       const blocks = await this.#buildBlocks(next.contact, next.file, sequence, context);
-      state.batch.push(...blocks.map(toTempDbBlock));
+      const chosen = sourceMode === "directory" ? sourceFileName : next.file.relativePath;
+      state.batch.push(...withSourceFile(blocks, chosen).map(toTempDbBlock));
       if (state.batch.length >= RECOMMENDED_BATCH_SIZE) await this.#writeBatch(context);
       const percent = Math.floor(((sequence + 2) / (total + 1)) * 100);
       context.emitProgress(percent, `Processed ${sequence + 1}/${total} contacts`);

@@ -10,6 +10,7 @@ import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
 import { firstLine } from "../../../shared/first-line.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
+import { withSourceFile } from "../../../shared/with-source-file.ts";
 import type { MboxSourceAnalysis } from "./analysis/mbox-source-analysis.ts";
 import { mergeMboxAnalyses } from "./analysis/merge-mbox-analyses.ts";
 import { buildMboxAttachmentBlocks } from "./blocks/attachment-blocks.ts";
@@ -169,7 +170,9 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     const { content: text, sanitization } = normalizeMarkdown(body.text, { emailId: email.id });
     for (const warning of sanitization.warnings) context.logger.debug(warning);
     if (!email.htmlContent && !email.textContent) this.#state.counts.emptyEmails += 1;
-    return buildEmailBlocks(email, { ...body, text }, this.getSourceArchiveRef(context));
+    const archive = this.getSourceArchiveRef(context);
+    const { fileName, directoryName = "" } = archive;
+    return withSourceFile(buildEmailBlocks(email, { ...body, text }, archive), fileName ?? directoryName);
   }
 
   async #write(blocks: readonly PluginBlockOutput[], context: PluginContext): Promise<void> {

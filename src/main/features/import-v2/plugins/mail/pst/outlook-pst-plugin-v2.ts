@@ -5,6 +5,7 @@ import type { PluginContext, PluginInput } from "../../../framework/plugin-conte
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
+import { withSourceFile } from "../../../shared/with-source-file.ts";
 import { storedNameOf } from "./blocks/attachment-entity.ts";
 import { buildItemBlocks } from "./blocks/build-item-blocks.ts";
 import { buildRootBlock } from "./blocks/root-blocks.ts";
@@ -110,7 +111,7 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
   }
 
   #buildBlocks(record: PstRecord, sequence: number, context: PluginContext): PluginBlockOutput[] {
-    const { bodies, collectedResources } = this.#state;
+    const { bodies, collectedResources, source } = this.#state;
     const { holder, blocks, attachmentBlocks } = buildItemBlocks(record, sequence, bodies);
     if (record.isIncomplete) context.reportUnread({ uid: holder });
     for (const [index, attachment] of record.attachments.entries()) {
@@ -118,7 +119,7 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
       const { source_uid } = attachmentBlocks[index]!;
       collectedResources.push(createResourceReference(attachment.sourcePath, source_uid, facts));
     }
-    return [...blocks, ...attachmentBlocks];
+    return [...withSourceFile(blocks, source.fileName), ...attachmentBlocks];
   }
 
   async #write(blocks: readonly PluginBlockOutput[], context: PluginContext): Promise<void> {

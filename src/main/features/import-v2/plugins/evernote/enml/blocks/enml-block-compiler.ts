@@ -19,6 +19,8 @@ export interface CompileOptions {
   /** Whether contents are ENML; else they are the JSON of the tree. */
   readonly serializeAsXml?: boolean;
   readonly writtenResources?: WrittenResources;
+  /** The export that holds the note. */
+  readonly sourceFile?: string;
   /** For a note that has the same id as an earlier one. */
   readonly noteId?: string;
 }
@@ -45,11 +47,13 @@ export class EnmlBlockCompiler {
   }
 
   compile(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
-    const { includeNoteBlock, serializeAsXml, writtenResources, noteId } = { ...DEFAULT_OPTIONS, ...options };
+    const { includeNoteBlock, serializeAsXml, writtenResources, noteId, sourceFile } = {
+      ...{ ...DEFAULT_OPTIONS, ...options },
+    };
     const resourceMap = buildResourceMap(note);
     const ctime = sourceTimeOrEpoch(readEnexTime(note.data.created));
     const context: NoteContext = {
-      ...{ note, resourceMap, writtenResources, noteId: noteId ?? this.generateNoteId(note) },
+      ...{ note, resourceMap, writtenResources, sourceFile, noteId: noteId ?? this.generateNoteId(note) },
       times: { ctime, mtime: readEnexTime(note.data.updated) ?? ctime },
     };
     const detected = this.#detector.detectBlocks(note);
@@ -68,7 +72,7 @@ export class EnmlBlockCompiler {
 
   /** It has the attachments that stand nowhere in the text. */
   #createRootBlock(context: NoteContext, attachments: readonly EnexResourceFields[]): PluginBlockOutput {
-    const { note, noteId, times, resourceMap } = context;
+    const { note, noteId, times, resourceMap, sourceFile } = context;
     const media = attachments.map(({ hash, mime }) => createEnMedia({ hash, type: mime }));
     const block: DetectedBlock = {
       ...{ node: createEnmlRoot({ children: media }), structureType: "sequence", sequence: 0, depth: 0 },
@@ -80,7 +84,10 @@ export class EnmlBlockCompiler {
       content: note.data.title,
       ...times,
       ...{ structure_type: "sequence", is_boundary: true, is_entry: true, container: null, sequence: 0 },
-      metadata: this.#describe(block, "note", { ...context, facts }),
+      metadata: {
+        ...this.#describe(block, "note", { ...context, facts }),
+        ...(sourceFile && { sourceFile }),
+      },
     };
   }
 

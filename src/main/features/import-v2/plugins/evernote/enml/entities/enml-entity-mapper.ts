@@ -16,6 +16,8 @@ export interface EntityContext {
   readonly note: EnexNote;
   readonly resourceMap: ResourceMap;
   readonly writtenResources: WrittenResources;
+  /** The export that holds the note. */
+  readonly sourceFile: string | undefined;
   /** Of the block. */
   readonly facts: BlockFacts;
 }
@@ -43,11 +45,11 @@ export class EnmlEntityMapper {
 
   mapEntity(
     block: DetectedBlock,
-    { note, resourceMap, writtenResources, facts }: EntityContext,
+    { note, resourceMap, writtenResources, sourceFile, facts }: EntityContext,
   ): MappedEntity {
     const components = extractInlineComponents(block, resourceMap, writtenResources);
     if (block.isRoot) {
-      const properties = buildNoteProperties(note, resourceMap);
+      const properties = buildNoteProperties(note, resourceMap, sourceFile);
       const entity = { type: EntityType.Note, subtype: "note", properties };
       return withComponents(entity, components.map(putBesideText));
     }

@@ -12,7 +12,14 @@ interface BodyFacts {
   readonly wordCount: number;
 }
 
-export function buildNoteProperties(note: EnexNote, resources: ResourceMap): Record<string, unknown> {
+/** Evernote exports each notebook to a file of its name. */
+const notebookOf = (sourceFile: string): string => sourceFile.replace(/(?: ?\(\d+\))?\.enex$/i, "");
+
+export function buildNoteProperties(
+  note: EnexNote,
+  resources: ResourceMap,
+  sourceFile?: string,
+): Record<string, unknown> {
   const { title, tags, created, updated, noteAttributes = {} } = note.data;
   const { latitude, longitude, altitude, placeName, reminderTime, reminderDoneTime, reminderOrder } =
     noteAttributes;
@@ -25,7 +32,7 @@ export function buildNoteProperties(note: EnexNote, resources: ResourceMap): Rec
     forward_links: externalLinks.length > 0 ? externalLinks : undefined,
     has_media: resources.size > 0 || hasMedia,
     ...{ word_count: wordCount, is_daily_note: false },
-    ...{ notebook: noteAttributes.source, source_url: noteAttributes.sourceUrl },
+    ...{ notebook: sourceFile && notebookOf(sourceFile), source_url: noteAttributes.sourceUrl },
     ...(latitude !== undefined && { latitude, longitude, altitude, place_name: placeName }),
     ...(reminderTime && {
       reminder_time: toISO8601(reminderTime),
