@@ -83,4 +83,17 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await ada.click("menuitem", "Details");
   await ada.click("button", /^Run Update of .* now$/);
   await ada.read("2 documents");
+
+  const { documents } = service;
+  const more = Array.from({ length: 60 }, (_, id) => ({ ...ARTICLE, id: `more-${id}` }));
+  service.documents = [...documents, ...more];
+  await ada.click("button", /^Run Update of .* now$/);
+  await ada.read("62 documents");
+  service.documents = documents;
+  await ada.click("button", /^Run Update of .* now$/);
+  await ada.read("update again by hand and confirm the removal.");
+  await ada.click("link", "Imports");
+  await ada.click("checkbox", /^Yes, take out/);
+  await ada.click("button", "Try again");
+  await ada.read("Removed ");
 });

@@ -42,16 +42,27 @@ itForAda(
     await ada.click("checkbox", /^Clear those of “Diary”/);
     await ada.click("button", /^Free up to/);
     await ada.read("Freed");
+    await ada.click("button", "Keep up to date");
+    await ada.click("button", "Keep up to date");
+    await ada.find("button", "Run Update of “Diary” now");
 
     await ada.click("link", "Imported 7 texts");
     await ada.click("button", "Go back to here");
     await ada.click("checkbox", /^Yes, take out 30\d of the/);
+    await ada.find("checkbox", "Pause its schedule");
     await ada.click("button", "Go back");
+    await ada.read("Its schedule is paused.");
     await ada.read("Same as now");
     await ada.click("button", "Undo");
-    await ada.read("“Diary” is again as it was before.");
+    await ada.read("“Diary” is again as it was before. Its schedule goes on.");
     await ada.click("link", "Diary");
     await ada.read("Taken back");
+
+    rmSync(join(folder, "keeper.md"));
+    await update(ada, "update again by hand and confirm the removal.");
+    await ada.click("checkbox", /^Yes, take out 30\d of the/);
+    await ada.click("button", "Try again");
+    await ada.read("Removed 30");
   },
 );
 

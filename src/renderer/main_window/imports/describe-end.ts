@@ -75,11 +75,13 @@ const FILE_PROBLEMS: readonly string[] = [
 const TOO_SLOW = "The service took too long to answer. Try again later.";
 const TOO_LARGE = "The export needs more memory than this computer has to spare.";
 
+export const MOST_IS_GONE =
+  "The export lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, update again by hand and confirm the removal.";
+
 /** For failures whose own words are not meant for users. */
 const REASONS: Readonly<Record<string, string>> = {
   IMPORT_SOURCE_STALE: "The export was no longer where it had been.",
-  MASS_DELETION_BLOCKED:
-    "The export lacks more than half of what the source holds. It may be damaged, or belong to another account. If it is right, import it as a new source.",
+  MASS_DELETION_BLOCKED: MOST_IS_GONE,
   MEMORY_EXHAUSTED: TOO_LARGE,
   ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
   AUTH_ERROR: "The service doesn’t accept the token. Add a new one.",

@@ -1,3 +1,5 @@
+import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
+
 export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
 
 /** What a finished import brought into its source. */
@@ -53,13 +55,20 @@ export interface ImportRun {
   readonly isStopping?: boolean;
 
   readonly outcome?: ImportOutcome;
-  readonly error?: { readonly message: string; readonly code?: string };
+  readonly error?: {
+    readonly message: string;
+    readonly code?: string;
+    /** What it would have taken out, when it was refused for that. */
+    readonly deletion?: PlannedDeletion;
+  };
   /** How many blocks an interrupted first import has left in the vault. */
   readonly keptBlocks?: number;
   /** The source that it fills was left incomplete by an earlier first import. */
   readonly isContinuation?: boolean;
   /** It was started by a schedule. */
   readonly isScheduled?: boolean;
+  /** A person has asked for it in this window. */
+  readonly isByHand?: boolean;
   /** It reads the copy that the vault keeps of an earlier import. */
   readonly isRereading?: boolean;
   /** The user has had it done again. */

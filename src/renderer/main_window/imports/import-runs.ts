@@ -9,7 +9,7 @@ import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { fetchOperations, toRun } from "./earlier-imports.ts";
-import { type ImportRun, isActive } from "./import-run.ts";
+import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
 
@@ -54,10 +54,27 @@ export function noteStart(importId: string, input: ImportInput, more: Partial<Im
     const withRun = applyEvent(runs, ImportRunEventType.IMPORT_STARTED, started);
     return changeRun(withRun, importId, {
       description: input.datastoreDescription,
+      isByHand: true,
       ...(source.type === "files" && { files: source.files.map(({ path }) => path) }),
       ...more,
     });
   });
+}
+
+/** Has a schedule or another service do an update that the person wants now. The request is answered at its end. */
+export async function updateByHand<Answer>(
+  datastoreGuid: string | undefined,
+  request: () => Promise<Answer>,
+): Promise<Answer> {
+  const askedAt = Date.now();
+  try {
+    return await request();
+  } finally {
+    for (const run of runStore.value) {
+      const isIts = datastoreGuidOf(run) === datastoreGuid && run.startedAt >= askedAt;
+      if (isIts) noteRun(run.importId, { isByHand: true });
+    }
+  }
 }
 
 export const noteRun = (importId: string, change: Partial<ImportRun>): void =>

@@ -1,6 +1,8 @@
 import { useMutation } from "@tanstack/react-query";
+import { useState } from "react";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
+import { RemovalConsent } from "../sources/removal-consent.tsx";
 import { explainMishap } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
 import { chooseOtherFile, repeatImport } from "./start-import.ts";
@@ -17,13 +19,22 @@ const REPEAT_LABELS = { Failed: "Try again", Interrupted: "Try again", Cancelled
 
 /** Why an import came to nothing, what of it was kept, and the ways on. */
 export function Mishap({ run, isOpen }: MishapProps) {
-  const repetition = useMutation({ mutationFn: () => repeatImport(run) });
+  const deletion = run.isByHand ? run.error?.deletion : undefined;
+  const [hasConsent, setConsent] = useState(false);
+  const consent = deletion && hasConsent ? { confirmedDeletions: deletion.plannedDeletions } : undefined;
+  const repetition = useMutation({ mutationFn: () => repeatImport(run, consent) });
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
   const isRepeatable =
     run.source || run.isFetched || run.operation !== "import" || run.state === "interrupted";
   const repeat = isRepeatable && (
-    <Button key="repeat" size="small" busy={repetition.isPending} onClick={() => repetition.mutate()}>
+    <Button
+      key="repeat"
+      size="small"
+      kind={consent ? "danger" : "normal"}
+      busy={repetition.isPending}
+      onClick={() => repetition.mutate()}
+    >
       {REPEAT_LABELS[label]}
     </Button>
   );
@@ -38,8 +49,16 @@ export function Mishap({ run, isOpen }: MishapProps) {
         <span className={cx("font-medium", COLORS[label])}>{label}.</span> {reason} {remains}
       </p>
       {isOpen && (
-        <div className="relative mt-2 mb-0.5 flex w-fit flex-wrap gap-2">
-          {needsOtherFile ? [choose, repeat] : [repeat, choose]}
+        <div className="relative mt-2 mb-0.5 flex w-fit flex-col gap-3">
+          {deletion && (
+            <RemovalConsent
+              count={deletion.plannedDeletions}
+              total={deletion.previousCount}
+              checked={hasConsent}
+              onChange={setConsent}
+            />
+          )}
+          <div className="flex flex-wrap gap-2">{needsOtherFile ? [choose, repeat] : [repeat, choose]}</div>
         </div>
       )}
     </>

@@ -1,5 +1,6 @@
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { DeletionConsent } from "../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
 import { REPROCESS_IN_FLIGHT, type ReprocessRequest } from "../../../../shared/imports/reprocess.ts";
 import { ask } from "../bridge/ask.ts";
@@ -14,9 +15,13 @@ const LACKS_COPY =
   /No import or update events|Source data not found|source manifest|event package path|event sequence|archive/i;
 
 /** Has a source imported again from the copy that the vault keeps. Done when that is on its way. */
-export async function readAnew(datastore: UiDatastore, vaultId: string): Promise<void> {
+export async function readAnew(
+  datastore: UiDatastore,
+  vaultId: string,
+  consent?: DeletionConsent,
+): Promise<void> {
   const { guid, name, datasourceName } = datastore;
-  const request: ReprocessRequest = { datastoreId: guid };
+  const request: ReprocessRequest & DeletionConsent = { datastoreId: guid, ...consent };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.REPROCESS, request);
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.REPROCESS, explainRefusal(answer), answer.errorCode);

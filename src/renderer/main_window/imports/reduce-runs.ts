@@ -79,13 +79,14 @@ function operationOf(channel: string): ImportRun["operation"] {
 }
 
 function describe(run: ImportRun, event: ImportStarted): ImportRun {
-  const { datastoreId, source, isReparse, isUpdate, priorityTier, timestamp } = event;
+  const { datastoreId, datasourceName, source, isReparse, isUpdate, priorityTier, timestamp } = event;
   return {
     ...run,
     ...namesOf(run, event),
     operation: isReparse ? "reparse" : isUpdate && !run.isContinuation ? "update" : "import",
     startedAt: Math.min(run.startedAt, timestamp),
-    source,
+    // What comes from no file bears the name of its kind.
+    source: source === datasourceName ? "" : source,
     ...(datastoreId !== undefined && { datastoreId }),
     ...(priorityTier === "auto" && { isScheduled: true }),
   };

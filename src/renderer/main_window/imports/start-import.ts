@@ -1,6 +1,7 @@
 import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { DeletionConsent } from "../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../shared/imports/import-input.ts";
 import { ask } from "../bridge/ask.ts";
@@ -13,6 +14,7 @@ import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { noteRun, noteStart, runStore } from "./import-runs.ts";
+import { findImporter } from "./importers.ts";
 import { readAnew } from "./read-anew.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -28,6 +30,7 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly settings?: ImportInput["pluginConfig"] | undefined;
   /** What was switched for a new source. Later imports keep to it. */
   readonly options?: ImportRun["options"] | undefined;
+  readonly consent?: DeletionConsent | undefined;
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
@@ -38,6 +41,7 @@ export async function startImport({
   isFetched = false,
   settings,
   options,
+  consent,
   ...made
 }: ImportOrder): Promise<void> {
   if (isFetched) await requireSecrets();
@@ -51,6 +55,7 @@ export async function startImport({
     ...((settings || options) && { pluginConfig: { ...settings, ...options } }),
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
+    ...consent,
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
   if (!answer.accepted) {
@@ -78,11 +83,11 @@ function toSource({ path, name, size, isDirectory, files }: NonNullable<ImportOr
 const pick = ({ path, name, size }: Pick<FileMetadata, "path" | "name" | "size">) => ({ path, name, size });
 
 /** Has an import done again as it was, into the same datastore if there is one by now. */
-export async function repeatImport(run: ImportRun): Promise<void> {
+export async function repeatImport(run: ImportRun, consent?: DeletionConsent): Promise<void> {
   try {
     const datastore = await findDatastore(run);
-    if (datastore && run.isRereading) await readAnew(datastore, run.vaultId);
-    else if (!(await repeatFromSource(run, datastore))) {
+    if (datastore && run.isRereading) await readAnew(datastore, run.vaultId, consent);
+    else if (!(await repeatFromSource(run, datastore, consent))) {
       prepareAgain(run, datastore);
       notify("warning", "The export is no longer where it was. Please choose it again.");
       return;
@@ -94,8 +99,13 @@ export async function repeatImport(run: ImportRun): Promise<void> {
 }
 
 /** Not done when what the import read isn't there any more. */
-async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<boolean> {
-  const { operation, vaultId, datasourceName, datastoreName, isFetched = false, dataset, options } = run;
+async function repeatFromSource(
+  run: ImportRun,
+  datastore: UiDatastore | undefined,
+  consent: DeletionConsent | undefined,
+): Promise<boolean> {
+  const { operation, vaultId, datasourceName, datastoreName, dataset, options } = run;
+  const isFetched = run.isFetched || isFetchedBySchedule(run, datastore);
   const isReparse = operation === "reparse";
   const file = isReparse || isFetched ? undefined : await findSource(run, datastore);
   const comesFromService = isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri);
@@ -112,12 +122,20 @@ async function repeatFromSource(run: ImportRun, datastore: UiDatastore | undefin
       file,
       isFetched,
       settings,
+      consent,
       ...(!datastore && { options }),
       ...made,
     });
   }
   return true;
 }
+
+const isFetchedBySchedule = ({ source, files }: ImportRun, datastore: UiDatastore | undefined): boolean =>
+  !source &&
+  !files &&
+  datastore !== undefined &&
+  !datastore.sourceUri &&
+  findImporter(datastore.datasourceName)?.isRemote === true;
 
 async function requireSecrets(): Promise<void> {
   if (!(await unlockSecrets())) throw new Error("The token for it may not be read.");

@@ -19,6 +19,8 @@ export interface PastState {
   readonly sequence: number;
   /** When it arose, if that is known. */
   readonly ctime: number | null;
+  /** Schedules that were paused when the source left this state. They go on once it is back. */
+  readonly pausedTaskIds?: readonly string[];
 }
 
 export const sourceQuestion = new Store<SourceQuestion | null>(null);

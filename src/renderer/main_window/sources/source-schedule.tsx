@@ -4,9 +4,9 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Button, type ButtonProps } from "../primitives/button.tsx";
 import { Section } from "../primitives/section.tsx";
 import { ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
-import { datastoreGuidOf, nameTask } from "../settings/schedules/scheduled-source.ts";
+import { nameTask } from "../settings/schedules/scheduled-source.ts";
 import { TaskRow } from "../settings/schedules/task-row.tsx";
-import { type Task, useTasks } from "../settings/schedules/tasks.ts";
+import { useTasksOf } from "../settings/schedules/use-tasks-of.ts";
 import { canBeScheduled, scheduleSource } from "./scheduling.ts";
 
 /** When the source is brought up to date by itself. Nothing for one that can't be. */
@@ -60,8 +60,4 @@ function ScheduleButton({ datastore, ...button }: { datastore: UiDatastore } & B
       )}
     </>
   );
-}
-
-function useTasksOf({ guid }: UiDatastore): readonly Task[] | undefined {
-  return useTasks().data?.filter((task) => datastoreGuidOf(task) === guid);
 }

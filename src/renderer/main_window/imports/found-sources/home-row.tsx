@@ -19,7 +19,7 @@ import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { AppHome } from "../app-homes.ts";
 import { draftStore, EMPTY_DRAFT } from "../import-draft.ts";
 import { datastoreGuidOf, isActive } from "../import-run.ts";
-import { runStore } from "../import-runs.ts";
+import { runStore, updateByHand } from "../import-runs.ts";
 import { findImporter } from "../importers.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
@@ -138,7 +138,10 @@ async function bringUpToDate(
   datastore: UiDatastore,
   vaultId: string,
 ): Promise<LocalAiResyncResponse> {
-  if (isAssistant(home.kind)) return ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId: datastore.guid });
+  const { guid: datastoreId } = datastore;
+  if (isAssistant(home.kind)) {
+    return updateByHand(datastoreId, () => ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }));
+  }
   await importHome(home, vaultId, datastore, datastore.name);
   return { success: true };
 }

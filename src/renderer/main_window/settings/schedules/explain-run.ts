@@ -1,3 +1,4 @@
+import { MOST_IS_GONE } from "../../imports/describe-end.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 
 /** Why a run of a task failed, in plain words. */
@@ -5,5 +6,6 @@ export function explainRun(reason: string): string {
   if (/^Import \S+ timed out/.test(reason)) {
     return "It took long, and went on by itself. How it ended stands under Imports.";
   }
+  if (reason.startsWith("Import failed: Update-mode import plans to delete")) return MOST_IS_GONE;
   return explainBriefly(new Error(reason.replace(/^Import failed: /, "")));
 }

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
+import { updateByHand } from "../../imports/import-runs.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Badge } from "../../primitives/badge.tsx";
 import { Button } from "../../primitives/button.tsx";
@@ -17,7 +18,7 @@ import { explainRun } from "./explain-run.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
 import { ScheduleDialog } from "./schedule-dialog.tsx";
-import { isExport, isImport, lastImportIdOf } from "./scheduled-source.ts";
+import { datastoreGuidOf, isExport, isImport, lastImportIdOf } from "./scheduled-source.ts";
 import { nextRunOf, refetchTasks, type Task, useTaskRuns } from "./tasks.ts";
 
 interface TaskRowProps {
@@ -37,7 +38,8 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
   const nextRun = nextRunOf(task);
   const lastImportId = lastImportIdOf(task);
   const run = useMutation({
-    mutationFn: () => askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }),
+    mutationFn: () =>
+      updateByHand(datastoreGuidOf(task), () => askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId })),
     onError: (error) => notify("error", `“${name}” could not be started. ${explainBriefly(error)}`),
   });
   const change = useMutation({

@@ -13,6 +13,8 @@ import { Progress } from "../../primitives/progress.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { useTasksOf } from "../../settings/schedules/use-tasks-of.ts";
+import { RemovalConsent } from "../removal-consent.tsx";
 import type { PastState } from "../source-menu.ts";
 import { goBack } from "./going-back.ts";
 import { Parts, withoutMarks } from "./text-difference.tsx";
@@ -28,6 +30,8 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
   const { id: vaultId } = useVault();
   const { guid: datastoreGuid, name } = datastore;
   const [hasConsent, setConsent] = useState(false);
+  const running = useTasksOf(datastore)?.filter(({ enabled }) => enabled) ?? [];
+  const [isPausing, setPausing] = useState(true);
   const preview = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "going-back", datastoreGuid, past.sequence],
     gcTime: 0,
@@ -41,6 +45,8 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
   });
   const { data } = preview;
   const needsConsent = data?.needsConsent ?? false;
+  // The next update may take out again what comes back.
+  const schedules = data?.returning.count ? running : [];
   const changeCount = data ? data.returning.count + data.changing.count + data.leaving.count : 0;
   return (
     <Dialog
@@ -55,7 +61,10 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
             kind={needsConsent ? "danger" : "primary"}
             disabled={changeCount === 0 || (needsConsent && !hasConsent)}
             onClick={() => {
-              void goBack(vaultId, datastore, past, needsConsent && hasConsent);
+              void goBack(vaultId, datastore, past, {
+                acknowledgeMassDeletion: needsConsent && hasConsent,
+                tasksToPause: isPausing ? schedules.map(({ id }) => id) : [],
+              });
               onClose();
             }}
           >
@@ -88,12 +97,15 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
           </div>
           <p className="text-text-secondary">
             Nothing is lost: today’s state stays in the history, and you can return to it. The next update
-            brings in again what its source still holds.
+            brings in again what its source still holds, and takes out what it no longer has.
           </p>
+          {schedules.length > 0 && (
+            <CheckboxField label="Pause its schedule" checked={isPausing} onChange={setPausing} />
+          )}
           {needsConsent && (
-            <CheckboxField
-              label={`Yes, take out ${formatCount(data.leaving.count)} of the ${formatCount(data.blockCount)} texts`}
-              hint="That is most of what this source holds."
+            <RemovalConsent
+              count={data.leaving.count}
+              total={data.blockCount}
               checked={hasConsent}
               onChange={setConsent}
             />

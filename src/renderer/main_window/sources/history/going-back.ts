@@ -1,7 +1,8 @@
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
+import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { RewindAnswer } from "../../../../main/services/datastore/inspection/rewind-records.ts";
-import { ask } from "../../bridge/ask.ts";
+import { ask, askToDo } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { Store } from "../../bridge/store.ts";
 import { formatMoment } from "../../formats/times.ts";
@@ -17,6 +18,18 @@ interface GoingBack {
 /** The sources that are being taken back now, by their GUIDs. */
 export const goingBackStore = new Store<ReadonlyMap<string, GoingBack>>(new Map());
 
+interface GoingBackChoices {
+  readonly acknowledgeMassDeletion?: boolean;
+  /** The schedules to pause once the source has been taken back. */
+  readonly tasksToPause?: readonly string[];
+}
+
+/** By the ids of their tasks. */
+interface ChangedSchedules {
+  readonly paused: readonly string[];
+  readonly continued: readonly string[];
+}
+
 const UNDO_OFFERED_MS = 12_000;
 
 /** Goes on whatever screen is shown, and tells its end. */
@@ -24,7 +37,7 @@ export async function goBack(
   vaultId: string,
   datastore: UiDatastore,
   past: PastState,
-  acknowledgeMassDeletion: boolean,
+  { acknowledgeMassDeletion = false, tasksToPause = [] }: GoingBackChoices,
 ): Promise<void> {
   const { guid: datastoreGuid, name } = datastore;
   note(datastoreGuid, { datastore, isStopping: false });
@@ -35,8 +48,13 @@ export async function goBack(
     });
     // The source has grown since the question was answered, or nobody was asked yet.
     if (answer.status === "confirmation-required") askToGoBack(datastore, past);
-    else if (answer.status === "completed") tellDone(vaultId, datastore, past, answer.sourceTipSequence);
-    else throw new RequestError(DatastoreIpcChannel.REWIND, answer.error, answer.errorCode);
+    else if (answer.status === "completed") {
+      const schedules = await changeSchedules(name, {
+        paused: tasksToPause,
+        continued: past.pausedTaskIds ?? [],
+      });
+      tellDone(vaultId, datastore, past, answer.sourceTipSequence, schedules);
+    } else throw new RequestError(DatastoreIpcChannel.REWIND, answer.error, answer.errorCode);
   } catch (error) {
     if (goingBackStore.value.get(datastoreGuid)?.isStopping) notify("info", `“${name}” stays as it was.`);
     else notify("error", `“${name}” could not be taken back. ${explainBriefly(error)}`);
@@ -52,10 +70,35 @@ export async function stopGoingBack(vaultId: string, datastoreGuid: string): Pro
   await ask(DatastoreIpcChannel.CANCEL_REWIND, { vaultId, datastoreGuid, isPreview: false });
 }
 
-function tellDone(vaultId: string, datastore: UiDatastore, { ctime }: PastState, before: number): void {
+/** Gives what has been changed: the source stays as it is now even if its schedules can't be. */
+async function changeSchedules(name: string, changes: ChangedSchedules): Promise<ChangedSchedules> {
+  const { DISABLE_TASK, ENABLE_TASK } = SchedulerIpcChannel;
+  try {
+    for (const taskId of changes.paused) await askToDo(DISABLE_TASK, { taskId });
+    for (const taskId of changes.continued) await askToDo(ENABLE_TASK, { taskId });
+    return changes;
+  } catch (error) {
+    const deed = changes.paused.length > 0 ? "paused" : "continued";
+    notify("error", `The schedule of “${name}” could not be ${deed}. ${explainBriefly(error)}`);
+    return { paused: [], continued: [] };
+  }
+}
+
+function tellDone(
+  vaultId: string,
+  datastore: UiDatastore,
+  { ctime }: PastState,
+  before: number,
+  { paused, continued }: ChangedSchedules,
+): void {
   const state = ctime === null ? "again as it was before" : `as it was on ${formatMoment(ctime)}`;
-  const undo = () => void goBack(vaultId, datastore, { sequence: before, ctime: null }, false);
-  notify("success", `“${datastore.name}” is ${state}.`, {
+  const schedule =
+    (paused.length > 0 && " Its schedule is paused.") ||
+    (continued.length > 0 && " Its schedule goes on.") ||
+    "";
+  const left = { sequence: before, ctime: null, pausedTaskIds: paused };
+  const undo = () => void goBack(vaultId, datastore, left, { tasksToPause: continued });
+  notify("success", `“${datastore.name}” is ${state}.${schedule}`, {
     duration: UNDO_OFFERED_MS,
     action: { label: "Undo", run: undo },
   });

@@ -1,0 +1,20 @@
+import { formatCount } from "../formats/numbers.ts";
+import { CheckboxField } from "../primitives/checkbox.tsx";
+
+interface RemovalConsentProps {
+  /** How many texts would go. */
+  readonly count: number;
+  /** How many the source has. */
+  readonly total: number;
+  readonly checked: boolean;
+  readonly onChange: (checked: boolean) => void;
+}
+
+/** Has to be ticked before a source loses most of its texts. */
+export const RemovalConsent = ({ count, total, ...box }: RemovalConsentProps) => (
+  <CheckboxField
+    label={`Yes, take out ${formatCount(count)} of the ${formatCount(total)} texts`}
+    hint="That is most of what this source holds."
+    {...box}
+  />
+);
