@@ -1,5 +1,6 @@
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { resourceUriOf } from "../../packages/resource-file-name.ts";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { assetIdsOf, normalizeAssetPointer } from "./asset-pointer.ts";
@@ -13,6 +14,8 @@ export interface DisplayReference {
   readonly originalName?: string;
 }
 
+type StoredFile = Pick<ChatGptResourceInfo, "sha256" | "originalName">;
+
 const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([
   ...[EntityType.Image, EntityType.File, EntityType.Pdf],
   ...[EntityType.Audio, EntityType.Video],
@@ -21,14 +24,16 @@ const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([
 /** Knows which file of an export belongs to which message. */
 export class AttachmentLinks {
   readonly #registry: ReadonlyMap<string, ChatGptResourceInfo>;
-  readonly #byHash: ReadonlyMap<string, ChatGptResourceInfo>;
+  readonly #knownBlocks: KnownBlocks | undefined;
+  readonly #byHash: Map<string, StoredFile>;
   readonly #bySize: ReadonlyMap<number, ChatGptResourceInfo>;
   readonly #resourceToMessageMap = new Map<string, string>();
   readonly #missingImages = new Set<unknown>();
   readonly #missingFiles = new Set<unknown>();
 
-  constructor(registry: ReadonlyMap<string, ChatGptResourceInfo>) {
+  constructor(registry: ReadonlyMap<string, ChatGptResourceInfo>, knownBlocks?: KnownBlocks) {
     this.#registry = registry;
+    this.#knownBlocks = knownBlocks;
     // Of files that are alike, the first one counts.
     const lastFirst = [...registry.values()].reverse();
     this.#byHash = new Map(lastFirst.map((info) => [info.sha256, info]));
@@ -52,7 +57,7 @@ export class AttachmentLinks {
     return (entities ?? []).map((entity) => {
       const { entity_type } = entity;
       if (!LINKABLE_TYPES.has(entity_type)) return entity;
-      const info = this.#find(entity);
+      const info = this.#find(entity) ?? this.#recall(entity, messageUid);
       if (!info) {
         const missing = entity_type === EntityType.Image ? this.#missingImages : this.#missingFiles;
         missing.add(entity.entity_properties.asset_id);
@@ -94,6 +99,21 @@ export class AttachmentLinks {
     return (
       this.#named(dalle.gen_id) ?? (typeof size_bytes === "number" ? this.#bySize.get(size_bytes) : undefined)
     );
+  }
+
+  /** A file that this export lacks may have come with an earlier one. */
+  #recall({ entity_properties }: EmbeddedEntity, messageUid: string): StoredFile | undefined {
+    const { component_entities = [], display_metadata } = this.#knownBlocks?.metadataOf(messageUid) ?? {};
+    const { asset_id } = entity_properties;
+    const shown = (component_entities as readonly Partial<EmbeddedEntity>[]).find(
+      (known) => asset_id && known.entity_properties?.asset_id === asset_id,
+    );
+    const references = (display_metadata?.resourceRefs ?? []) as readonly DisplayReference[];
+    const reference = references.find(({ sha256 }) => sha256 === shown?.entity_properties?.sha256);
+    if (!reference?.originalName) return undefined;
+    const file = { sha256: reference.sha256, originalName: reference.originalName };
+    this.#byHash.set(file.sha256, file);
+    return file;
   }
 
   /** A file that its message lists without pointing to it. */

@@ -21,6 +21,7 @@ import type { ChatGptConversation, ExportManifest, UserRecord } from "./export-r
 import { exportTime } from "./export-time.ts";
 import { mergeChatGptAnalyses } from "./merge-analyses.ts";
 import { MessageBlocks } from "./message-blocks.ts";
+import { findMissingFiles, keepMissingConversations } from "./missing-conversations.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 
 interface ExtractedExport {
@@ -91,7 +92,11 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       : this.parseFileExport(sourcePath, context));
     const userData = isDirectory ? await loadUserData(sourcePath, context) : null;
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
-    if (manifest) warnOfMissingShards(manifest, conversations, context);
+    if (manifest) {
+      warnOfMissingShards(manifest, conversations, context);
+      const missing = findMissingFiles(manifest, conversations.fileNames);
+      keepMissingConversations(missing, conversations.messageNames, context);
+    }
     const fileRegistry = isDirectory ? await this.buildFileRegistry(sourcePath, context) : null;
     logger.info("[ChatGPT] ChatGPT extraction complete", {
       conversationCount: conversations.count,
@@ -126,6 +131,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
   }
 
   async parseFileExport(path: string, context: PluginContext): Promise<ConversationFiles> {
+    this.#state.attachments = new AttachmentLinks(new Map(), context.knownBlocks);
     const conversations = new ConversationFiles(context);
     try {
       await conversations.add(path);
@@ -141,7 +147,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     const scanner = new AttachmentScanner(context);
     const fileRegistry = await scanner.buildFileRegistry(directory);
     this.#state.collectedResources = scanner.collectedResources;
-    this.#state.attachments = new AttachmentLinks(scanner.resourceRegistry);
+    this.#state.attachments = new AttachmentLinks(scanner.resourceRegistry, context.knownBlocks);
     return fileRegistry;
   }
 

@@ -28,6 +28,7 @@ export function selectConversationFiles(names: readonly string[]): string[] {
 export class ConversationFiles {
   readonly analyses: ChatGptSourceAnalysis[] = [];
   readonly messageNames = new MessageNames();
+  readonly fileNames: string[] = [];
   count = 0;
   totalMessages = 0;
   /** Those that can't be imported. */
@@ -52,6 +53,7 @@ export class ConversationFiles {
       throw error;
     }
     this.#paths.push(path);
+    this.fileNames.push(fsApi.basename(path));
   }
 
   async *read(): AsyncGenerator<ChatGptConversation> {

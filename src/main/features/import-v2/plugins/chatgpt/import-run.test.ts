@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from "node:fs";
+import { globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
@@ -78,5 +78,31 @@ it("keeps the messages of a chat and of its copy apart, whatever the order of th
     blocksModified: 0,
     blocksDeleted: 0,
     blocksUnchanged: 10,
+  });
+});
+
+it("removes nothing when files of the export are missing, and names them", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const parts = ["Hi", { content_type: "image_asset_pointer", asset_pointer: "sediment://file_ab1" }];
+  const shared = { id: "m1", role: "user", content: { content_type: "multimodal_text", parts } };
+  const files = {
+    "conversations-001.json": [rawConversation("original", [shared], { create_time: 5 })],
+    "conversations-002.json": [rawConversation("branch", [shared, { id: "m2" }], { create_time: 6 })],
+  };
+  const export_files = Object.keys(files).map((name) => ({ path: name, size_bytes: 1 }));
+  writeExport(path, {
+    ...files,
+    "export_manifest.json": { version: 1, export_files },
+    "file_ab1.png": "pixels",
+  });
+  const whole = await importInThread(vault, "chatgpt", path);
+  expect(whole.statistics).not.toHaveProperty("missingParts");
+
+  for (const name of ["conversations-001.json", "file_ab1.png"]) rmSync(join(path, name));
+  const half = await importInThread(vault, "chatgpt", path, whole.datastoreGuid);
+  expect(half.statistics).toMatchObject({
+    activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
+    ...{ leftOutFiles: 1, missingParts: { count: 1, names: ["conversations-001.json"] } },
   });
 });
