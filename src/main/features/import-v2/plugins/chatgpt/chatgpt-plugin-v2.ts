@@ -55,6 +55,8 @@ interface ImportState {
 }
 
 const LOGGED_RESOURCES = 5;
+/** The id of the account follows. */
+const ACCOUNT_UID = "chatgpt_account_";
 
 /** Imports the export that people get of their ChatGPT account: a file of conversations, or the unpacked folder. */
 export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedExport> {
@@ -91,6 +93,9 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       ? this.parseDirectoryExport(sourcePath, context)
       : this.parseFileExport(sourcePath, context));
     const userData = isDirectory ? await loadUserData(sourcePath, context) : null;
+    if (!userData && context.knownBlocks) {
+      context.reportUnread({ rootsFrom: ACCOUNT_UID, isUnchanged: true });
+    }
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
     if (manifest) {
       warnOfMissingShards(manifest, conversations, context);
@@ -239,7 +244,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
   }
 
   buildAccountBlock(user: UserRecord): PluginBlockOutput {
-    return this.createBlock(`chatgpt_account_${user.id}`, `ChatGPT Account: ${user.email || user.id}`, {
+    return this.createBlock(`${ACCOUNT_UID}${user.id}`, `ChatGPT Account: ${user.email || user.id}`, {
       is_boundary: true,
       is_entry: false,
       metadata: {

@@ -10,20 +10,21 @@ import { MessageNames } from "../ai-conversations/message-names.ts";
 import { analyzeClaudeConversations } from "./analyze-conversations.ts";
 import { ConversationBlocks } from "./conversation-blocks.ts";
 import { extractClaudeAccountEntity } from "./export-entities.ts";
-import { loadConversations, loadMemories, loadProjects, loadUserData } from "./export-files.ts";
+import { loadConversations, loadMemories, loadUserData } from "./export-files.ts";
 import type { ExportList } from "./export-list.ts";
-import type { ClaudeAccount, ClaudeConversation, ClaudeMemory, ClaudeProject } from "./export-records.ts";
+import type { ClaudeAccount, ClaudeConversation, ClaudeMemory } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { mergeClaudeAnalyses } from "./merge-analyses.ts";
 import { noteMessages, uidOfConversation } from "./placed-message.ts";
 import { ProjectBlocks } from "./project-blocks.ts";
+import { type ExportedProjects, keepKnownProjects, loadProjects } from "./project-files.ts";
 import { ResourceFiles, shorten } from "./resource-files.ts";
 import type { ClaudeSourceAnalysis } from "./source-analysis.ts";
 
 interface LoadedExport {
   readonly conversations: ExportList<ClaudeConversation>;
   readonly userData: ClaudeAccount | null;
-  readonly projectData: ExportList<ClaudeProject> | null;
+  readonly projectData: ExportedProjects | null;
   readonly memoryData: ClaudeMemory | null;
   readonly totalMessages: number;
 }
@@ -45,6 +46,8 @@ interface ImportState {
 }
 
 const LOGGED_RESOURCES = 5;
+/** The id of the account follows. */
+const ACCOUNT_UID = "claude_account_";
 
 /** Imports the folder into which the export of a Claude account unpacks. */
 export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedExport> {
@@ -68,6 +71,10 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const userData = await loadUserData(exportFolderPath, context);
     const projectData = await loadProjects(exportFolderPath, context);
     const memoryData = await loadMemories(exportFolderPath, context);
+    if (context.knownBlocks) {
+      if (!userData) context.reportUnread({ rootsFrom: ACCOUNT_UID, isUnchanged: true });
+      if (!projectData) keepKnownProjects(context.knownBlocks, context);
+    }
 
     const { size: fileSizeBytes } = await fsApi.stat(fsApi.join(exportFolderPath, "conversations.json"));
     const { size: totalSizeBytes } = await fsApi.stat(exportFolderPath);
@@ -194,7 +201,7 @@ export class ClaudePluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedEx
     const { created_at, updated_at, full_name } = account;
     const id = account.id || account.uuid || "unknown";
     const email = account.email || account.email_address;
-    return this.createBlock(`claude_account_${id}`, `Claude Account: ${email || full_name || "Unknown"}`, {
+    return this.createBlock(`${ACCOUNT_UID}${id}`, `Claude Account: ${email || full_name || "Unknown"}`, {
       ctime: exportTime(created_at),
       mtime: exportTime(updated_at),
       is_boundary: true,

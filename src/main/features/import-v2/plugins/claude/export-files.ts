@@ -6,11 +6,9 @@ import {
   type ClaudeAccount,
   type ClaudeConversation,
   type ClaudeMemory,
-  type ClaudeProject,
   readAccount,
   readConversation,
   readMemory,
-  readProject,
 } from "./export-records.ts";
 
 export async function loadConversations(
@@ -26,26 +24,6 @@ export async function loadConversations(
   const list = new ExportList(context, { path, itemName: "conversation", readItem: readConversation });
   await list.assertIsList();
   return list;
-}
-
-/** Each project is read once here: a damaged one must be known before anything is imported. */
-export async function loadProjects(
-  folder: string,
-  context: PluginContext,
-): Promise<ExportList<ClaudeProject> | null> {
-  const { fsApi, cancellationToken } = context;
-  const path = fsApi.join(folder, "projects.json");
-  if (!(await fsApi.exists(path))) return null;
-  const list = new ExportList(context, { path, itemName: "project", readItem: readProject });
-  try {
-    await list.assertIsList();
-    for await (const _ of list.read());
-    return list;
-  } catch (error) {
-    cancellationToken.throwIfCancelled();
-    const message = `Failed to parse structural Claude projects.json: ${messageOf(error)}`;
-    throw new UnusableExportError(message, { cause: error });
-  }
 }
 
 export async function loadUserData(folder: string, context: PluginContext): Promise<ClaudeAccount | null> {
