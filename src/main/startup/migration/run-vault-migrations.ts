@@ -2,9 +2,9 @@ import type {
   MigrationError,
   MigrationPipelineResult,
 } from "../../database/vault/migrations/migration-pipeline.ts";
+import { formatBytes } from "../../libs/format-bytes.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { PlannedMigrations } from "./detect-vault-migrations.ts";
-import { formatBytes } from "./format-bytes.ts";
 import { type BackupRecord, MigrationBackupService } from "./migration-backup-service.ts";
 import { MigrationProgressWindow } from "./migration-progress-window.ts";
 import { MigrationWorkerPool } from "./migration-worker-pool.ts";

@@ -1,4 +1,4 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -25,6 +25,7 @@ import { FAULT_LABELS } from "./fault-labels.ts";
 import { identifyResource } from "./identify-resource.ts";
 import { makeFolderWithin } from "./make-folder-within.ts";
 import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event.ts";
+import { preflightFolder } from "./preflight-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";
 import { buildResourceDiff, type ResourceCommitTelemetry } from "./resource-diff.ts";
 import {
@@ -37,7 +38,6 @@ import {
 } from "./resource-index.ts";
 import { RESOURCE_MANIFEST_FILE_NAME } from "./resource-manifest.ts";
 import { type MaterializedReference, ResourceMaterializer } from "./resource-materializer.ts";
-import { runResourcePreflight } from "./resource-preflight.ts";
 import { writeIndexFromEvents } from "./write-index-from-events.ts";
 
 export interface ResourceCommit {
@@ -126,12 +126,7 @@ export class CommitCoordinator {
   }
 
   async runPreflight(): Promise<void> {
-    const scratchDir = join(this.#context.fsApi.getTempDir(), `kestrune-preflight-${this.#context.importId}`);
-    try {
-      await runResourcePreflight({ newEventDir: this.#commit.newEventResourcesDir, scratchDir });
-    } finally {
-      await rm(scratchDir, { recursive: true, force: true }).catch(() => {});
-    }
+    await preflightFolder(this.#context, this.#commit.newEventResourcesDir);
     faultInjector.maybeThrow(FAULT_LABELS.PREFLIGHT_DONE);
   }
 

@@ -2,6 +2,7 @@ import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { createArchiveExclusion } from "./archive-exclusion.ts";
 import { copyArchiveFile } from "./copy-archive-file.ts";
 
 export interface CopiedDirectory {
@@ -12,8 +13,8 @@ export interface CopiedDirectory {
 }
 
 /**
- * Copies a folder with all that lies in it but what the patterns exclude by its name: "X/**" excludes folders called X.
- * Links are left out. Only for a required archive does a folder that can't be read end the copy.
+ * Copies a folder with all that lies in it but what the patterns exclude. Links are left out. Only for a required
+ * archive does a folder that can't be read end the copy.
  */
 export async function copyArchiveDirectory(
   sourceDir: string,
@@ -23,10 +24,7 @@ export async function copyArchiveDirectory(
   required: boolean,
 ): Promise<CopiedDirectory> {
   const { fsApi, logger } = context;
-  const excluded = excludePatterns.map((pattern) => fsApi.globToRegex(pattern));
-  const closedFolders = excludePatterns
-    .filter((pattern) => pattern.endsWith("/**"))
-    .map((pattern) => fsApi.globToRegex(pattern.slice(0, -"/**".length)));
+  const isExcluded = createArchiveExclusion(excludePatterns, context);
   const ownFolder = await stat(targetDir);
   const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0, linksLeftOut: 0 };
 
@@ -49,8 +47,7 @@ export async function copyArchiveDirectory(
     try {
       fsApi.validateReadable(source);
       for (const entry of await readdir(source, { withFileTypes: true })) {
-        const patterns = entry.isDirectory() ? [...excluded, ...closedFolders] : excluded;
-        if (patterns.some((pattern) => pattern.test(entry.name))) continue;
+        if (isExcluded(entry)) continue;
         if (entry.isSymbolicLink()) copied.linksLeftOut += 1;
         if (!entry.isDirectory() && !entry.isFile()) continue;
         await copyEntry(join(source, entry.name), join(target, entry.name), entry.isDirectory());

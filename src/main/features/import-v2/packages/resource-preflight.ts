@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { PreflightCrossVolumeError } from "./preflight-cross-volume-error.ts";
 import { PreflightPermissionError } from "./preflight-permission-error.ts";
+import { type RoomNeed, requireRoom } from "./require-room.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.resource-preflight");
 
@@ -11,17 +12,24 @@ const WRITE_PROBE = ".kestrune-write-probe";
 const SCRATCH_PROBE = ".kestrune-scratch-probe";
 const DENIALS = ["EACCES", "EPERM", "EROFS"];
 
-/** Finds out, before anything is written, whether an event can take files in. */
+export interface ResourcePreflight {
+  readonly newEventDir: string;
+  readonly scratchDir: string;
+  /** Tells what is going to be written. */
+  readonly measureNeeds?: (() => Promise<readonly RoomNeed[]>) | undefined;
+}
+
+/** Finds out, before anything is written, whether an event can take files in, and whether there is room for them. */
 export async function runResourcePreflight(
-  { newEventDir, scratchDir }: { readonly newEventDir: string; readonly scratchDir: string },
+  { newEventDir, scratchDir, measureNeeds }: ResourcePreflight,
   { rename: move = rename }: { readonly rename?: (from: string, to: string) => Promise<void> } = {},
 ): Promise<void> {
   const writeProbe = join(newEventDir, WRITE_PROBE);
   const scratchProbe = join(scratchDir, SCRATCH_PROBE);
   const movedProbe = join(newEventDir, SCRATCH_PROBE);
-  await mkdir(newEventDir, { recursive: true });
-  await removeProbes(writeProbe, scratchProbe, movedProbe);
   try {
+    await mkdir(newEventDir, { recursive: true });
+    await removeProbes(writeProbe, scratchProbe, movedProbe);
     await writeFile(writeProbe, "");
   } catch (error) {
     throw explainDenial(error, newEventDir, "Resource preflight: write probe denied");
@@ -46,6 +54,7 @@ export async function runResourcePreflight(
   } finally {
     await removeProbes(movedProbe, scratchProbe);
   }
+  if (measureNeeds) await requireRoom(await measureNeeds());
 }
 
 function explainDenial(error: unknown, path: string, warning: string): unknown {

@@ -13,6 +13,7 @@ import { hasLostAttachment } from "../packages/has-lost-attachment.ts";
 import { makeFolderWithin } from "../packages/make-folder-within.ts";
 import { hasNewestPackage } from "../packages/newest-package.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
+import { preflightEvent } from "../packages/preflight-event.ts";
 import { TransactionCoordinator } from "../packages/transaction-coordinator.ts";
 import { waitForDatastoreLock } from "../packages/wait-for-datastore-lock.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
@@ -20,6 +21,7 @@ import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
+import type { PersistenceMetadata } from "./persistence-stage.ts";
 import { reconcileCommittedBlockCount } from "./reconcile-committed-block-count.ts";
 import { activateDatastore, recordPackagedEvent } from "./record-packaged-event.ts";
 import { resolveEventSequence } from "./resolve-event-sequence.ts";
@@ -102,7 +104,10 @@ export class CleanupStage implements ContextPipelineStage {
     const { importId, refs } = context;
     const { datastoreDir, datastoreGuid, datastoreId, isOlderOwed } = datastore;
     context.emitProgress(5, "Preparing event package");
-    // Without changes to the blocks, nobody has said so yet.
+    // Without changes to the blocks, nobody has done so yet.
+    if (context.getStageMetadata<PersistenceMetadata>("persistence")?.written === 0) {
+      await preflightEvent(context, this.#dbClient, { isAtomic: false });
+    }
     markPackageOwed(this.#dbClient.db, datastoreId, context);
     await makeFolderWithin(context.executionContext.vaultPath, datastoreDir);
     const lock = await waitForDatastoreLock(() => acquireDatastoreLock(datastoreDir, { importId }));

@@ -11,6 +11,7 @@ import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
+import { preflightEvent } from "../packages/preflight-event.ts";
 import {
   loadBlocksForLevelPaginated,
   loadDeletesForLevelPaginated,
@@ -54,6 +55,7 @@ export class PersistenceStage implements ContextPipelineStage {
     const { logger, refs, tempDb } = context;
     const { isReparseMode, claimCommit } = refs;
     if (isReparseMode) {
+      await this.#preflight(context, { isAtomic: false });
       // Its changes are committed page by page.
       claimCommit?.();
       this.#markPackageOwed(context, datastoreId);
@@ -73,7 +75,10 @@ export class PersistenceStage implements ContextPipelineStage {
     // Without any new block there is no level at all, and the old ones must still go.
     const maxLevel = Math.max(tempDb.getMaxLevelSync(), deleted > 0 ? 1 : 0);
     context.emitProgress(5, `Streaming ${totalBlockCount} blocks across ${maxLevel} levels`);
-    const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, deleted });
+    // A first import that was interrupted may have left blocks that its source no longer has.
+    const isAtomic = refs.eventType !== "import" || deleted > 0;
+    await this.#preflight(context, { isAtomic });
+    const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, isAtomic });
     this.#reportCascades(context, result);
 
     const { written, statistics, actualDeletedRows } = result;
@@ -135,6 +140,13 @@ export class PersistenceStage implements ContextPipelineStage {
     this.#provide(context, { written, statistics: statistics ?? emptyImportStatistics() });
   }
 
+  /** The packages of a rewind and of a datastore that is rebuilt are there before the blocks are written. */
+  async #preflight(context: PipelineContext, writing: { readonly isAtomic: boolean }): Promise<void> {
+    const { eventId, eventType } = context.refs;
+    if (eventId !== undefined && eventType !== undefined)
+      await preflightEvent(context, this.#dbClient, writing);
+  }
+
   // A datastore that is rebuilt from its packages has no event of its own, and its package exists.
   #markPackageOwed(context: PipelineContext, datastoreId: number): void {
     if (context.refs.eventType !== undefined) markPackageOwed(this.#dbClient.db, datastoreId, context);
@@ -143,18 +155,16 @@ export class PersistenceStage implements ContextPipelineStage {
   #writeBlocks(
     context: PipelineContext,
     datastoreId: number,
-    { deleted, ...plan }: RunPlan & { readonly deleted: number },
+    { isAtomic, ...plan }: RunPlan & { readonly isAtomic: boolean },
   ): BlockWriteResult {
-    const { eventType, regionScope, claimCommit } = context.refs;
-    // A first import that was interrupted may have left blocks that its source no longer has.
-    const transactionMode = eventType === "import" && deleted === 0 ? "per-batch" : "atomic";
-    if (transactionMode === "per-batch") this.#markPackageOwed(context, datastoreId);
+    const { regionScope, claimCommit } = context.refs;
+    if (!isAtomic) this.#markPackageOwed(context, datastoreId);
     const writer = new BlockWriter({
       dbClient: this.#dbClient,
       datastoreId,
       batchSize: WRITE_BATCH_SIZE,
       existingMappings: loadExistingContainerMappings(context),
-      transactionMode,
+      transactionMode: isAtomic ? "atomic" : "per-batch",
       ...(regionScope && { regionScope }),
       beforeCommit: () => {
         this.#markPackageOwed(context, datastoreId);

@@ -1,0 +1,36 @@
+import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { makeFolderWithin } from "./make-folder-within.ts";
+import { type EventWriting, measureEvent } from "./measure-event.ts";
+import type { RoomNeed } from "./require-room.ts";
+import { runResourcePreflight } from "./resource-preflight.ts";
+
+/** To be called before an event changes the first block: fails when its package couldn't be written to the end. */
+export async function preflightEvent(
+  context: PipelineContext,
+  vault: WorkerDbClient,
+  writing: Omit<EventWriting, "datastoreDir">,
+): Promise<void> {
+  const { vaultPath } = context.executionContext;
+  const datastoreDir = join(vaultPath, "datastores", context.refs.datastoreGuid!);
+  await makeFolderWithin(vaultPath, dirname(datastoreDir));
+  await preflightFolder(context, datastoreDir, () =>
+    measureEvent(context, vault, { ...writing, datastoreDir }),
+  );
+}
+
+/** Finds out whether files can be written to a folder, and be moved there from where the import unpacks them. */
+export async function preflightFolder(
+  { fsApi, importId }: PipelineContext,
+  newEventDir: string,
+  measureNeeds?: () => Promise<readonly RoomNeed[]>,
+): Promise<void> {
+  const scratchDir = join(fsApi.getTempDir(), `kestrune-preflight-${importId}`);
+  try {
+    await runResourcePreflight({ newEventDir, scratchDir, measureNeeds });
+  } finally {
+    await rm(scratchDir, { recursive: true, force: true }).catch(() => {});
+  }
+}
