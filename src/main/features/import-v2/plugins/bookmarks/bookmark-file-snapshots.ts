@@ -10,6 +10,12 @@ import { buildSourceScopeUid } from "./source-uids.ts";
 
 const BACKUP_FILE = "Bookmarks.bak";
 
+/** For people. */
+const NAMES: Readonly<Record<BookmarkFileName, string>> = {
+  Bookmarks: "the bookmarks on this computer",
+  AccountBookmarks: "the bookmarks of your account",
+};
+
 export interface ChromiumFileStatus {
   readonly fileName: string;
   readonly status:
@@ -93,15 +99,24 @@ export class BookmarkFileSnapshots {
   #recordMissingFile(
     fileName: BookmarkFileName,
     source: BookmarkSource,
-    { fsApi, reportUnread }: PluginContext,
+    { fsApi, knownBlocks, reportUnread }: PluginContext,
   ): void {
+    const uid = buildSourceScopeUid(fileName);
     const isProfile = source.mode === "profile-directory";
     this.fileStatuses.push({
       ...{ fileName, status: "missing" },
       ...(isProfile && { path: fsApi.join(source.path, fileName) }),
     });
     // What could not be read when the files were kept has left its blocks, but nothing among the files.
-    if (!isProfile) reportUnread({ uid: buildSourceScopeUid(fileName) });
+    if (!isProfile) reportUnread({ uid });
+    else if (this.#isEncrypted(fileName) && knownBlocks?.find(uid)) {
+      reportUnread({ uid, missingPart: NAMES[fileName] });
+    }
+  }
+
+  /** The browser has begun to keep these bookmarks where only it can read them. */
+  #isEncrypted(fileName: BookmarkFileName): boolean {
+    return this.encryptedFiles.some((file) => file.fileName.replace(/^Encrypted|2$/g, "") === fileName);
   }
 
   async #snapshotClearTextFile(

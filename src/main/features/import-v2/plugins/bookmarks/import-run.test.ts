@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from "node:fs";
+import { cpSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -190,6 +190,12 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   });
   expect(await importAgain()).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
 
-  rmSync(join(profile, "AccountBookmarks"));
+  renameSync(join(profile, "AccountBookmarks"), join(profile, "EncryptedAccountBookmarks2"));
+  const encrypted = await importInThread(vault, "chromium-bookmarks", profile, first.datastoreGuid);
+  expect(encrypted.statistics).toMatchObject({
+    ...{ activity: { ...unchanged }, missingParts: { names: ["the bookmarks of your account"] } },
+  });
+
+  rmSync(join(profile, "EncryptedAccountBookmarks2"));
   expect(await importAgain()).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 4 });
 });
