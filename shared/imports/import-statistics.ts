@@ -1,3 +1,10 @@
+/** What of its source an export doesn't hold, such as other notebooks. The vault keeps it as it is. */
+export interface MissingParts {
+  readonly count: number;
+  /** The first of them. */
+  readonly names: readonly string[];
+}
+
 /** What an import did to its datastore, and how long it took. Durations are milliseconds. */
 export interface ImportStatistics {
   datastore: {
@@ -15,8 +22,8 @@ export interface ImportStatistics {
     blocksModified: number;
     blocksDeleted: number;
     blocksUnchanged: number;
-    /** Of the unchanged ones, those that have another place in their source. */
-    blocksMoved?: number;
+    /** Of the unchanged ones, those that are stored anew, though a reader would notice no difference. */
+    blocksTouched?: number;
     wordCountDelta: number;
     charCountDelta: number;
     actualBlocksDeleted?: number;
@@ -53,6 +60,7 @@ export interface ImportStatistics {
   };
   /** How many files of the source the vault lacks, or their text. */
   leftOutFiles?: number;
+  missingParts?: MissingParts;
 }
 
 export function emptyImportStatistics(): ImportStatistics {

@@ -5,7 +5,7 @@ import {
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { countWords } from "../../../libs/count-words.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
-import { hasOnlyMoved } from "./has-only-moved.ts";
+import { isNoticeable } from "./is-noticeable.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.block-writer");
 
@@ -46,8 +46,8 @@ export function accumulateStats({ datastore, activity }: ImportStatistics, row: 
       activity.charCountDelta += chars;
       break;
     case "modified":
-      if (hasOnlyMoved(row.changes)) {
-        activity.blocksMoved = (activity.blocksMoved ?? 0) + 1;
+      if (!isNoticeable(row)) {
+        activity.blocksTouched = (activity.blocksTouched ?? 0) + 1;
         activity.blocksUnchanged += 1;
         activity.rootBlocksUnchanged += root;
         break;

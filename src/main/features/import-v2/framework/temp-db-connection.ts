@@ -120,6 +120,13 @@ export class TempDbConnection {
     return result;
   }
 
+  /** Lets statements call it under this name. The same texts must always give the same; without one there is nothing. */
+  defineFunction(name: string, compute: (...texts: string[]) => string | null): void {
+    this.#open().function(name, { deterministic: true, varargs: true }, (...values) =>
+      values.includes(null) ? null : compute(...values.map(String)),
+    );
+  }
+
   /** All of the work's changes are kept, or none of them. The work must not wait for anything. */
   transactionSync<Result>(work: () => Result): Result {
     return this.#open().transaction(work)();

@@ -10,13 +10,11 @@ export interface BlockChunk {
   readonly nextKey: number;
 }
 
-/**
- * Only a rewind changes when a block was made, and it does so for blocks that were deleted and came back: packages tell
- * of these just that.
- */
+/** Packages can't tell that the dates of a block changed, only that it was deleted and came back with others. */
 const IS_REPLACED = `diff.diff_type = 'modified' AND instr(diff.changes, '"property":"ctime"') > 0`;
 
-// The rows in the vault are always those that the import found there, whatever the changes are counted from.
+// The rows in the vault are always those that the import found there, whatever the changes are counted from. They tell
+// readers which deleted block lives on in an added one.
 const CREATE_ROWS_OF_EVENT = `
   CREATE TEMP TABLE IF NOT EXISTS rows_of_event (
     new_id INTEGER PRIMARY KEY, diff_id INTEGER, vault_id INTEGER, is_replaced INTEGER
@@ -27,16 +25,14 @@ const INSERT_ROWS_OF_EVENT = `
   FROM diff_result AS diff NOT INDEXED
   CROSS JOIN new_state AS new ON new.source_uid = diff.source_uid
   LEFT JOIN main.previous_state AS vault
-    ON vault.source_uid = diff.source_uid AND diff.diff_type <> 'added' AND NOT (${IS_REPLACED})
+    ON vault.source_uid = diff.source_uid AND (diff.diff_type <> 'added' OR vault.previous_uid IS NOT NULL)
   WHERE EXISTS (SELECT 1 FROM hierarchy WHERE hierarchy.source_uid = diff.source_uid)
   ORDER BY new.id`;
 
-// A block keeps the time at which it was first said to be made, and its further dates, whatever its source says later.
 const SELECT_BLOCKS = `
-  SELECT new.id, new.source_uid, new.content, COALESCE(vault.ctime, new.ctime) AS ctime, new.mtime,
-    new.structure_type, new.container, new.sequence,
-    COALESCE(vault.additional_dates, new.additional_dates) AS additional_dates, new.metadata, new.is_boundary,
-    new.is_entry, iif(is_replaced, 'added', diff.diff_type) AS diff_type,
+  SELECT new.id, new.source_uid, new.content, new.ctime, new.mtime, new.structure_type, new.container, new.sequence,
+    new.additional_dates, new.metadata, new.is_boundary, new.is_entry,
+    iif(is_replaced, 'added', diff.diff_type) AS diff_type,
     iif(is_replaced, '[]', diff.changes) AS changes, vault.block_primary_key, vault.block_root_id
   FROM rows_of_event
   CROSS JOIN new_state AS new ON new.id = new_id

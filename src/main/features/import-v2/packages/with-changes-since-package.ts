@@ -10,13 +10,6 @@ const INSERT_PREVIOUS = `
     additional_dates, is_boundary, is_entry)
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
-// What the import leaves alone, whatever its source says now.
-const KEEP_DATES = `
-  UPDATE new_state SET ctime = old.ctime, additional_dates = old.additional_dates
-  FROM main.diff_result AS diff CROSS JOIN main.previous_state AS old ON old.source_uid = diff.source_uid
-  WHERE diff.source_uid = new_state.source_uid AND instr(diff.changes, '"property":"ctime"') = 0
-    AND (old.ctime <> new_state.ctime OR old.additional_dates <> new_state.additional_dates)`;
-
 /**
  * Does some work while the import's `previous_state` and `diff_result` tell what changed since an older package, in
  * place of what the import found in the vault.
@@ -35,8 +28,7 @@ export async function withChangesSincePackage<Result>(
   }
   try {
     if (blocksCsvPath) await loadBlocksCsv(blocksCsvPath, context);
-    tempDb.run(KEEP_DATES);
-    await new GuidDiffStrategy({ withDates: true }).calculateDiff(context);
+    await new GuidDiffStrategy().calculateDiff(context);
     return await work();
   } finally {
     for (const name of names) tempDb.run(`DROP TABLE temp.${name}`);

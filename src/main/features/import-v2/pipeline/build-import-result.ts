@@ -69,9 +69,9 @@ function buildStatistics(
   const diff = context.getStageMetadata<{ stats?: Partial<Record<DiffType, number>> }>("diff")?.stats;
   const { datastore: written, activity } =
     context.getStageMetadata<{ statistics?: Partial<ImportStatistics> }>("persistence")?.statistics ?? {};
-  const moved = activity?.blocksMoved ?? 0;
+  const touched = activity?.blocksTouched ?? 0;
   const { resourceCount, resourcesCopied, resourcesAdded, resourcesDeduplicated } = cleanup;
-  const { leftOutFiles } = context;
+  const { leftOutFiles, missingParts } = context;
   const ms = (stage: string) => durations.get(stage) ?? 0;
   return {
     datastore: {
@@ -86,9 +86,10 @@ function buildStatistics(
       rootBlocksDeleted: 0,
       rootBlocksUnchanged: 0,
       blocksAdded: diff?.added ?? 0,
-      blocksModified: (diff?.modified ?? 0) - moved,
+      blocksModified: (diff?.modified ?? 0) - touched,
       blocksDeleted: diff?.deleted ?? 0,
-      blocksUnchanged: (diff?.unchanged ?? 0) + moved,
+      blocksUnchanged: (diff?.unchanged ?? 0) + touched,
+      ...(touched > 0 && { blocksTouched: touched }),
       wordCountDelta: 0,
       charCountDelta: 0,
     },
@@ -120,5 +121,6 @@ function buildStatistics(
       },
     }),
     ...(leftOutFiles > 0 && { leftOutFiles }),
+    ...(missingParts && { missingParts }),
   };
 }

@@ -58,12 +58,12 @@ describe("the comparison", () => {
     const root = store(run, "root");
     store(run, "moved", { container: root, root_id: root });
     store(run, "gone", { container: root, root_id: root });
-    store(run, "same", { ctime: 99, container: root, root_id: root });
+    store(run, "same", { container: root, root_id: root });
     const content = 'Tab\t, "quotes" \\ and \u0001';
     await importBlocks(run, {
       root: {},
       moved: { content, mtime: new Date(5), is_entry: true, metadata: { a: 1 } },
-      same: { container: "root", additional_dates: { due: new Date(7) } },
+      same: { container: "root" },
       added: { container: "root" },
     });
 
@@ -83,6 +83,37 @@ describe("the comparison", () => {
     });
     const stats = { added: 1, modified: 1, deleted: 1, unchanged: 2 };
     expect(run.context.stages.diff).toEqual({ stats, isNewDatastore: false });
+  });
+
+  it("takes over new dates, but keeps those that the source no longer tells", async () => {
+    const run = await updateOf();
+    const { db } = run.vault.client;
+    const types = ["start", "end"].map((type) => addRow(db, "block_date_types", { type }));
+    for (const uid of ["moved", "undated", "same"]) {
+      const block = store(run, uid, { ctime: 9 });
+      for (const type of types) addRow(db, "block_dates", { block, type, date_value: 20 });
+    }
+    const unreadable = new Date(Number.NaN);
+    const [ctime, day] = [new Date(9), new Date(20)];
+    await importBlocks(run, {
+      moved: { ctime, additional_dates: { start: new Date(30), end: unreadable } },
+      undated: { ctime: unreadable, mtime: unreadable },
+      same: { ctime, additional_dates: { end: day, start: day } },
+    });
+
+    expect(await diff(run)).toEqual({
+      moved: [
+        "modified",
+        { property: "ctime", oldValue: 9, newValue: 9 },
+        {
+          property: "additional_dates",
+          oldValue: '{"start":20,"end":20}',
+          newValue: '{"start":30,"end":20}',
+        },
+      ],
+      undated: "unchanged",
+      same: "unchanged",
+    });
   });
 
   it("takes metadata for equal that only stand in another order, or that the application added to", async () => {

@@ -6,6 +6,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
+import { keepKnownDates } from "./keep-known-dates.ts";
 import { keepUnreadBlocks } from "./keep-unread-blocks.ts";
 import { keepBlocksOfOtherFiles } from "./other-files/keep-blocks-of-other-files.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
@@ -31,11 +32,6 @@ const tellChange = (name: string) =>
 const IS_RENAMED = "old.previous_uid IS NOT NULL";
 const RENAMING = `iif(${IS_RENAMED},
   ',' || json_object('property', 'source_uid', 'oldValue', old.previous_uid, 'newValue', new.source_uid), '')`;
-const IS_MODIFIED = [IS_RENAMED, ...COMPARED_PROPERTIES.map(isChanged)].join(" OR ");
-const CHANGES = [
-  RENAMING,
-  ...COMPARED_PROPERTIES.map((name) => `iif(${isChanged(name)}, ${tellChange(name)}, '')`),
-].join(" || ");
 
 // The vault keeps only numbers, and in an order of its own.
 const datesOf = (row: string) => `(
@@ -45,21 +41,24 @@ const datesOf = (row: string) => `(
   ))`;
 const HAS_OTHER_DATES = `(new.ctime <> old.ctime
   OR ${isChanged("additional_dates")} AND ${datesOf("new")} <> ${datesOf("old")})`;
+// Told together, even if only one of them is new.
 const CHANGED_DATES = `iif(${HAS_OTHER_DATES}, ${tellChange("ctime")} || ${tellChange("additional_dates")}, '')`;
 
+const IS_MODIFIED = [IS_RENAMED, ...COMPARED_PROPERTIES.map(isChanged), HAS_OTHER_DATES].join(" OR ");
+const CHANGES = [
+  RENAMING,
+  CHANGED_DATES,
+  ...COMPARED_PROPERTIES.map((name) => `iif(${isChanged(name)}, ${tellChange(name)}, '')`),
+].join(" || ");
+
 // Reading in the order of the rows and sorting the result is several times faster than reading or writing at random.
-const insertDiffOfNewState = (isModified: string, changes: string) => `
+const INSERT_DIFF = `
   INSERT INTO diff_result (source_uid, diff_type, changes)
   SELECT new.source_uid,
-    CASE WHEN old.id IS NULL THEN 'added' WHEN ${isModified} THEN 'modified' ELSE 'unchanged' END,
-    iif(old.id IS NULL, '[]', '[' || substr(${changes}, 2) || ']')
+    CASE WHEN old.id IS NULL THEN 'added' WHEN ${IS_MODIFIED} THEN 'modified' ELSE 'unchanged' END,
+    iif(old.id IS NULL, '[]', '[' || substr(${CHANGES}, 2) || ']')
   FROM new_state AS new NOT INDEXED LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
   ORDER BY new.source_uid`;
-const INSERT_DIFF = insertDiffOfNewState(IS_MODIFIED, CHANGES);
-const INSERT_DIFF_WITH_DATES = insertDiffOfNewState(
-  `${IS_MODIFIED} OR ${HAS_OTHER_DATES}`,
-  `${CHANGED_DATES} || ${CHANGES}`,
-);
 
 const INSERT_DELETED = `
   INSERT INTO diff_result (source_uid, diff_type)
@@ -70,14 +69,11 @@ const INSERT_DELETED = `
 /** Compares blocks by the identifier that they have in their source. */
 export class GuidDiffStrategy implements DiffStrategy {
   readonly name = "guid";
-  readonly #insertDiff: string;
+  readonly #isOfSource: boolean;
 
-  /**
-   * A block keeps the time at which it was first said to be made, and its further dates, whatever its source says later.
-   * So they are only compared between states of the datastore itself.
-   */
-  constructor({ withDates = false } = {}) {
-    this.#insertDiff = withDates ? INSERT_DIFF_WITH_DATES : INSERT_DIFF;
+  /** What a datastore held earlier knows all of its dates. A source may have lost some. */
+  constructor({ isOfSource = true } = {}) {
+    this.#isOfSource = isOfSource;
   }
 
   async execute(
@@ -95,6 +91,7 @@ export class GuidDiffStrategy implements DiffStrategy {
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
     keepUnreadBlocks(context, regionScope);
     await keepBlocksOfOtherFiles(context, dbClient);
+    if (this.#isOfSource) keepKnownDates(context);
     context.emitProgress(30, "Normalizing orphan containers");
     this.normalizeOrphanContainers(context);
     context.emitProgress(50, "Calculating differences");
@@ -155,7 +152,7 @@ export class GuidDiffStrategy implements DiffStrategy {
   async calculateDiff(context: PipelineContext): Promise<DiffStats> {
     const { tempDb, cancellationToken } = context;
     cancellationToken.throwIfCancelled();
-    tempDb.run(this.#insertDiff);
+    tempDb.run(INSERT_DIFF);
     tempDb.run(INSERT_DELETED);
     this.#dropEquivalentMetadata(context);
     this.#logDiagnostics(context);

@@ -55,7 +55,7 @@ it.each([
     id: index + 1,
     source_uid: name(),
     content: pick(CONTENTS),
-    mtime: random(2),
+    mtime: 1 + random(2),
     structure_type: pick(["set", "tree"]),
     container: pick([null, "unknown", name(), name(), name(), name()]),
     sequence: random(3),

@@ -8,6 +8,7 @@ import { BLOCKS_CSV_FILENAME, type EventPackage } from "../packages/event-packag
 import { type EventPackageCsvs, streamEventPackageCsvs } from "../packages/event-package-csvs.ts";
 import { listWholePackages } from "../packages/newest-package.ts";
 import { withChangesSincePackage } from "../packages/with-changes-since-package.ts";
+import { countNoticeableChanges } from "./noticeable-changes.ts";
 
 type Activity = Partial<ImportStatistics["activity"]>;
 
@@ -53,15 +54,19 @@ export async function writePackageCsvs(
 
 function countChanges({ tempDb }: PipelineContext): Activity {
   const rows = tempDb.all<{ type: DiffType; blocks: number; roots: number }>(COUNT_CHANGES);
-  const { added, modified, deleted, unchanged } = Object.fromEntries(rows.map((row) => [row.type, row]));
+  const countOf = (type: DiffType) => rows.find((row) => row.type === type) ?? { blocks: 0, roots: 0 };
+  const [added, deleted, unchanged] = [countOf("added"), countOf("deleted"), countOf("unchanged")];
+  const [modified, noticeable] = [countOf("modified"), countNoticeableChanges(tempDb)];
+  const blocksTouched = modified.blocks - noticeable.blocks;
   return {
-    blocksAdded: added?.blocks ?? 0,
-    blocksModified: modified?.blocks ?? 0,
-    blocksDeleted: deleted?.blocks ?? 0,
-    blocksUnchanged: unchanged?.blocks ?? 0,
-    rootBlocksAdded: added?.roots ?? 0,
-    rootBlocksModified: modified?.roots ?? 0,
-    rootBlocksDeleted: deleted?.roots ?? 0,
-    rootBlocksUnchanged: unchanged?.roots ?? 0,
+    blocksAdded: added.blocks,
+    blocksModified: noticeable.blocks,
+    blocksDeleted: deleted.blocks,
+    blocksUnchanged: unchanged.blocks + blocksTouched,
+    blocksTouched,
+    rootBlocksAdded: added.roots,
+    rootBlocksModified: noticeable.roots,
+    rootBlocksDeleted: deleted.roots,
+    rootBlocksUnchanged: unchanged.roots + modified.roots - noticeable.roots,
   };
 }

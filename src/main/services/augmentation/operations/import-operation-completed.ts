@@ -4,6 +4,7 @@ import { ImportCompletedSchema } from "../../../../../shared/imports/import-even
 const { shape } = ImportCompletedSchema;
 const count = z.number().optional();
 const BlockChangesSchema = z.object({ blocksAdded: count, blocksModified: count, blocksDeleted: count });
+const ActivitySchema = BlockChangesSchema.extend({ blocksTouched: count });
 
 /** What operations read of an import that has ended, or of a datastore that went back to an earlier state. */
 export const ImportOperationCompletedSchema = z.object({
@@ -15,12 +16,9 @@ export const ImportOperationCompletedSchema = z.object({
   datasourceName: shape.datasourceName,
   isUpdate: shape.isUpdate,
   durationMs: shape.durationMs,
-  /** Imports tell of much more, one level deeper. */
+  /** Imports tell of much more, one level deeper. What no reader would notice counts here as well. */
   statistics: z
-    .union([
-      z.object({ activity: BlockChangesSchema }).transform(({ activity }) => activity),
-      BlockChangesSchema,
-    ])
+    .union([z.object({ activity: ActivitySchema }).transform(countAllChanges), BlockChangesSchema])
     .optional(),
   timestamp: shape.timestamp,
   correlation: shape.correlation,
@@ -31,3 +29,8 @@ export const ImportOperationCompletedSchema = z.object({
   reaugment: z.object({ rewindEventSequence: z.int() }).optional(),
 });
 export type ImportOperationCompleted = z.infer<typeof ImportOperationCompletedSchema>;
+
+function countAllChanges({ activity }: { activity: z.infer<typeof ActivitySchema> }) {
+  const { blocksTouched = 0, blocksModified = 0, ...others } = activity;
+  return { ...others, blocksModified: blocksModified + blocksTouched };
+}

@@ -59,7 +59,7 @@ export async function compareWithPresent(state: ComparedState) {
   const { dbClient, datastoreId, regionScope } = state;
   const context = createRewindContext(state);
   await enforceProjectDatastoreRegionScope(context, dbClient, datastoreId, regionScope);
-  const diff = await new GuidDiffStrategy({ withDates: true }).execute(
+  const diff = await new GuidDiffStrategy({ isOfSource: false }).execute(
     context,
     datastoreId,
     dbClient,

@@ -8,12 +8,7 @@ import type { EmbeddingTaskPayload } from "./embedding-task-payload.ts";
 import { EMPTY_QUEUE, fillEmbeddingQueue } from "./fill-embedding-queue.ts";
 import { ImportSource } from "./import-source.ts";
 
-type Change = readonly [
-  uid: string,
-  type: "added" | "modified" | "deleted" | "unchanged",
-  text?: string,
-  changes?: readonly object[],
-];
+type Change = readonly [uid: string, type: "added" | "modified" | "deleted" | "unchanged", text?: string];
 
 async function importOf(changes: readonly Change[]): Promise<string> {
   const dbPath = join(tempFolder(), "import.sqlite");
@@ -21,11 +16,8 @@ async function importOf(changes: readonly Change[]): Promise<string> {
   await tempDb.initialize();
   onTestFinished(() => tempDb.close());
   tempDb.transactionSync(() => {
-    for (const [uid, type, text, details = []] of changes) {
-      tempDb.run(
-        "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, ?, ?)",
-        ...[uid, type, JSON.stringify(details)],
-      );
+    for (const [uid, type, text] of changes) {
+      tempDb.run("INSERT INTO diff_result (source_uid, diff_type) VALUES (?, ?)", uid, type);
       if (text === undefined) continue;
       tempDb.run(
         `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, sequence)
@@ -79,19 +71,6 @@ it("cuts what an import has changed into tasks, and forgets texts that were dele
   expect(fill(path, { onlyRemovals: true })).toEqual([
     { embedded: [], deleted: ["gone", "changed", "emptied"] },
   ]);
-});
-
-it("passes over mails that have only moved in their archive", async () => {
-  const describe = (sourceOffset: number, subject: string) =>
-    JSON.stringify({ entity: { subject }, original: { sourceOffset, sourceByteRange: { sourceOffset } } });
-  const change = (subject: string) => [
-    { property: "metadata", oldValue: describe(0, "Ferries"), newValue: describe(90, subject) },
-  ];
-  const path = await importOf([
-    ["moved", "modified", "text", change("Ferries")],
-    ["renamed", "modified", "text", change("Boats")],
-  ]);
-  expect(fill(path)).toEqual([{ embedded: ["renamed"], deleted: [] }]);
 });
 
 it("makes no task of nothing, and several of very many deletions", async () => {

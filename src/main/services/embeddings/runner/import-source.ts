@@ -1,5 +1,4 @@
 import Database from "better-sqlite3";
-import { PLACE_IN_ARCHIVE } from "../../../features/import-v2/blocks/has-only-moved.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import type { EmbeddedBlock } from "./embedding-text-context.ts";
 import { BLANKS, hasText } from "./has-text.ts";
@@ -13,14 +12,6 @@ const CHANGED = `
   diff_result AS diff LEFT JOIN hierarchy ON hierarchy.source_uid = diff.source_uid
   CROSS JOIN new_state AS new ON new.id = coalesce(
     hierarchy.new_state_id, (SELECT min(id) FROM new_state WHERE source_uid = diff.source_uid))`;
-
-// The text of a mail that only lies elsewhere in its archive is the same.
-const PLACE = PLACE_IN_ARCHIVE.map((name) => `'$.original.${name}'`);
-const withoutPlace = (metadata: string) => `json_remove(diff.changes ->> '$[0].${metadata}', ${PLACE})`;
-const HAS_ONLY_MOVED = `iif(
-  json_array_length(diff.changes) = 1 AND diff.changes ->> '$[0].property' = 'metadata'
-    AND json_valid(diff.changes ->> '$[0].oldValue'),
-  ${withoutPlace("oldValue")} = ${withoutPlace("newValue")}, FALSE)`;
 
 const HAS_TEXT = hasText("new");
 const blanks = BLANKS;
@@ -51,7 +42,7 @@ export class ImportSource implements EmbeddingSource {
     yield* select("SELECT source_uid FROM diff_result WHERE diff_type = 'deleted'").iterate();
     yield* select(
       `SELECT diff.source_uid FROM ${CHANGED}
-        WHERE diff.diff_type = 'modified' AND NOT ${HAS_ONLY_MOVED} AND (@onlyRemovals OR NOT ${HAS_TEXT})`,
+        WHERE diff.diff_type = 'modified' AND (@onlyRemovals OR NOT ${HAS_TEXT})`,
     ).iterate({ blanks, onlyRemovals: Number(this.#onlyRemovals) });
     if (this.#hasTable("removed_source_uids")) {
       yield* select("SELECT source_uid FROM removed_source_uids").iterate();
@@ -63,8 +54,7 @@ export class ImportSource implements EmbeddingSource {
     if (this.#onlyRemovals) return;
     const statement = this.#tempDb.prepare<unknown[], Omit<SourceBlock, "position">>(
       `SELECT ${BLOCK}, hierarchy.idPath AS id_path FROM ${CHANGED}
-        WHERE diff.diff_type = @type AND diff.source_uid > @after AND NOT ${HAS_ONLY_MOVED} AND ${HAS_TEXT}
-        ORDER BY diff.source_uid`,
+        WHERE diff.diff_type = @type AND diff.source_uid > @after AND ${HAS_TEXT} ORDER BY diff.source_uid`,
     );
     const [lastType, lastUid = ""] = position === undefined ? [] : splitOnce(position);
     for (const type of ["added", "modified"]) {

@@ -1,0 +1,81 @@
+import { expect, it } from "vitest";
+import { isNoticeable } from "./is-noticeable.ts";
+
+const change = (property: string, oldValue: unknown, newValue: unknown) => ({ property, oldValue, newValue });
+const facts = (old: object, fresh: object) => [
+  change("metadata", JSON.stringify(old), JSON.stringify(fresh)),
+];
+const paragraph = (paragraphIndex: number, text = "Rye") =>
+  change("content", "", JSON.stringify({ text, paragraphIndex }));
+const ofSubtype = (subtype: string, properties: object) => ({ entity: { subtype, properties } });
+
+it.each([
+  ["a text", [change("content", "a", "b")]],
+  ["another folder", [change("container", "a", "b")]],
+  ["the time of an appointment", facts({ original: { start: 1 } }, { original: { start: 2 } })],
+  ["a fact that is new", facts({}, { entity: { properties: { tags: ["a"] } } })],
+  [
+    "a file, not only its times",
+    facts({ original: { created: 1, hash: "a" } }, { original: { created: 2 } }),
+  ],
+  [
+    "the author of a document",
+    facts(ofSubtype("pdf", { author: "Ann" }), ofSubtype("pdf", { author: "Bob" })),
+  ],
+  ["a further link", facts({ component_entities: [] }, { component_entities: [{ component_id: "a" }] })],
+  ["something below a list", facts({ a: [{ b: 1 }] }, { a: [{ b: 2 }] })],
+])("a reader would notice %s", (_, changes) => {
+  expect(isNoticeable({ changes, is_entry: false })).toBe(true);
+});
+
+it.each([
+  [
+    "times and the place among neighbours",
+    [change("ctime", 1, 2), change("mtime", 1, 2), change("additional_dates", "{}", '{"due":1}')],
+  ],
+  [
+    "another place in the source",
+    [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
+  ],
+  [
+    "what a mail program notes, and where the mail lies in its archive",
+    facts(
+      { original: { labels: ["Unread"], size: 10, sourceByteRange: { byteOffset: 0 } } },
+      { original: { labels: [], size: 4, sourceByteRange: { byteOffset: 90 } } },
+    ),
+  ],
+  [
+    "links that stand elsewhere in the text",
+    facts(
+      { component_entities: [{ position_in_content: 1 }] },
+      { component_entities: [{ position_in_content: 9 }] },
+    ),
+  ],
+  [
+    "who edited a block in Roam",
+    facts(ofSubtype("roam-block", { author: "Ann" }), ofSubtype("roam-block", { author: "Ann Lee" })),
+  ],
+  [
+    "where a paragraph stands in its document",
+    facts(
+      {
+        entity: { subtype: "worddoc-block" },
+        original: { wordAst: { runs: [{ media: { partPath: "1.png" } }] } },
+      },
+      {
+        entity: { subtype: "worddoc-block" },
+        original: { wordAst: { runs: [{ media: { partPath: "2.png" } }] } },
+      },
+    ),
+  ],
+])("a reader would not notice %s", (_, changes) => {
+  expect(isNoticeable({ changes, is_entry: false })).toBe(false);
+});
+
+it("looks into paragraphs of Apple Notes, whose texts say where they stand", () => {
+  const isNoticed = (oldText: string) => {
+    const changes = [{ ...paragraph(2), oldValue: paragraph(1, oldText).newValue }];
+    return isNoticeable({ changes, is_entry: false });
+  };
+  expect([isNoticed("Rye"), isNoticed("Spelt")]).toEqual([false, true]);
+});

@@ -1,0 +1,138 @@
+import { DatasourceSubtypes } from "../shared/vocabulary/datasource-subtypes.ts";
+
+/**
+ * Facts in the metadata of blocks, by where they stand: "*" is each member of a list, "**" whatever lies between. All
+ * below a fact belongs to it.
+ */
+type Facts = Readonly<Record<string, readonly string[]>>;
+
+/** Where something stands in its source. What stands before it moves it on. */
+const POSITIONS: Facts = {
+  "": ["idPath", "gapBefore", "hashes.structure", "attributedBody.rowid"],
+  content: ["paragraphIndex", "listNumber"],
+  "component_entities.*": ["component_id", "position_in_content"],
+  "entity.properties": [
+    ...["block_index", "column_index", "page_end", "page_start", "paragraph_index", "row_index"],
+    ...["sequence", "turn_index"],
+  ],
+  original: [
+    ...["ROWID", "Z_PK", "chat_ROWID", "message_ROWID", "lineNumber", "messageOrdinal", "order"],
+    ...[":block/order", "paragraph_index", "sequence", "sourceByteRange", "sourceOffset"],
+  ],
+  processed_data: [
+    ...["native_id", "recordIndex", "rowID", "rowNumber", "sequence", "sourceFileIndex"],
+    ...["sourcePageEnd", "sourcePageStart", "sourcePages"],
+  ],
+};
+
+/** Names and paths of files, archives, profiles and chosen folders. Folders that are blocks tell their names themselves. */
+const FILES: Facts = {
+  "": ["documentVersion", "sourceFile"],
+  "entity.properties": [
+    ...["file_name", "folder", "location.uri", "notebook", "rootPath"],
+    ...["source_file_name", "source_file_names", "source_name"],
+  ],
+  original: [
+    ...["archiveName", "fileName", "filename", "filepath", "folder", "folder_path", "otter"],
+    ...["relativePath", "rootPath", "selectedDbPath", "selectedDbPaths", "sourceArchiveRef", "sourceFileId"],
+    ...["sourceFileName", "sourceFileNames", "sourceName", "sourceRelativePath"],
+  ],
+  processed_data: [
+    ...["archiveName", "attachments.*.localPath", "fileName", "folderPath", "folder_path"],
+    ...["parent_folder_path", "relativePath", "sourceFileName", "source_file"],
+    ...["browser_channel", "browser_family", "browser_id", "browser_label"],
+    ...["profile_label", "profile_name", "profile_path", "user_data_path"],
+  ],
+};
+
+/** When notes and files were written and exported, and when somebody looked at something last. */
+const TIMES: Facts = {
+  "component_entities.*.entity_properties": ["created_at", "modified_at"],
+  "entity.properties": ["created_at", "last_visited", "modified_at", "revision", "updated_at"],
+  normalized: ["createdAt", "modifiedAt", "revision"],
+  original: [
+    ...["CreationDate", "ModificationDate", "ZCREATIONDATE", "ZMODIFICATIONDATE"],
+    ...[":create/time", ":edit/time", "create-time", "edit-time", "create_time", "update_time"],
+    ...["created", "created_at", "date_last_used", "date_modified"],
+    ...["first_opened_at", "lastUpdate", "last_moved_at", "last_opened_at", "last_read_message_timestamp"],
+    ...["**.lastmodified", "meta_info.last_visited", "meta_info.last_visited_desktop"],
+    ...["parent_note_created", "parent_note_modified", "updated_at"],
+    // With the time of the card. Everything else in them is told beside them.
+    "rawUnfoldedLines",
+  ],
+  processed_data: [
+    ...["date_added_utc", "date_last_used_utc", "date_modified_utc", "timestamp_fallback_reason"],
+  ],
+};
+
+/** What mail programs note at a mail, which makes its file longer. */
+const MARKS_OF_MAILS: Facts = { original: ["flags", "labels", "size"] };
+
+/** Counts and checksums over all that lies below a block. */
+const SUMS: Facts = {
+  "": ["display_metadata.summary"],
+  "entity.properties": [
+    ...["child_count", "contact_count", "entry_count", "event_count", "file_count", "item_count"],
+    ...["media_count", "page_count", "paragraph_count", "table_count", "word_count", "source_size_bytes"],
+    ...["earliest_event_date", "latest_event_date", "has_attendees", "has_children", "has_headings"],
+    ...["has_lists", "has_recurring_events", "has_tables"],
+  ],
+  original: [
+    ...[":block/children", "diagnosticsSummary", "emptyPageCount", "packageSummary", "pageCount"],
+    ...["textBearingPageCount", "wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
+  ],
+  processed_data: [
+    ...["blockStats", "childCount", "codeBlockCount", "contactCount", "digest", "documentStats"],
+    ...["eventCount", "fileCount", "fingerprint", "hasChildren", "headingCount", "imageCount", "lineCount"],
+    ...["linkCount", "otherCalendarComponentCount", "skippedPageCount", "textPageCount", "wordCount"],
+    "characterCount",
+  ],
+};
+
+export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS_OF_MAILS, SUMS].flatMap(listPlaces);
+
+const { AppleNotes, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
+
+/** Who wrote or edited something in Roam, who has seen it, and the title of its page. */
+const ROAM: Facts = {
+  "entity.properties": ["author", "page_title", "seen_by", "source_page", "updated_by"],
+  original: [
+    ...[":create/user", ":edit/seen-by", ":edit/user", "page"],
+    ...["create-user-name", "create-user-uid", "edit-user-name", "edit-user-uid"],
+  ],
+};
+
+/** Pictures are known by their checksums, whatever Word calls their files this time. */
+const PARTS_OF_WORD_FILE: Facts = {
+  "component_entities.*.entity_properties": [
+    ...["asset_uri", "file_name", "filename", "location", "package_part", "relationship_id", "resource_uri"],
+    "title",
+  ],
+  "entity.properties": ["list_id"],
+  "original.wordAst.**": [
+    ...["assetUri", "cellIndex", "filename", "id", "index", "partPath", "path", "relationshipId"],
+    ...["resourceUri", "rowIndex", "list.label", "list.listId", "list.order", "note.uid"],
+  ],
+};
+
+/** "Timeline containing 12 tweets". */
+const DESCRIBED_SUMS: Facts = { "entity.properties": ["description"] };
+
+/** What only counts as such in blocks about something of this subtype. */
+export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Map([
+  // The text tells how it looks.
+  [AppleNotes.content, ["rawContent"]],
+  ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),
+  [WordDoc.block, listPlaces(PARTS_OF_WORD_FILE)],
+  ...[
+    ...[Telegram.contacts_folder, Telegram.private_chats_folder, Telegram.groups_folder],
+    ...[Telegram.channels_folder, Twitter.feed, Twitter.timeline, Twitter.dm_collection],
+    Twitter.group_collection,
+  ].map((subtype) => [subtype, listPlaces(DESCRIBED_SUMS)] as const),
+]);
+
+function listPlaces(facts: Facts): string[] {
+  return Object.entries(facts).flatMap(([place, names]) =>
+    names.map((name) => (place ? `${place}.${name}` : name)),
+  );
+}
