@@ -1,3 +1,5 @@
+import type { MissingParts } from "../imports/import-statistics.ts";
+
 /** One entry of a vault's activity feed. */
 export interface UiActivity {
   readonly _id: number;
@@ -12,4 +14,6 @@ export interface UiActivity {
   readonly changedBlocks: number;
   readonly vaultName: null;
   readonly datastoreGuid: string | null;
+  /** Only of an update. */
+  readonly missingParts?: MissingParts;
 }

@@ -27,6 +27,14 @@ it.each([
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });
 
+it("names what an update has kept because its export lacks it", () => {
+  const missingParts = { count: 60, names: ["Recipes", "Garden", "Travel", "Work"] };
+  const outcome = { added: 0, changed: 0, files: 0, missingParts };
+  expect(describeEnd(run({ operation: "update", outcome }))).toBe(
+    "Nothing had changed. Kept, as this export doesn’t hold them: “Recipes”, “Garden”, “Travel”, and 57 more",
+  );
+});
+
 it("says of a document what is wrong with it when there is no other", () => {
   const error = { message: "PDF import failed before text extraction. a.pdf: No password given" };
   expect(explainMishap(run({ state: "failed", error })).reason).toMatch(

@@ -1,6 +1,8 @@
 import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
+import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
+import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
@@ -47,11 +49,19 @@ export function describeLeftOut(count: number | undefined, datasourceName: strin
   return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
 }
 
+/** "Kept, as this export doesn’t hold them: “Recipes” and “Garden”". */
+export function describeKept(missingParts: MissingParts | undefined, mostShown?: number): string | undefined {
+  if (!missingParts) return undefined;
+  const { count, names } = missingParts;
+  return `Kept, as this export doesn’t hold them: ${listNames(names, mostShown, count)}`;
+}
+
 /** How an import ended, in one line. */
 export function describeEnd(run: ImportRun, entries?: string): string {
   if (run.state === "completed") {
-    const leftOut = describeLeftOut(run.outcome?.leftOutFiles, run.datasourceName);
-    return [describeOutcome(run, entries), leftOut].filter(Boolean).join(". ");
+    const { leftOutFiles, missingParts } = run.outcome ?? {};
+    const leftOut = describeLeftOut(leftOutFiles, run.datasourceName);
+    return [describeOutcome(run, entries), leftOut, describeKept(missingParts)].filter(Boolean).join(". ");
   }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;

@@ -99,6 +99,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
         added: activity.addedBlocks,
         changed: activity.changedBlocks,
         ...(duration !== null && { durationMs: duration }),
+        ...(activity.missingParts && { missingParts: activity.missingParts }),
       },
     }),
   };

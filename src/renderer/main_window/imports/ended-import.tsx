@@ -6,7 +6,7 @@ import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
-import { describeLeftOut, describeOutcome } from "./describe-end.ts";
+import { describeKept, describeLeftOut, describeOutcome } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
 import { TextWithActions } from "./text-with-actions.tsx";
@@ -19,6 +19,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const { importId, datastoreName, datasourceName, state, outcome, endedAt = 0 } = run;
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOutFiles, datasourceName);
+  const kept = describeKept(outcome?.missingParts);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const entries = useBroughtEntries()(datastore?._id, outcome?.added);
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
@@ -66,6 +67,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
                 </a>
               </>
             )}
+            {kept && `. ${kept}`}
           </p>
         ) : (
           <Mishap run={run} isOpen={isOpen} />

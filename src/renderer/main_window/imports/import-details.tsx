@@ -3,9 +3,11 @@ import { ImportEvaluation } from "../evaluation/import-evaluation.tsx";
 import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
-import { describeOutcome } from "./describe-end.ts";
+import { describeKept, describeOutcome } from "./describe-end.ts";
 import { isWholePath } from "./recognise-export.ts";
 import { useImportRun } from "./use-import-run.ts";
+
+const MOST_NAMED = 50;
 
 interface ImportDetailsProps {
   readonly datastoreId: number;
@@ -18,7 +20,8 @@ export default function ImportDetails(details: ImportDetailsProps) {
   const { run } = useImportRun(details.importId);
   if (!run) return null;
   const { source, outcome, operation, isRereading } = run;
-  const { added, changed, removed, files, durationMs } = outcome ?? {};
+  const { added, changed, removed, files, durationMs, missingParts } = outcome ?? {};
+  const kept = describeKept(missingParts, MOST_NAMED);
   // An export that was packed is read from a folder of its own, which is gone.
   const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [
@@ -31,6 +34,7 @@ export default function ImportDetails(details: ImportDetailsProps) {
   ] as const;
   return (
     <ImportEvaluation {...details} summary={describeOutcome(run)}>
+      {kept && <p className="mb-3 max-w-prose break-words">{kept}.</p>}
       <Facts facts={facts} />
     </ImportEvaluation>
   );

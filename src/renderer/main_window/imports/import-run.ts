@@ -1,5 +1,7 @@
 import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
 
+import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
+
 export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
 
 /** What a finished import brought into its source. */
@@ -11,6 +13,7 @@ export interface ImportOutcome {
   readonly files?: number;
   /** Files of the source that are not in the vault, or not their text. The import's report says why. */
   readonly leftOutFiles?: number;
+  readonly missingParts?: MissingParts;
   readonly durationMs?: number;
 }
 

@@ -127,6 +127,7 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       files: countFiles(run, event),
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,
+      ...(statistics.missingParts && { missingParts: statistics.missingParts }),
       // Without changes there is no report that could say more, and the person has heard of them before.
       ...(eventSequence !== undefined &&
         statistics.leftOutFiles && { leftOutFiles: statistics.leftOutFiles }),

@@ -7,6 +7,7 @@ import type {
   UiQueryResult,
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
+import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
@@ -21,7 +22,8 @@ import { where } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
 
-type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName"> & ActivityCounts & { ctime: number };
+type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName" | "missingParts"> &
+  ActivityCounts & { readonly ctime: number; readonly missingParts: string | null };
 
 const FIELDS = Object.entries(ACTIVITY_EVENTS_UI_TO_STORAGE_FIELD_MAP).map(
   ([field, expression]) => sql`${expression} AS ${sql.ref(field)}`,
@@ -59,7 +61,8 @@ function readActivities(
   const page = sql<ActivityRow>`
     SELECT ${sql.join(FIELDS)}, coalesce(eu.deleted_blocks, ed.deleted_blocks, 0) AS deletedBlocks,
       coalesce(er.reparsed_blocks, 0) AS reparsedBlocks, coalesce(ex.total_blocks, 0) AS exportedBlocks,
-      coalesce(erh.datastores_succeeded, 0) AS datastoresSucceeded
+      coalesce(erh.datastores_succeeded, 0) AS datastoresSucceeded,
+      iif(json_valid(eu.metadata), eu.metadata -> 'missingParts', NULL) AS missingParts
     FROM ${ACTIVITY_RECORDS} ${where(condition)}
     ORDER BY ${sql.join(buildActivityOrder(sorts))} LIMIT ${limit} OFFSET ${offset}`;
   const stored = db.all(page.compile(db.compose));
@@ -86,13 +89,18 @@ function toActivity({
   reparsedBlocks,
   exportedBlocks,
   datastoresSucceeded,
+  missingParts,
   ...row
 }: ActivityRow): UiActivity {
   const { eventType, datastoreName, addedBlocks, changedBlocks } = row;
   const summary = summarizeActivity(eventType, datastoreName, {
     ...{ addedBlocks, changedBlocks, deletedBlocks, reparsedBlocks, exportedBlocks, datastoresSucceeded },
   });
-  return { ...row, summary, ctime: new Date(row.ctime), vaultName: null };
+  return {
+    ...row,
+    ...{ summary, ctime: new Date(row.ctime), vaultName: null },
+    ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
+  };
 }
 
 function toTenths(durationMs: number): number {

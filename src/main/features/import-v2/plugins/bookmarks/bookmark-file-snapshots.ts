@@ -12,8 +12,8 @@ const BACKUP_FILE = "Bookmarks.bak";
 
 /** For people. */
 const NAMES: Readonly<Record<BookmarkFileName, string>> = {
-  Bookmarks: "the bookmarks on this computer",
-  AccountBookmarks: "the bookmarks of your account",
+  Bookmarks: "Bookmarks on this computer",
+  AccountBookmarks: "Bookmarks of your account",
 };
 
 export interface ChromiumFileStatus {

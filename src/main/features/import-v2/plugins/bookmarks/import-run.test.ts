@@ -193,7 +193,7 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   renameSync(join(profile, "AccountBookmarks"), join(profile, "EncryptedAccountBookmarks2"));
   const encrypted = await importInThread(vault, "chromium-bookmarks", profile, first.datastoreGuid);
   expect(encrypted.statistics).toMatchObject({
-    ...{ activity: { ...unchanged }, missingParts: { names: ["the bookmarks of your account"] } },
+    ...{ activity: { ...unchanged }, missingParts: { names: ["Bookmarks of your account"] } },
   });
 
   rmSync(join(profile, "EncryptedAccountBookmarks2"));
