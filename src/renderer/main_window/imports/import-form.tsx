@@ -198,7 +198,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
             {updated && (
               <p className="max-w-prose text-text-secondary">
                 What is new or changed in the export is taken over. What it no longer has is removed from “
-                {updated.name}”.
+                {updated.name}”.{importer.isInParts && " What came from other files stays."}
               </p>
             )}
             {start.isError && <Problem what="The import could not be started." error={start.error} />}

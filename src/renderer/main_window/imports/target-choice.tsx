@@ -30,11 +30,16 @@ const HINTS_ON_FILES = {
   make: "These are other files, or to be kept apart from what is here.",
 };
 
+const HINTS_ON_PARTS = {
+  update: "What is gone from these files is removed. What came from other files stays.",
+  make: "These are to be kept apart from what is here.",
+};
+
 /** Whether the import brings a source up to date or makes a new one. To guess would double or remove records. */
 export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
-  const hints = isFetched ? HINTS_ON_SERVICES : isOfAccount(importer) ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
+  const hints = isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
   return (
     <div className="flex flex-col gap-2">
       <h2 id="target" className="font-medium">
@@ -70,5 +75,7 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
   );
 }
 
-const isOfAccount = ({ guide, isRemote }: Importer): boolean =>
-  guide.mainFile !== undefined || isRemote === true;
+function hintsFor({ guide, isInParts, isRemote }: Importer) {
+  if (isInParts) return HINTS_ON_PARTS;
+  return guide.mainFile || isRemote ? HINTS_ON_ACCOUNTS : HINTS_ON_FILES;
+}
