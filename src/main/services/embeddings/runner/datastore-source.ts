@@ -35,6 +35,10 @@ export class DatastoreSource implements EmbeddingSource {
     return [];
   }
 
+  formerNames(): Iterable<string> {
+    return [];
+  }
+
   /** Page by page: an open query would keep the vault's log from being folded. The position is the block's row. */
   *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
     if (this.#onlyRemovals) return;

@@ -8,7 +8,12 @@ import type { EmbeddingTaskPayload } from "./embedding-task-payload.ts";
 import { EMPTY_QUEUE, fillEmbeddingQueue } from "./fill-embedding-queue.ts";
 import { ImportSource } from "./import-source.ts";
 
-type Change = readonly [uid: string, type: "added" | "modified" | "deleted" | "unchanged", text?: string];
+type Change = readonly [
+  uid: string,
+  type: "added" | "modified" | "deleted" | "unchanged",
+  text?: string,
+  previousUid?: string,
+];
 
 async function importOf(changes: readonly Change[]): Promise<string> {
   const dbPath = join(tempFolder(), "import.sqlite");
@@ -16,8 +21,12 @@ async function importOf(changes: readonly Change[]): Promise<string> {
   await tempDb.initialize();
   onTestFinished(() => tempDb.close());
   tempDb.transactionSync(() => {
-    for (const [uid, type, text] of changes) {
-      tempDb.run("INSERT INTO diff_result (source_uid, diff_type) VALUES (?, ?)", uid, type);
+    for (const [uid, type, text, previousUid] of changes) {
+      const renaming = { property: "source_uid", oldValue: previousUid, newValue: uid };
+      tempDb.run(
+        "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, ?, ?)",
+        ...[uid, type, JSON.stringify(previousUid ? [renaming] : [])],
+      );
       if (text === undefined) continue;
       tempDb.run(
         `INSERT INTO new_state (source_uid, content, ctime, mtime, structure_type, is_boundary, is_entry, sequence)
@@ -70,6 +79,18 @@ it("cuts what an import has changed into tasks, and forgets texts that were dele
   ]);
   expect(fill(path, { onlyRemovals: true })).toEqual([
     { embedded: [], deleted: ["gone", "changed", "emptied"] },
+  ]);
+});
+
+it("has the vectors of blocks with new names wait under the old ones, unless others bear these", async () => {
+  const path = await importOf([
+    ["line-2", "modified", "text", "line-1"],
+    ["line-3", "modified", "text", "line-2"],
+    ["gone", "deleted"],
+  ]);
+  expect(fill(path)).toEqual([
+    { embedded: ["line-2", "line-3"], deleted: ["gone"] },
+    { embedded: [], deleted: ["line-1"] },
   ]);
 });
 

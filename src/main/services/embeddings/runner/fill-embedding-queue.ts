@@ -88,7 +88,9 @@ class QueueFiller {
       this.#flush();
       if (performance.now() >= deadline) return this.#describe(false);
     }
-    if (this.#records.length > 0 || this.#deleteGuids.length > 0) this.#closeTask();
+    if (this.#records.length > 0) this.#closeTask();
+    this.#addDeletions(this.#source.formerNames());
+    if (this.#deleteGuids.length > 0) this.#closeTask();
     this.#flush();
     return this.#describe(true);
   }
@@ -98,13 +100,16 @@ class QueueFiller {
     if (this.#source.isWhole) {
       this.#addTask({ records: [], ...(onlyRemovals ? { clearDatastore: true } : { vaultDbPath }) });
     }
-    for (const removals of [this.#config.deleteGuids, this.#source.removedBlocks()]) {
-      for (const sourceUid of removals) {
-        if (this.#deleteGuids.length === DELETIONS_PER_TASK) this.#closeTask();
-        if (this.#tasks.length === TASK_FLUSH_COUNT) this.#flush();
-        this.#deleteGuids.push(sourceUid);
-        this.#deleteCount += 1;
-      }
+    this.#addDeletions(this.#config.deleteGuids);
+    this.#addDeletions(this.#source.removedBlocks());
+  }
+
+  #addDeletions(sourceUids: Iterable<string>): void {
+    for (const sourceUid of sourceUids) {
+      if (this.#deleteGuids.length === DELETIONS_PER_TASK) this.#closeTask();
+      if (this.#tasks.length === TASK_FLUSH_COUNT) this.#flush();
+      this.#deleteGuids.push(sourceUid);
+      this.#deleteCount += 1;
     }
   }
 
@@ -112,6 +117,7 @@ class QueueFiller {
     const { datasourceName } = this.#config;
     const blockMeta = parseRecord(block.metadata) ?? {};
     const hierarchy = this.#hierarchy.readHierarchyContext(block.id_path);
+    const { previous_uid: previousUid } = block;
     return {
       itemGuid: itemGuidOf(block.source_uid, this.#collectionKey),
       canonicalGuid: block.source_uid,
@@ -119,6 +125,7 @@ class QueueFiller {
       collectionKey: this.#collectionKey,
       representation: "composed",
       contentText: composeEmbeddingText({ block, blockMeta, ...hierarchy, datasourceName }),
+      ...(previousUid && { earlierItemGuid: itemGuidOf(previousUid, this.#collectionKey) }),
     };
   }
 

@@ -13,6 +13,10 @@ const CHANGED = `
   CROSS JOIN new_state AS new ON new.id = coalesce(
     hierarchy.new_state_id, (SELECT min(id) FROM new_state WHERE source_uid = diff.source_uid))`;
 
+// It is always the first change that tells of another name.
+const PREVIOUS_UID = `
+  iif(diff.changes ->> '$[0].property' = 'source_uid', diff.changes ->> '$[0].oldValue', NULL)`;
+
 const HAS_TEXT = hasText("new");
 const blanks = BLANKS;
 
@@ -49,11 +53,21 @@ export class ImportSource implements EmbeddingSource {
     }
   }
 
+  *formerNames(): Iterable<string> {
+    yield* this.#tempDb
+      .prepare<[], string>(
+        `SELECT name FROM (SELECT ${PREVIOUS_UID} AS name FROM diff_result AS diff WHERE diff_type = 'modified')
+          WHERE name IS NOT NULL AND NOT EXISTS (SELECT 1 FROM new_state WHERE source_uid = name)`,
+      )
+      .pluck()
+      .iterate();
+  }
+
   /** The position is the kind of change, then the block. */
   *blocksAfter(position: string | undefined): Iterable<SourceBlock> {
     if (this.#onlyRemovals) return;
     const statement = this.#tempDb.prepare<unknown[], Omit<SourceBlock, "position">>(
-      `SELECT ${BLOCK}, hierarchy.idPath AS id_path FROM ${CHANGED}
+      `SELECT ${BLOCK}, hierarchy.idPath AS id_path, ${PREVIOUS_UID} AS previous_uid FROM ${CHANGED}
         WHERE diff.diff_type = @type AND diff.source_uid > @after AND ${HAS_TEXT} ORDER BY diff.source_uid`,
     );
     const [lastType, lastUid = ""] = position === undefined ? [] : splitOnce(position);

@@ -5,6 +5,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { SemanticVectorRecord } from "../../vectors/workers/semantic-vector-record.ts";
 import type { LocalEmbedPersistResult, LocalEmbedPersistTask } from "../local-embed-task.ts";
 import { serializeEmbedWorkerError } from "./classify-embed-worker-error.ts";
+import { findUnembedded } from "./find-unembedded.ts";
 import type { LocalEmbedModelContext } from "./local-embed-model.ts";
 import type { LocalEmbedModels } from "./local-embed-models.ts";
 import { LanceDestination, SemanticDbDestination, type VectorDestination } from "./vector-destination.ts";
@@ -90,8 +91,7 @@ async function embedAndPersistRecords(
   logger: NamedLogger,
 ): Promise<void> {
   const { modelKey, cancelSignal } = task;
-  // Some may have been written before the process ended, or are embedded anew with a whole datastore.
-  const records = await destination.findOutdated(task.records ?? [], modelKey);
+  const records = await findUnembedded(task.records ?? [], destination, modelKey);
   const batchSize = task.batchSize || DEFAULT_BATCH_SIZE;
   const batches = [...chunksOf(records, batchSize)];
   const totalBatches = batches.length;

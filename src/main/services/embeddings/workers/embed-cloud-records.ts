@@ -16,6 +16,7 @@ import { createEmbeddingProvider } from "../providers/create-embedding-provider.
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
 import { l2Normalize } from "../providers/l2-normalize.ts";
 import { classifyEmbedWorkerError } from "./classify-embed-worker-error.ts";
+import { findUnembedded } from "./find-unembedded.ts";
 import type { VectorDestination } from "./vector-destination.ts";
 
 const DEFAULT_BATCH_SIZE = 250;
@@ -52,8 +53,7 @@ export async function embedCloudRecords(
   if (!RATE_LIMITS.has(name)) {
     throw new Error(`embedWorker only handles cloud providers; received provider='${name}' — routing bug`);
   }
-  // Some may have been written before the process ended, or are embedded anew with a whole datastore.
-  const records = await destination.findOutdated(task.records, modelKey);
+  const records = await findUnembedded(task.records, destination, modelKey);
   if (records.length === 0) return { embedded: 0, failed: 0 };
   const provider = createEmbeddingProvider(name, { apiKey, model, dimensions, logger, abortSignal });
   const retries = new RetryHandler(RETRIES, logger);

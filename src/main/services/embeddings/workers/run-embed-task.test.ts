@@ -74,6 +74,30 @@ describe("A task of records", () => {
     expect(services.requests.filter(isProbe)).toHaveLength(1);
   });
 
+  it.each(["sqlite-vec", "lancedb"] as const)(
+    "keeps vectors of texts with another name in %s",
+    async (provider) => {
+      await using services = await startEmbeddingServices();
+      const store = { rootPath: folder, collectionName: "blocks", vaultId: "v", datastoreId: "d" };
+      const more = { batchSize: 9, vectorStore: { ...store, provider } };
+      await runEmbedTask(task(["a", "bb", "ccc"], more), logger);
+      services.requests.length = 0;
+      const rename = (from: string, to: string, contentText = from) => ({
+        ...{ ...textRecord(to), contentText, earlierItemGuid: textRecord(from).itemGuid },
+      });
+      // Each takes the place of the next.
+      const records = [rename("a", "bb"), rename("bb", "ccc"), rename("ccc", "d", "edited")];
+      await expect(runEmbedTask({ ...task([], more), records }, logger)).resolves.toMatchObject({
+        embedded: 1,
+      });
+      expect(services.requests.flatMap(({ texts }) => texts)).toEqual(["edited"]);
+      await expect(runEmbedTask({ ...task([], more), records }, logger)).resolves.toMatchObject({
+        embedded: 0,
+      });
+      if (provider === "sqlite-vec") expect(readStore().vectors).toEqual({ a: 1, bb: 1, ccc: 2, d: 6 });
+    },
+  );
+
   it("brings Gemini's vectors to length 1", async () => {
     await using _ = await startEmbeddingServices();
     await runEmbedTask(task(["aaaa"], { provider: "gemini", modelKey: "gemini:small" }), logger);

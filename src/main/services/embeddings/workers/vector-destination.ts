@@ -4,10 +4,13 @@ import { deleteEmbeddingsByGuids } from "../../vectors/clean-up-embeddings.ts";
 import {
   lanceDeleteByBlockIds,
   lanceDeleteMissing,
+  lanceFindEmbedded,
   lanceFindOutdated,
   lanceUpsertRecords,
 } from "../../vectors/workers/lance-operations.ts";
+import { readEmbeddedTexts } from "../../vectors/workers/read-embedded-texts.ts";
 import type {
+  EmbeddedText,
   SemanticTextRecord,
   SemanticVectorRecord,
   VectorWriteCounts,
@@ -26,6 +29,12 @@ export interface VectorDestination {
     records: readonly SemanticTextRecord[],
     modelKey?: string,
   ): Promise<readonly SemanticTextRecord[]>;
+  /** What this model has embedded under these `itemGuid`s. */
+  findEmbedded(
+    itemGuids: readonly string[],
+    collectionKey: string,
+    modelKey?: string,
+  ): Promise<ReadonlyMap<string, EmbeddedText>>;
   /** Answers how many vectors of removed blocks went. */
   delete(blockIds: readonly string[]): Promise<number>;
   /** Removes the vectors of all blocks that the vault doesn't have any more. */
@@ -48,6 +57,10 @@ export class LanceDestination implements VectorDestination {
 
   findOutdated(records: readonly SemanticTextRecord[], modelKey?: string) {
     return lanceFindOutdated({ ...this.#target, records, modelKey, logger: this.#logger });
+  }
+
+  findEmbedded(itemGuids: readonly string[], _collectionKey: string, modelKey?: string) {
+    return lanceFindEmbedded({ ...this.#target, itemGuids, modelKey, logger: this.#logger });
   }
 
   delete(blockIds: readonly string[]): Promise<number> {
@@ -93,6 +106,10 @@ export class SemanticDbDestination implements VectorDestination {
     );
     const current = new Map(stored.map(({ itemGuid, text }) => [itemGuid, text]));
     return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+  }
+
+  async findEmbedded(itemGuids: readonly string[], collectionKey: string, modelKey?: string) {
+    return readEmbeddedTexts(this.#client.connection, itemGuids, collectionKey, modelKey);
   }
 
   async delete(blockIds: readonly string[]): Promise<number> {

@@ -48,6 +48,7 @@ export interface StoredText {
   readonly document: string | null;
   /** Null also in tables that don't tell. */
   readonly datastoreId: string | null;
+  readonly vector?: readonly number[];
 }
 
 /**
@@ -105,19 +106,26 @@ export class LanceCollection {
   }
 
   /** The texts of those ids that the table has, with the datastores that they belong to. */
-  readTexts(ids: readonly string[]): Promise<StoredText[]> {
+  readTexts(ids: readonly string[], { includeVector = false } = {}): Promise<StoredText[]> {
     return this.read<StoredText[]>([], async (table) => {
       const known = await recallIds(table, this.#path);
       const possible = known ? ids.filter((id) => known.mayHave(id)) : ids;
       if (possible.length === 0) return [];
       const { namesDatastores } = await readShape(table);
-      const columns = ["id", "document", ...(namesDatastores ? ["datastoreId"] : [])];
+      const columns = [
+        ...["id", "document"],
+        ...(namesDatastores ? ["datastoreId"] : []),
+        ...(includeVector ? ["vector"] : []),
+      ];
       const rows: StoredText[] = await table
         .query()
         .where(matchValues("id", possible))
         .select(columns)
         .toArray();
-      return rows.map(({ id, document, datastoreId = null }) => ({ id, document, datastoreId }));
+      return rows.map(({ id, document, datastoreId = null, vector }) => ({
+        ...{ id, document, datastoreId },
+        ...(vector && { vector: [...vector] }),
+      }));
     });
   }
 

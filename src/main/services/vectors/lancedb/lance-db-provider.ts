@@ -118,8 +118,12 @@ export class LanceDBProvider extends VectorProviderBase {
   }
 
   /** The texts of those ids that the collection has. */
-  readTexts(name: string, ids: readonly string[]): Promise<StoredText[]> {
-    return this.#collection(name).readTexts(ids);
+  readTexts(
+    name: string,
+    ids: readonly string[],
+    options?: { readonly includeVector?: boolean },
+  ): Promise<StoredText[]> {
+    return this.#collection(name).readTexts(ids, options);
   }
 
   /** Of which blocks of a datastore there are vectors, as far as `pick` takes them. Vectors of older collections don't tell. */

@@ -8,6 +8,7 @@ import type {
 } from "../vector-collection.ts";
 import type { VectorQueryParams, VectorQueryResult, VectorRecord } from "../vector-record.ts";
 import type {
+  EmbeddedText,
   SemanticTextRecord,
   SemanticVectorRecord,
   VectorWriteCounts,
@@ -82,6 +83,28 @@ export async function lanceFindOutdated({
       stored.filter((text) => text.datastoreId === datastoreId).map(({ id, document }) => [id, document]),
     );
     return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
+  });
+}
+
+/** What this model has embedded of the datastore under these ids. */
+export async function lanceFindEmbedded({
+  itemGuids,
+  modelKey,
+  ...collection
+}: LanceCollection &
+  Pick<VectorStoreTarget, "datastoreId"> & {
+    readonly itemGuids: readonly string[];
+    readonly modelKey?: string | undefined;
+  }): Promise<ReadonlyMap<string, EmbeddedText>> {
+  const { collectionName, datastoreId = null } = collection;
+  return withProvider(collection, async (provider) => {
+    const model = (await provider.getCollection(collectionName))?.metadata.embeddingModel;
+    if (model !== modelKey) return new Map();
+    const stored = await provider.readTexts(collectionName, itemGuids, { includeVector: true });
+    const ofDatastore = stored.filter((text) => text.datastoreId === datastoreId);
+    return new Map(
+      ofDatastore.map(({ id, document, vector = [] }) => [id, { text: document, embedding: vector }]),
+    );
   });
 }
 

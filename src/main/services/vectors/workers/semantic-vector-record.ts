@@ -14,7 +14,16 @@ export interface SemanticVectorRecord {
 }
 
 /** A text that waits for its vector. */
-export type SemanticTextRecord = Omit<SemanticVectorRecord, "embedding">;
+export type SemanticTextRecord = Omit<SemanticVectorRecord, "embedding"> & {
+  /** The `itemGuid` that it had under another name. */
+  readonly earlierItemGuid?: string;
+};
+
+/** A text as it was last embedded. */
+export interface EmbeddedText {
+  readonly text: string | null;
+  readonly embedding: readonly number[];
+}
 
 /** How many records were written, and how many were not. */
 export interface VectorWriteCounts {
