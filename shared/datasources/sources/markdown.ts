@@ -11,6 +11,7 @@ export const MARKDOWN: ImportableDatasource = {
     supportedTypes: ["md", "markdown"],
     supportsDirectory: "both",
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Notes with their properties, pictures and attachments, and with the links between them",
       steps: [

@@ -11,6 +11,7 @@ export const PDF: ImportableDatasource = {
     supportedTypes: ["pdf"],
     supportsDirectory: false,
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Documents with their text, to be searched and read beside the pages themselves",
       steps: [

@@ -12,6 +12,7 @@ export const WORD: ImportableDatasource = {
     supportedTypes: ["docx"],
     supportsDirectory: "both",
     supportsMultipleFiles: true,
+    isInParts: true,
     guide: {
       brings: "Whole documents with their headings, lists, tables, pictures, footnotes and comments",
       steps: [

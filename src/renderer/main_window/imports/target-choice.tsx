@@ -31,7 +31,7 @@ const HINTS_ON_FILES = {
 };
 
 const HINTS_ON_PARTS = {
-  update: "What is gone from these files is removed. What came from other files stays.",
+  update: "What these files no longer hold is removed. What came from other files stays.",
   make: "These are to be kept apart from what is here.",
 };
 

@@ -86,3 +86,34 @@ describe("an update from one of two notebooks", () => {
     expect(entries()).toEqual({ Rome: TRAVEL, Oslo: [], Soup: [], Cake: [] });
   });
 });
+
+it("knows the appointments of an older vault by their calendar", async () => {
+  const calendar = (...titles: readonly string[]) =>
+    ["BEGIN:VCALENDAR", ...titles.map(appointment), "END:VCALENDAR"].join("\r\n");
+  const appointment = (title: string) =>
+    `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
+  writeFiles(folder, {
+    "Work.ics": calendar("Talk", "Trip"),
+    "Home.ics": calendar("Gym"),
+    "Club.ics": calendar("Match"),
+  });
+  const { datastoreId } = await importFiles("ics-calendar", ["Work.ics", "Home.ics", "Club.ics"]);
+  forgetFiles();
+  writeFiles(folder, { "Work.ics": calendar("Talk") });
+  const { kept } = await importFiles("ics-calendar", ["Work.ics", "Home.ics"], datastoreId);
+  expect(kept).toEqual(["Club"]);
+  expect(Object.keys(entries()).sort()).toEqual(["Club", "Gym", "Home", "Match", "Talk", "Work"]);
+});
+
+it("keeps chosen documents that are not chosen again, but none that has left its folder", async () => {
+  writeFiles(folder, { "a.md": "One", "b.md": "Two", "notes/c.md": "Three", "notes/d.md": "Four" });
+  const { datastoreId } = await importFiles("markdown", ["a.md", "b.md"]);
+  expect((await importFiles("markdown", ["a.md"], datastoreId)).kept).toEqual(["b"]);
+
+  const notes = join(folder, "notes");
+  const { datastoreGuid } = await importInThread(vault, "markdown", notes);
+  rmSync(join(notes, "d.md"));
+  const { statistics } = await importInThread(vault, "markdown", notes, datastoreGuid);
+  expect(statistics).not.toHaveProperty("missingParts");
+  expect(Object.keys(entries()).sort()).toEqual(["a", "b", "c"]);
+});

@@ -7,6 +7,7 @@ import type { PluginContext, PluginInput } from "../../framework/plugin-context.
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import { nameChosenFiles } from "../../shared/documents/name-chosen-files.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { analyzeMarkdownFile, type MarkdownSourceAnalysis } from "./analysis/analyze-markdown-file.ts";
 import { mergeMarkdownAnalyses } from "./analysis/merge-markdown-analyses.ts";
 import { blockifyNote, type ReadNote, readNote } from "./blocks/blockify-note.ts";
@@ -114,7 +115,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
 
   async #importNote(
     entry: MarkdownFileEntry,
-    { duplicateFilenames, sourceMode }: LoadedNotes,
+    { duplicateFilenames, sourceMode, sourcePath }: LoadedNotes,
     references: NoteReferences,
     context: PluginContext,
   ): Promise<void> {
@@ -123,6 +124,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     if (!note) return;
     this.#analyze(entry, note, context);
     const pieces = blockifyNote(entry, note, context.fsApi);
+    const chosen = sourceMode === "directory" ? folderNameOf(sourcePath, context) : entry.relativePath;
     for (;;) {
       const blocks = await this.#attempt(entry, context, async () => {
         const { value } = await pieces.next();
@@ -131,7 +133,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
       if (!blocks) return;
       if (blocks.length === 0) break;
       // What fails here is the database, without which no further note could be written either.
-      this.#state.blocksWritten += await this.flushBlocksToTempDb(blocks, context);
+      this.#state.blocksWritten += await this.flushBlocksToTempDb(withSourceFile(blocks, chosen), context);
     }
     this.#state.filesProcessed += 1;
     this.#state.totalWordCount += note.statistics.wordCount;
@@ -199,17 +201,15 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     return this.#state.references?.files ?? [];
   }
 
-  override async getSourceArchive({
-    fsApi,
-    logger,
-  }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+  override async getSourceArchive(context: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+    const { logger } = context;
     const { source, sourceMode } = this.#state;
     if (!source) {
       logger.warn("[Markdown] getSourceArchive called but no source info available");
       return undefined;
     }
     const { sourcePath, sizeBytes, files } = source;
-    const dirName = fsApi.basename(sourcePath) || "markdown-import";
+    const dirName = folderNameOf(sourcePath, context);
     const isDirectory = sourceMode === "directory";
     logger.info("[Markdown] getSourceArchive", { sourcePath, sizeBytes, dirName, isDirectory, sourceMode });
     if (isDirectory) {
@@ -227,6 +227,9 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
       : { type: "file", file: archived[0]!, containsEmbeddedMedia: false, description: "Markdown file" };
   }
 }
+
+const folderNameOf = (path: string, { fsApi }: PluginContext): string =>
+  fsApi.basename(path) || "markdown-import";
 
 async function findNotes(source: ImportSource, context: PluginContext): Promise<FoundNotes> {
   const { fsApi } = context;

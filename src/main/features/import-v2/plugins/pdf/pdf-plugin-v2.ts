@@ -9,6 +9,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import { resourceUriOf } from "../../packages/resource-file-name.ts";
 import { extractPdfPagesFromBuffer, type PdfPageExtraction } from "../../shared/pdf/extract-pdf-pages.ts";
 import { PdfExtractionLimitError } from "../../shared/pdf/pdf-extraction-limit-error.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { blockifyPdfText, type PdfLogicalBlock } from "./blocks/blockify-pdf-text.ts";
 import { createPdfContentBlock } from "./blocks/pdf-content-block.ts";
 import { createPdfRootBlock } from "./blocks/pdf-root-block.ts";
@@ -132,7 +133,8 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     const { ctime, mtime } = root;
     const file = { archiveName, importFileIndex };
     const place = { rootSourceUid, container: rootSourceUid, ...file, ctime, mtime };
-    return [root, ...pdf.logicalBlocks.map((block) => createPdfContentBlock(block, place))];
+    const texts = pdf.logicalBlocks.map((block) => createPdfContentBlock(block, place));
+    return withSourceFile([root, ...texts], archiveName);
   }
 
   async #extractCurrentPdf(

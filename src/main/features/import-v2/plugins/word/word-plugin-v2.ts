@@ -11,6 +11,7 @@ import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { ensureUniqueSourceArchiveFiles } from "../../shared/source-archive-files.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { analyzeWordDocument } from "./analysis/analyze-word-document.ts";
 import { createAnalyzerXmlResult } from "./analysis/analyzer-parts.ts";
 import { mergeWordAnalyses } from "./analysis/merge-word-analyses.ts";
@@ -130,8 +131,12 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     if (!media) return;
     this.#warnOfPictures(read.wordPackage, document, context);
     const blocks = this.#blocksOf(read.ast, document, media)[Symbol.iterator]();
+    const { mode, rootPath } = this.#state.source!;
+    const chosen = mode === "directory" ? folderNameOf(rootPath, context) : document.identityPath;
     for (let isDone = false; !isDone; ) {
-      const rows = await this.#attempt("transform", document, context, async () => this.#takeRows(blocks));
+      const rows = await this.#attempt("transform", document, context, async () =>
+        this.#takeRows(blocks, chosen),
+      );
       if (!rows) return;
       isDone = rows.length === 0;
       this.#state.batch.push(...rows);
@@ -184,15 +189,15 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     });
   }
 
-  #takeRows(blocks: Iterator<WordBlock>): TempDbBlock[] {
-    const rows: TempDbBlock[] = [];
-    while (rows.length < RECOMMENDED_BATCH_SIZE) {
+  #takeRows(blocks: Iterator<WordBlock>, sourceFile: string): TempDbBlock[] {
+    const taken: PluginBlockOutput[] = [];
+    while (taken.length < RECOMMENDED_BATCH_SIZE) {
       const { done, value } = blocks.next();
       if (done) break;
       for (const resource of value.resources) this.#keep(resource);
-      rows.push(toTempDbBlock(value.block));
+      taken.push(value.block);
     }
-    return rows;
+    return withSourceFile(taken, sourceFile).map(toTempDbBlock);
   }
 
   /** One document that can't be read must not keep the others from being imported. */
@@ -307,10 +312,8 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
     return [...this.#state.resources.values()];
   }
 
-  override async getSourceArchive({
-    fsApi,
-    logger,
-  }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+  override async getSourceArchive(context: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+    const { logger } = context;
     const { source } = this.#state;
     if (!source) {
       logger.warn("[Word] getSourceArchive called but no source info available");
@@ -322,7 +325,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       return {
         type: "directory",
         sourcePath: rootPath,
-        dirName: fsApi.basename(rootPath) || "word-documents",
+        dirName: folderNameOf(rootPath, context),
         totalSizeBytes,
         containsEmbeddedMedia: true,
         excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db"],
@@ -340,6 +343,9 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
         };
   }
 }
+
+const folderNameOf = (path: string, { fsApi }: PluginContext): string =>
+  fsApi.basename(path) || "word-documents";
 
 /** The blocks of chosen files are named by them, too: an archive keeps no more of where a file lay. */
 function archivedFilesOf({ files }: TypedSourceFiles): ArchivedSourceFile[] {
