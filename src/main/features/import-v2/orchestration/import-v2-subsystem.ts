@@ -1,6 +1,9 @@
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../../shared/channels/vault.ts";
-import { type DeletionConsent, DeletionConsentSchema } from "../../../../../shared/imports/deletion-consent.ts";
+import {
+  type DeletionConsent,
+  DeletionConsentSchema,
+} from "../../../../../shared/imports/deletion-consent.ts";
 import type {
   ImportAcknowledgment,
   ImportCancellation,
@@ -27,6 +30,7 @@ import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
 import { chooseTemporaryFolder } from "./choose-temporary-folder.ts";
+import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
 import type { ImportParts } from "./import-parts.ts";
 import { ImportSources } from "./schedules/import-sources.ts";
@@ -155,6 +159,12 @@ export class ImportV2Subsystem
   /** Whether an import, update or reparse of the vault waits or runs. */
   isImportingInto(vaultId: string): boolean {
     return this.#parts?.imports.isImportingInto(vaultId) ?? false;
+  }
+
+  /** Gives the id of the one that changes the datastore, or is going to. What has failed changes nothing any more. */
+  findImportInto(datastoreGuid: string): string | undefined {
+    const imports = this.#parts?.imports.list() ?? [];
+    return imports.find((active) => !active.failed && datastoreGuidOf(active) === datastoreGuid)?.importId;
   }
 
   /** Cancels them, and waits until none works on the vault any more. */

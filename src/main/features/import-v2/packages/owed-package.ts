@@ -3,6 +3,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import type { DiffMetadata } from "../pipeline/diff-strategy.ts";
 
 const OWED_PACKAGE_KEY = "import.package.owed";
 
@@ -11,6 +12,8 @@ const RunSchema = z.object({
   eventId: z.number(),
   /** Whether the run brings no content that the newest archive lacks. */
   isRereading: z.boolean().optional(),
+  /** Whether the vault's blocks are those of the newest package all the same. */
+  isWithoutChanges: z.boolean().optional(),
 });
 
 const OwedPackageSchema = z.object({
@@ -36,13 +39,22 @@ export function readOwedPackage(vault: QueryConnection, datastoreId: number): Ow
 export function markPackageOwed(
   vault: QueryConnection,
   datastoreId: number,
-  { importId, refs, input }: Pick<PipelineContext, "importId" | "refs" | "input">,
+  context: Pick<PipelineContext, "importId" | "refs" | "input" | "getStageMetadata">,
 ): void {
+  const { importId, refs, input } = context;
   const { eventId, isReparseMode } = refs;
   if (eventId === undefined) return;
   const isRereading = isReparseMode === true || input.metadata?.sourceEventSequence !== undefined;
   const isOlderOwed = owesOlderPackage(vault, datastoreId, importId);
-  writeOwedPackage(vault, datastoreId, { run: { importId, eventId, isRereading }, isOlderOwed });
+  const isWithoutChanges = !changesBlocks(context) && !findUnpackagedRun(vault, datastoreId);
+  const run = { importId, eventId, isRereading, isWithoutChanges };
+  writeOwedPackage(vault, datastoreId, { run, isOlderOwed });
+}
+
+/** The last run that may have changed the datastore's blocks since its newest package. It may still be at work. */
+export function findUnpackagedRun(vault: QueryConnection, datastoreId: number): OwedRun | undefined {
+  const run = readOwedPackage(vault, datastoreId)?.run;
+  return run?.isWithoutChanges ? undefined : run;
 }
 
 /** Whether the changes of earlier runs are still to go into a package. */
@@ -65,6 +77,12 @@ export function settleOwedPackage(
 export function hasOutgrownArchive(vault: QueryConnection, datastoreId: number): boolean {
   const owed = readOwedPackage(vault, datastoreId);
   return owed !== undefined && (owed.isOlderOwed || owed.run?.isRereading !== true);
+}
+
+/** To parse blocks anew leaves them as they are. */
+function changesBlocks(context: Pick<PipelineContext, "refs" | "getStageMetadata">): boolean {
+  const stats = context.getStageMetadata<DiffMetadata>("diff")?.stats;
+  return !context.refs.isReparseMode && (!stats || stats.added + stats.modified + stats.deleted > 0);
 }
 
 function writeOwedPackage(vault: QueryConnection, datastoreId: number, owed: OwedPackage): void {

@@ -2,6 +2,7 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
+import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { listRewinds, type StoredRewind } from "../retention/prune-link-inputs.ts";
 import type { Timeline, TimelineEvent } from "./review-records.ts";
 
@@ -10,6 +11,8 @@ export interface TimelineTask {
   readonly datastoreGuid: string;
   readonly limit: number;
   readonly cursor?: string | undefined;
+  /** The import that changes the datastore now, if any. */
+  readonly activeImportId?: string | undefined;
 }
 
 const SELECT_TIME = `
@@ -26,13 +29,15 @@ const SELECT_ORIGIN = `
   WHERE event_id = ? AND no_package AND json_valid(metadata)`;
 
 /** One page of what happened to a datastore, the newest first. */
-export function readTimeline({ vaultDbPath, datastoreGuid: guid, limit, cursor }: TimelineTask): Timeline {
+export function readTimeline(task: TimelineTask): Timeline {
+  const { vaultDbPath, datastoreGuid: guid, limit, cursor } = task;
   return readDatabase(vaultDbPath, (database) => {
     const vault = new QueryConnection(database);
     const { rows, nextCursor = null } = queryDatastoreHistory(vault, guid, limit, cursor);
     const rewinds = listRewinds(vault, guid);
     const tip = findReconstructableTip(vault, guid) ?? 0;
-    const standingOf = judgeStandings(rewinds, tip);
+    const hasInterruptedChanges = tip > 0 && wasInterrupted(vault, task);
+    const standingOf = judgeStandings(rewinds, tip, hasInterruptedChanges);
     const events = rows.map((row): TimelineEvent => {
       const sequence = row.hasPackage ? row.eventSequence : null;
       const state = sequence ?? findOrigin(vault, row.eventId, tip);
@@ -51,8 +56,16 @@ export function readTimeline({ vaultDbPath, datastoreGuid: guid, limit, cursor }
               },
       };
     });
-    return { events, nextCursor };
+    return { events, nextCursor, hasInterruptedChanges };
   });
+}
+
+/** Whether an update that was cut off has left changes of which no event tells yet. */
+function wasInterrupted(vault: QueryConnection, { datastoreGuid, activeImportId }: TimelineTask): boolean {
+  const sql = "SELECT _id AS id FROM datastore WHERE guid = ?";
+  const datastore = vault.get<{ id: number }>(sql, datastoreGuid);
+  const run = datastore && findUnpackagedRun(vault, datastore.id);
+  return run !== undefined && run.importId !== activeImportId;
 }
 
 /** Only a later package tells how to get back to it. */
@@ -61,15 +74,19 @@ function findOrigin(vault: QueryConnection, eventId: number, tip: number): numbe
   return sequence !== null && sequence < tip ? sequence : null;
 }
 
-/** Follows the datastore's present state back to where it comes from. Whatever is left out on the way is undone. */
+/**
+ * Follows the datastore's present state back to where it comes from. Whatever is left out on the way is undone. After an
+ * interrupted update, the present state is that of no event.
+ */
 export function judgeStandings(
   rewinds: readonly StoredRewind[],
   tip: number,
+  hasInterruptedChanges = false,
 ): (sequence: number) => TimelineEvent["standing"] {
   const targets = new Map(
     rewinds.map(({ eventSequence, targetSequence }) => [eventSequence, targetSequence]),
   );
-  const current = new Set([tip]);
+  const current = new Set(hasInterruptedChanges ? [] : [tip]);
   const undone: { readonly after: number; readonly before: number }[] = [];
   for (let last = tip; last > 0; ) {
     const target = targets.get(last);
@@ -82,8 +99,7 @@ export function judgeStandings(
     }
   }
   return (sequence) => {
-    if (sequence === tip) return "current";
-    if (current.has(sequence)) return "same";
+    if (current.has(sequence)) return sequence === tip ? "current" : "same";
     return undone.some(({ after, before }) => after < sequence && sequence < before) ? "undone" : "past";
   };
 }

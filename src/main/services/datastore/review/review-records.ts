@@ -37,6 +37,8 @@ export type TimelineEvent = z.infer<typeof TimelineEventSchema>;
 export const GetTimelineResponseSchema = z.object({
   events: z.array(TimelineEventSchema),
   nextCursor: z.string().nullable(),
+  /** Of an update that was cut off. The next one brings the event that tells of them. */
+  hasInterruptedChanges: z.boolean(),
 });
 export type Timeline = z.infer<typeof GetTimelineResponseSchema>;
 
@@ -102,6 +104,8 @@ export const PreviewRewindResponseSchema = z.object({
   /** How many there are now. */
   blockCount: Count,
   needsConsent: z.boolean(),
+  /** Whether one can return to the present state: an interrupted update has left one that stands in no event. */
+  isPresentKept: z.boolean(),
 });
 export type RewindPreview = z.infer<typeof PreviewRewindResponseSchema>;
 

@@ -1,12 +1,19 @@
+import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { faultInjector } from "../../../features/import-v2/packages/fault-injector.ts";
+import { FAULT_LABELS } from "../../../features/import-v2/packages/fault-labels.ts";
 import {
   BlockHistory,
   noteBlocks,
 } from "../../../features/import-v2/packages/history/testing/block-history.ts";
-import { type Note, NotesVault } from "../../../features/import-v2/pipeline/testing/notes-import.ts";
+import {
+  contentsOf,
+  type Note,
+  NotesVault,
+} from "../../../features/import-v2/pipeline/testing/notes-import.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { previewRewind } from "../rewind/run-rewind-task.ts";
 import { locateNotes, rewindNotes } from "../rewind/testing/rewind-notes.ts";
@@ -190,5 +197,29 @@ it("measures what a datastore takes and what of it could go", async () => {
   });
   expect(measured.undone!.archiveBytes).toBeGreaterThanOrEqual(archived("2"));
   expect(measured.archiveBytes - measured.undone!.archiveBytes).toBeGreaterThanOrEqual(archived("1"));
+  await vault.client.close();
+});
+
+it("tells of an update that was cut off, and lets one go back to what was there before", async () => {
+  const { vault, location } = await importTwice();
+  const { datastoreGuid } = location;
+  faultInjector.configure({ throwAt: [FAULT_LABELS.RESOURCES_COPIED] });
+  vault.writeSource(FIRST, ["ticket"]);
+  const importId = randomUUID();
+  await expect(vault.import({ datastoreId: datastoreGuid }, importId)).rejects.toThrow();
+  faultInjector.reset();
+  expect(vault.contents()).toEqual(contentsOf(FIRST));
+
+  const standings = (activeImportId?: string) => {
+    const { events, hasInterruptedChanges } = readTimeline({ ...location, limit: 10, activeImportId });
+    return [hasInterruptedChanges, ...events.map(({ standing }) => standing)];
+  };
+  expect(standings()).toEqual([true, "past", "past"]);
+  // Until it fails, an update is no interrupted one.
+  expect(standings(importId)).toEqual([false, "current", "past"]);
+
+  await rewindNotes(vault, datastoreGuid, 2);
+  expect(vault.contents()).toEqual(contentsOf(SECOND));
+  expect(standings()).toEqual([false, "current", "same", "past"]);
   await vault.client.close();
 });

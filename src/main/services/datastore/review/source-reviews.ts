@@ -1,4 +1,6 @@
 import type { z } from "zod";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { OfDatastoreGuid } from "../inspection/inspection-records.ts";
@@ -32,7 +34,8 @@ export class SourceReviews {
     ...source
   }: GetTimelineRequest): Promise<Timeline> => {
     const { vaultDbPath, datastoreGuid } = await this.#locate(source);
-    return this.#worker.run("readTimeline", { vaultDbPath, datastoreGuid, limit, cursor });
+    const activeImportId = findService(ServiceTokens.ImportV2Subsystem)?.findImportInto(datastoreGuid);
+    return this.#worker.run("readTimeline", { vaultDbPath, datastoreGuid, limit, cursor, activeImportId });
   };
 
   readonly getChanges = async (request: GetChangesRequest): Promise<ChangesPage> => {

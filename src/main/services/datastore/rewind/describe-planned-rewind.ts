@@ -1,5 +1,6 @@
 import type { TempDatabase } from "../../../features/import-v2/framework/temp-database.ts";
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
+import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { describeChange } from "../review/read-changes.ts";
 import type { RewindPreview } from "../review/review-records.ts";
 import { BRIEF } from "../review/shorten-parts.ts";
@@ -29,6 +30,7 @@ export async function describePlannedRewind(state: ComparedState): Promise<Rewin
     leaving: { count: cascadeInclusiveCount, examples: listExamples(tempDb, "deleted") },
     blockCount: previousCount,
     needsConsent: deleted > 0 && isWipeScale,
+    isPresentKept: findUnpackagedRun(state.dbClient.db, state.datastoreId) === undefined,
   };
 }
 

@@ -1,5 +1,6 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { highestEventSequence } from "../../../features/import-v2/pipeline/next-event-sequence.ts";
 import { RewindError, RewindUnsupportedError } from "./rewind-errors.ts";
 
@@ -28,6 +29,18 @@ export function validateRewindTarget(target: number, tip: number): TargetVerdict
   return { kind: target === tip ? "no-op" : "ok" };
 }
 
+/** The newest event is a state to go back to as well when an interrupted import has changed the blocks since. */
+function judgeTarget(
+  { db }: WorkerDbClient,
+  { datastoreGuid, targetSequence }: RewindTarget,
+  tip: number,
+): TargetVerdict {
+  const verdict = validateRewindTarget(targetSequence, tip);
+  if (verdict.kind !== "no-op") return verdict;
+  const datastore = db.get<{ id: number }>("SELECT _id AS id FROM datastore WHERE guid = ?", datastoreGuid);
+  return datastore && findUnpackagedRun(db, datastore.id) ? { kind: "ok" } : verdict;
+}
+
 /** Refuses what can't be done before anybody has to wait for it. Tells the datastore's newest event. */
 export function checkRewindTarget(vault: WorkerDbClient, target: RewindTarget): number {
   const { datastoreGuid, targetSequence } = target;
@@ -37,7 +50,7 @@ export function checkRewindTarget(vault: WorkerDbClient, target: RewindTarget): 
       `No reconstructable tip for datastore '${datastoreGuid}': no event with an on-disk package.`,
     );
   }
-  const verdict = validateRewindTarget(targetSequence, tip);
+  const verdict = judgeTarget(vault, target, tip);
   if (verdict.kind === "no-op") {
     throw new RewindError(`Rewind no-op: targetSequence ${targetSequence} equals the current tip ${tip}.`);
   }
@@ -50,11 +63,8 @@ export function checkRewindTarget(vault: WorkerDbClient, target: RewindTarget): 
 }
 
 /** While the rewind waited for its turn, others may have changed the datastore. Tells its newest event now. */
-export function recheckRewindTarget(
-  vault: WorkerDbClient,
-  { datastoreGuid, targetSequence }: RewindTarget,
-  tipBefore: number,
-): number {
+export function recheckRewindTarget(vault: WorkerDbClient, target: RewindTarget, tipBefore: number): number {
+  const { datastoreGuid, targetSequence } = target;
   const tip = highestEventSequence(vault, datastoreGuid);
   if (tip === 0) {
     throw new RewindError(
@@ -66,7 +76,7 @@ export function recheckRewindTarget(
   log.warn("Rewind tip changed between pre-gate probe and post-gate re-read", {
     ...{ datastoreGuid, preGateTip: tipBefore, postGateTip: tip, targetSequence },
   });
-  const verdict = validateRewindTarget(targetSequence, tip);
+  const verdict = judgeTarget(vault, target, tip);
   if (verdict.kind === "ok") return tip;
   const detail = verdict.kind === "no-op" ? "target now equals the tip (no-op)" : verdict.reason;
   throw new RewindError(

@@ -64,6 +64,7 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
               void goBack(vaultId, datastore, past, {
                 acknowledgeMassDeletion: needsConsent && hasConsent,
                 tasksToPause: isPausing ? schedules.map(({ id }) => id) : [],
+                isPresentKept: data?.isPresentKept ?? true,
               });
               onClose();
             }}
@@ -96,8 +97,10 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
             </Preview>
           </div>
           <p className="text-text-secondary">
-            Nothing is lost: today’s state stays in the history, and you can return to it. The next update
-            brings in again what its source still holds, and takes out what it no longer has.
+            {data.isPresentKept
+              ? "Nothing is lost: today’s state stays in the history, and you can return to it."
+              : "Today’s state is that of an interrupted update. The history doesn’t keep it, so you can’t return to it."}{" "}
+            The next update brings in again what its source still holds, and takes out what it no longer has.
           </p>
           {schedules.length > 0 && (
             <CheckboxField label="Pause its schedule" checked={isPausing} onChange={setPausing} />

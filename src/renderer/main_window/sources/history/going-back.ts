@@ -22,6 +22,8 @@ interface GoingBackChoices {
   readonly acknowledgeMassDeletion?: boolean;
   /** The schedules to pause once the source has been taken back. */
   readonly tasksToPause?: readonly string[];
+  /** Whether the history keeps how the source is now. */
+  readonly isPresentKept?: boolean;
 }
 
 /** By the ids of their tasks. */
@@ -37,7 +39,7 @@ export async function goBack(
   vaultId: string,
   datastore: UiDatastore,
   past: PastState,
-  { acknowledgeMassDeletion = false, tasksToPause = [] }: GoingBackChoices,
+  { acknowledgeMassDeletion = false, tasksToPause = [], isPresentKept = true }: GoingBackChoices,
 ): Promise<void> {
   const { guid: datastoreGuid, name } = datastore;
   note(datastoreGuid, { datastore, isStopping: false });
@@ -53,7 +55,8 @@ export async function goBack(
         paused: tasksToPause,
         continued: past.pausedTaskIds ?? [],
       });
-      tellDone(vaultId, datastore, past, answer.sourceTipSequence, schedules);
+      const before = isPresentKept ? answer.sourceTipSequence : undefined;
+      tellDone(vaultId, datastore, past, before, schedules);
     } else throw new RequestError(DatastoreIpcChannel.REWIND, answer.error, answer.errorCode);
   } catch (error) {
     if (goingBackStore.value.get(datastoreGuid)?.isStopping) notify("info", `“${name}” stays as it was.`);
@@ -88,7 +91,7 @@ function tellDone(
   vaultId: string,
   datastore: UiDatastore,
   { ctime }: PastState,
-  before: number,
+  before: number | undefined,
   { paused, continued }: ChangedSchedules,
 ): void {
   const state = ctime === null ? "again as it was before" : `as it was on ${formatMoment(ctime)}`;
@@ -96,12 +99,14 @@ function tellDone(
     (paused.length > 0 && " Its schedule is paused.") ||
     (continued.length > 0 && " Its schedule goes on.") ||
     "";
+  const told = `“${datastore.name}” is ${state}.${schedule}`;
+  if (before === undefined) {
+    notify("success", told);
+    return;
+  }
   const left = { sequence: before, ctime: null, pausedTaskIds: paused };
   const undo = () => void goBack(vaultId, datastore, left, { tasksToPause: continued });
-  notify("success", `“${datastore.name}” is ${state}.${schedule}`, {
-    duration: UNDO_OFFERED_MS,
-    action: { label: "Undo", run: undo },
-  });
+  notify("success", told, { duration: UNDO_OFFERED_MS, action: { label: "Undo", run: undo } });
 }
 
 function note(datastoreGuid: string, state: GoingBack | undefined): void {

@@ -1,7 +1,6 @@
 import { History, SearchX } from "lucide-react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { formatMoment } from "../../formats/times.ts";
-import { Badge } from "../../primitives/badge.tsx";
 import { Button } from "../../primitives/button.tsx";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Screen } from "../../primitives/screen.tsx";
@@ -14,7 +13,8 @@ import { useSourceState } from "../use-source-state.ts";
 import { ChangeList } from "./change-list.tsx";
 import { EVENT_KINDS } from "./describe-event.ts";
 import { ChangedFiles } from "./file-changes.tsx";
-import { canReturnTo, STANDINGS } from "./standings.ts";
+import { StandingMark } from "./standing-mark.tsx";
+import { canReturnTo } from "./standings.ts";
 import { useTimelineEvent } from "./timeline.ts";
 
 /** The events whose quality was measured. */
@@ -50,7 +50,6 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
   }
   const { sequence, standing, type, guid, ctime } = event;
   const { name, describe } = EVENT_KINDS[type];
-  const mark = STANDINGS[standing];
   return (
     <Screen
       title={`${name} of ${formatMoment(ctime)}`}
@@ -71,11 +70,7 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
       <StateNotice datastore={datastore} />
       <p className="mb-8 flex flex-wrap items-center gap-2.5 text-text-secondary">
         {describe(event)}
-        {mark && (
-          <span title={mark.meaning}>
-            <Badge tone={mark.tone}>{mark.label}</Badge>
-          </span>
-        )}
+        <StandingMark standing={standing} />
       </p>
       {sequence === null ? (
         <p className="text-text-secondary">Nothing more is kept of it.</p>

@@ -2,7 +2,6 @@ import { History } from "lucide-react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { TimelineEvent } from "../../../../main/services/datastore/review/review-records.ts";
 import { formatMoment } from "../../formats/times.ts";
-import { Badge } from "../../primitives/badge.tsx";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { Moment } from "../../primitives/moment.tsx";
@@ -13,8 +12,12 @@ import { hrefTo } from "../../routing/route.ts";
 import { askToGoBack } from "../source-menu.ts";
 import { useSourceState } from "../use-source-state.ts";
 import { EVENT_KINDS } from "./describe-event.ts";
-import { canReturnTo, STANDINGS } from "./standings.ts";
+import { StandingMark } from "./standing-mark.tsx";
+import { canReturnTo } from "./standings.ts";
 import { useTimeline } from "./timeline.ts";
+
+const ROW =
+  "flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 border-b border-border-subtle py-1.5 last:border-none";
 
 /** The imports and other changes that made the source what it is, latest first, and the way back to each. */
 export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
@@ -31,6 +34,7 @@ export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
         <p className="text-text-tertiary">Imports and updates of this source are listed here.</p>
       )}
       <ol>
+        {history.data?.pages[0]?.hasInterruptedChanges && <InterruptedUpdate />}
         {events.map((event) => (
           <Event key={event.eventId} event={event} datastore={datastore} canGoBack={!state} />
         ))}
@@ -44,6 +48,18 @@ export function SourceHistory({ datastore }: { datastore: UiDatastore }) {
   );
 }
 
+/** It has changed texts, but its record comes with the next update. */
+function InterruptedUpdate() {
+  const { icon: Icon } = EVENT_KINDS.update;
+  return (
+    <li className={ROW}>
+      <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
+      <span className="min-w-0 flex-[1_1_12rem]">Changes of an interrupted update</span>
+      <StandingMark standing="current" />
+    </li>
+  );
+}
+
 interface EventProps {
   readonly event: TimelineEvent;
   readonly datastore: UiDatastore;
@@ -53,9 +69,8 @@ interface EventProps {
 function Event({ event, datastore, canGoBack }: EventProps) {
   const { eventId, type, ctime, sequence, state, standing } = event;
   const { icon: Icon, describe } = EVENT_KINDS[type];
-  const mark = STANDINGS[standing];
   return (
-    <li className="flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 border-b border-border-subtle py-1.5 last:border-none">
+    <li className={ROW}>
       <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
       <span className={cx("min-w-0 flex-[1_1_12rem]", standing === "undone" && "text-text-tertiary")}>
         {sequence === null ? (
@@ -69,11 +84,7 @@ function Event({ event, datastore, canGoBack }: EventProps) {
           </a>
         )}
       </span>
-      {mark && (
-        <span title={mark.meaning}>
-          <Badge tone={mark.tone}>{mark.label}</Badge>
-        </span>
-      )}
+      <StandingMark standing={standing} />
       {state !== null && canReturnTo(event) && canGoBack && (
         <Button
           kind="quiet"
