@@ -64,6 +64,15 @@ it.each([
     { state: "cancelled", operation: "update", stage: "persistence" },
     "“Letters” may have some of the changes already.",
   ],
+  [
+    {
+      state: "failed",
+      operation: "update",
+      stage: "persistence",
+      error: { message: "", code: "NoRoomError" },
+    },
+    "“Letters” is as it was before.",
+  ],
   [{ state: "failed", operation: "update" }, ""],
 ] as const)("says what remains of %j", (fields, text) =>
   expect(explainMishap(run(fields)).remains).toBe(text),

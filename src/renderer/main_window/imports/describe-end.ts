@@ -154,13 +154,18 @@ function explainCode(code: string): string {
   return reason && reason !== code ? reason : "The reason is no longer known.";
 }
 
-function describeRemains({ state, operation, stage, datastoreName, keptBlocks }: ImportRun): string {
+/** Failures before anything was written. */
+const REFUSALS: readonly string[] = ["NoRoomError", "PreflightPermissionError", "PreflightCrossVolumeError"];
+
+function describeRemains(run: ImportRun): string {
+  const { state, operation, stage, datastoreName, keptBlocks, error } = run;
   if (operation === "import") {
     if (state !== "interrupted") return "Nothing of it was kept.";
     return keptBlocks ? `${countOf(keptBlocks, "text")} had arrived.` : "";
   }
   const name = datastoreName ? `“${datastoreName}”` : "The source";
-  if (state === "interrupted" || stage === "persistence" || stage === "cleanup") {
+  const isRefused = stage === "persistence" && REFUSALS.includes(error?.code ?? "");
+  if (state === "interrupted" || stage === "cleanup" || (stage === "persistence" && !isRefused)) {
     return `${name} may have some of the changes already.`;
   }
   return stage ? `${name} is as it was before.` : "";

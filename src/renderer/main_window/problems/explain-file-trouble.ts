@@ -10,6 +10,12 @@ const TROUBLE = /\b(E[A-Z]{2,}): [^,:'"]+, (\w+)(?: '([^']*)')?(?: -> '([^']*)')
 /** How an import tells that what it reads is gone. */
 const SOURCE_IS_GONE = /^Import source (?:not found|no longer exists): (.+)$/;
 
+/** How an import tells that it can't write to the vault's folder, before it begins. */
+const FOLDER_IS_CLOSED = /^Preflight permission probe failed at "(.+?)": .+$/s;
+
+/** What the application keeps for itself in the folder of a vault. Its names tell people nothing. */
+const WITHIN_VAULT = /[/\\](?:datastores[/\\][\da-f-]{36}|\.import-staging)(?:[/\\].*)?$/;
+
 const TASKS: Readonly<Record<string, string>> = {
   mkdir: "create",
   open: "open",
@@ -38,6 +44,10 @@ const tooManyOpen: Explain = () => ({
 const inUse: Explain = (thing) => ({
   reason: `Another program is using ${thing}.`,
   remedy: "Close that program, then try again.",
+});
+const silent: Explain = () => ({
+  reason: "The drive does not answer.",
+  remedy: "Check that it is connected, then try again.",
 });
 const other: Explain = (thing, task) => ({
   reason: `Kestrune could not ${task} ${thing}.`,
@@ -75,31 +85,60 @@ const BY_CODE: Readonly<Record<string, Explain>> = {
     reason: `The name of ${thing} is too long.`,
     remedy: "Choose a shorter one, or a place with a shorter path.",
   }),
-  EIO: () => ({
-    reason: "The drive does not answer.",
-    remedy: "Check that it is connected, then try again.",
-  }),
+  EIO: silent,
+  ENODEV: silent,
+  ENXIO: silent,
+  ESTALE: silent,
+  ENOTCONN: silent,
 };
+const DENIALS: readonly string[] = ["EACCES", "EPERM", "EROFS"];
+
+interface Told {
+  readonly pattern: RegExp;
+  readonly explain: (match: RegExpExecArray) => Explanation;
+}
+
+/** The first that fits a message explains it. */
+const WAYS_TO_TELL: readonly Told[] = [
+  { pattern: SOURCE_IS_GONE, explain: ([, path]) => BY_CODE.ENOENT!(`“${path}”`, "open") },
+  { pattern: FOLDER_IS_CLOSED, explain: ([, path]) => explainTrouble("EACCES", "open", path) },
+  {
+    pattern: TROUBLE,
+    // What is moved is there mostly: the trouble lies where it should go.
+    explain: ([, code = "", task = "", path, target]) =>
+      explainTrouble(code, task, code === "ENOENT" ? path : (target ?? path)),
+  },
+];
 
 /** For messages in which the system says what is wrong with a file or folder; nothing for others. */
-export function explainFileTrouble(message: string): Explanation | undefined {
-  const [, gone] = SOURCE_IS_GONE.exec(message) ?? [];
-  if (gone) return BY_CODE.ENOENT!(`“${gone}”`, "open");
-  const [, code = "", task = "", path, target] = TROUBLE.exec(message) ?? [];
-  if (!code) return undefined;
-  // What is moved is there mostly: the trouble lies where it should go.
-  const named = code === "ENOENT" ? path : (target ?? path);
-  const thing = named ? `“${named}”` : "the file or folder";
-  return (BY_CODE[code] ?? other)(thing, TASKS[task] ?? "use");
-}
+export const explainFileTrouble = (message: string): Explanation | undefined =>
+  findTrouble(message)?.explanation;
 
 /** The same text, with the system's own words in it replaced by plain ones. */
 export function inPlainWords(message: string): string {
-  const explanation = explainFileTrouble(message);
-  if (!explanation) return message;
-  const { reason, remedy = "" } = explanation;
-  const told = SOURCE_IS_GONE.test(message) ? SOURCE_IS_GONE : TROUBLE;
-  return message.replace(told, () => `${reason} ${remedy}`.trim()).replace(/\.\.$/, ".");
+  const trouble = findTrouble(message);
+  if (!trouble) return message;
+  const { reason, remedy = "" } = trouble.explanation;
+  return message.replace(trouble.words, () => `${reason} ${remedy}`.trim()).replace(/\.\.$/, ".");
+}
+
+function findTrouble(message: string) {
+  for (const { pattern, explain } of WAYS_TO_TELL) {
+    const match = pattern.exec(message);
+    if (match) return { words: match[0], explanation: explain(match) };
+  }
+  return undefined;
+}
+
+function explainTrouble(code: string, task: string, path: string | undefined): Explanation {
+  const vault = path?.replace(WITHIN_VAULT, "");
+  if (vault !== path && DENIALS.includes(code)) {
+    return {
+      reason: `Kestrune can’t read and write in “${vault}”, where this vault keeps its files.`,
+      remedy: "Allow it to, or move the vault to another folder.",
+    };
+  }
+  return (BY_CODE[code] ?? other)(vault ? `“${vault}”` : "the file or folder", TASKS[task] ?? "use");
 }
 
 const startSentence = (thing: string) => thing.charAt(0).toUpperCase() + thing.slice(1);

@@ -44,6 +44,14 @@ it.each([
     "Kestrune could not use the file or folder. Try again. If that doesn’t help, its log says more.",
   ],
   ["Import source not found: /a", "“/a” is not there any more. It may have been moved or deleted."],
+  [
+    "EROFS: read-only file system, open '/usb/datastores/0b7e4c1a-3f55-4d0e-9a50-6f1f0c7b2d11/.import-writer.lock.tmp.1.a'",
+    "Kestrune can’t read and write in “/usb”, where this vault keeps its files. Allow it to, or move the vault to another folder.",
+  ],
+  [
+    "Preflight permission probe failed at \"/usb\": cannot write to it. (underlying: EACCES: permission denied, open '/usb/a')",
+    "Kestrune is not allowed to open “/usb”. Allow it to read and write there, or choose another place.",
+  ],
   ["The export holds no mail.", "The export holds no mail."],
 ])("what the system says of files in “%s” is put into plain words", (message, told) => {
   expect(inPlainWords(message)).toBe(told);

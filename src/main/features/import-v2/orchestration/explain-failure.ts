@@ -10,7 +10,14 @@ const EXPLANATIONS = new Map([
   ["EISDIR", "There is a folder where the import expects a file."],
   ["ENOTDIR", "There is a file where the import expects a folder."],
   ["ENOSPC", "The disk is full."],
+  ["EDQUOT", "The disk is full."],
   ["SQLITE_FULL", "The disk is full."],
+]);
+
+/** What the history keeps of failures whose own words name folders of the user. */
+const WITHOUT_FOLDERS = new Map([
+  ["NoRoomError", "There was not enough room on the drive."],
+  ["PreflightPermissionError", "Kestrune could not write to the folder of the vault."],
 ]);
 
 /** The name of an `UnusableExportError`, whose words are meant for people. */
@@ -23,7 +30,8 @@ export function explainFailure(
   // The stage after the transformation needs nothing but blocks.
   const isEmpty = code === "DependencyValidationError" && lastStage === "transformation";
   const ownWords = isEmpty ? explainEmptiness(source) : EXPLANATIONS.get(code ?? "");
-  const words = ownWords ?? (code === UNUSABLE_EXPORT ? message : undefined);
+  const words =
+    ownWords ?? WITHOUT_FOLDERS.get(code ?? "") ?? (code === UNUSABLE_EXPORT ? message : undefined);
   const deletion = PlannedDeletionSchema.safeParse(details).data;
   return {
     message: ownWords ?? message,
