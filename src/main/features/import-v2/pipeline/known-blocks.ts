@@ -7,10 +7,13 @@ export interface KnownBlock {
   readonly uid: string;
   readonly container: string | null;
   readonly sequence: number;
+  /** Milliseconds since the epoch. */
+  readonly ctime: number;
+  readonly mtime: number;
 }
 
 const SELECT_KNOWN = `
-  SELECT block.source_uid AS uid, parent.source_uid AS container, block.sequence
+  SELECT block.source_uid AS uid, parent.source_uid AS container, block.sequence, block.ctime, block.mtime
   FROM block LEFT JOIN block AS parent ON parent._id = block.container`;
 const FIND_BLOCK = `${SELECT_KNOWN} WHERE block.datastore = ? AND block.source_uid = ?`;
 const FIND_CHILDREN = `${SELECT_KNOWN}

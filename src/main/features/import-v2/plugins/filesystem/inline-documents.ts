@@ -60,6 +60,7 @@ export class InlineDocuments {
   #run(blockify: InlineBlockifier, entry: WalkedEntry, node: PluginBlockOutput): Promise<BlockifierResult> {
     return blockify({
       absolutePath: entry.absolutePath,
+      relativePath: entry.relativePath,
       extension: entry.extension ?? "",
       parentSourceUid: node.source_uid,
       earlierUid: this.#context.knownBlocks?.childrenOf(node.source_uid)[0]?.uid,

@@ -12,6 +12,7 @@ import { withoutSecrets } from "./policy/secret-texts.ts";
 import { isExpectedLiveSourceFsError, isGone } from "./reading/live-source-errors.ts";
 import { readBoundedTextFile } from "./reading/read-bounded-text-file.ts";
 import { type LocalAiRecognizedFile, readFileTimestampOrNull } from "./recognized-file.ts";
+import { withKnownAge } from "./with-known-age.ts";
 
 export const LOCAL_AI_ARTIFACT_TRUNCATED_WARNING = "LOCAL_AI_ARTIFACT_TRUNCATED";
 
@@ -38,7 +39,7 @@ export class ArtifactImport {
       try {
         const { blocks, diagnostics } = await this.#buildTree(artifact, rootSequence);
         counters.diagnostics.append(diagnostics);
-        await append(blocks);
+        await append(withKnownAge(blocks, context.knownBlocks));
       } catch (error) {
         if (!isExpectedLiveSourceFsError(error)) throw error;
         this.#skip(artifactDir, nameOf(artifact, this.#run), error);

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createRawDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
@@ -80,6 +80,19 @@ it("brings what an assistant keeps into the vault, and finds nothing new in it t
     'Skills / Painting / colours.json / ```json\n{"red": true}\n```',
   ]);
   expect(await again()).toEqual(NOTHING);
+});
+
+it("takes a copy of what somebody wrote for no newer than the original", async () => {
+  const { vault, home, again } = await importPets();
+  const readTimes = () =>
+    vault.client.db.all(
+      `SELECT ctime, mtime FROM block WHERE metadata ->> '$.processed_data.blockType' LIKE 'artifact_%'`,
+    );
+  const before = readTimes();
+  expect(before.length).toBeGreaterThan(5);
+  for (const name of ["CLAUDE.md", "skills/paint/SKILL.md"]) utimesSync(join(home, name), 9, 9);
+  expect(await again()).toEqual(NOTHING);
+  expect(readTimes()).toEqual(before);
 });
 
 it("reads a log on that is being written to, and loses only the line that is not finished", async () => {

@@ -1,4 +1,4 @@
-import { cpSync, writeFileSync } from "node:fs";
+import { cpSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -77,14 +77,18 @@ it.each([
   await expect(importFiles(files)).rejects.toThrow(message);
 });
 
-it("finds nothing new in a document that lies elsewhere now", async () => {
+it("finds nothing new in a document that lies elsewhere now, and is as old as before", async () => {
   const vault = await createTestVault();
   const path = join(vault.folder, "offer.pdf");
   writeFileSync(path, OFFER);
   const { datastoreGuid, statistics } = await importInThread(vault, "pdf", path);
   expect(statistics.activity).toMatchObject({ blocksAdded: 2 });
+  const readBlocks = () => vault.client.db.all("SELECT ctime, mtime, metadata FROM block ORDER BY _id");
+  const before = readBlocks();
   const copy = join(vault.folder, "copies/offer.pdf");
-  cpSync(path, copy, { preserveTimestamps: true });
+  cpSync(path, copy);
+  utimesSync(copy, 1, 1);
   const again = await importInThread(vault, "pdf", copy, datastoreGuid);
   expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  expect(readBlocks()).toEqual(before);
 });

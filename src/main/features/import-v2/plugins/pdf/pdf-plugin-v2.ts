@@ -179,7 +179,8 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       return undefined;
     }
     const resourceUri = resourceUriOf(sha256, descriptor.archiveName);
-    return { descriptor, extraction, logicalBlocks, sha256, stagedPath, stagedSizeBytes, resourceUri };
+    const pdf = { extraction, logicalBlocks, sha256, stagedPath, stagedSizeBytes, resourceUri };
+    return { descriptor: withKnownAge(descriptor, sha256, context), ...pdf };
   }
 
   #recordFileIssue(
@@ -247,4 +248,16 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
       ? { type: "file", file: files[0]!, containsEmbeddedMedia: true, description: "PDF source file" }
       : { type: "files", files, containsEmbeddedMedia: true, description: "PDF source files" };
   }
+}
+
+/** A document that says the same is as old as before, whatever its file says by now. */
+function withKnownAge(
+  descriptor: PdfFileDescriptor,
+  sha256: string,
+  { knownBlocks }: Pick<PluginContext, "knownBlocks">,
+): PdfFileDescriptor {
+  const known = knownBlocks?.metadataOf(descriptor.rootSourceUid);
+  const modifiedAt = new Date(String(known?.entity?.properties?.updated_at));
+  const isSame = known?.processed_data?.sha256 === sha256 && !Number.isNaN(modifiedAt.getTime());
+  return isSame ? { ...descriptor, modifiedAt } : descriptor;
 }

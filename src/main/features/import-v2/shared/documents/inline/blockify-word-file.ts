@@ -6,11 +6,11 @@ import { type BlockifierInput, type BlockifierResult, withParser } from "./inlin
 
 /** The file's own block takes the place of the document's. */
 export async function blockifyWordFile(input: BlockifierInput): Promise<BlockifierResult> {
-  const { absolutePath, parentSourceUid, ctime, mtime, caps } = input;
+  const { absolutePath, relativePath, parentSourceUid, ctime, mtime, caps } = input;
   const { wordPackage, ast } = await parseWordDocument(absolutePath);
   const media = await extractWordMediaResources(wordPackage, await caps.makeTempDir(parentSourceUid));
   const document = blockifyParsedWordDocument(ast, {
-    ...{ documentId: parentSourceUid, displayName: basename(absolutePath), filePath: absolutePath },
+    ...{ documentId: parentSourceUid, displayName: basename(absolutePath), filePath: relativePath },
     ...{ createdAt: ctime, modifiedAt: mtime, media },
   });
   const root = document.blocks.find(({ container }) => container === null);

@@ -5,6 +5,8 @@ import type { ResourceReference } from "../../../framework/resource-reference.ts
 /** A document that lies in an imported folder. Its blocks hang below the block of its file. */
 export interface BlockifierInput {
   readonly absolutePath: string;
+  /** From the imported folder down, wherever that lies. */
+  readonly relativePath: string;
   readonly extension: string;
   readonly parentSourceUid: string;
   /** The name of the first block that an earlier import made of it. */
