@@ -5,22 +5,21 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { QueryConnection } from "../../connection/query-connection.ts";
 import { schemaSnapshot } from "../../testing/schema-snapshot.ts";
 import { tempFolder } from "../../testing/temp-infrastructure.ts";
-import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
-import { createWorkerDatabaseApiShim } from "./migrate-vault-batch.ts";
-import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
+import { migrationLogger } from "./migrate-vault-batch.ts";
+import { runMigrationPipelineTask } from "./run-migration-pipeline-task.ts";
 import { fillEarlyVault } from "./testing/early-vault.ts";
 import { earlyVault, openVault } from "./testing/open-vault.ts";
+import { planFor } from "./testing/plan-for.ts";
 import { vaultContents } from "./testing/vault-contents.ts";
 
 const SPREAD_KILLS = 10;
 
 beforeEach(() => {
   vi.spyOn(console, "info").mockImplementation(() => {});
+  vi.spyOn(migrationLogger, "log").mockImplementation(() => {});
 });
 
-it("leaves each migration done or untouched, wherever its process is killed", {
-  timeout: 60_000,
-}, async () => {
+it("leaves a vault as it was, wherever its process is killed", { timeout: 60_000 }, async () => {
   const folder = tempFolder();
   const original = join(folder, "original.db");
   fillEarlyVault(earlyVault(0, original));
@@ -28,7 +27,8 @@ it("leaves each migration done or untouched, wherever its process is killed", {
     copyFileSync(original, join(folder, name));
     return join(folder, name);
   };
-  const statements = await statementsOfMigrating(openVault(copy("observed.db")));
+  const untouched = stateOf(openVault(copy("untouched.db")));
+  const statements = await statementsOfMigrating(copy("observed.db"));
   const betweenStepAndNumber = statements.indexOf("PRAGMA user_version = 7");
   const dangerous = ["DROP TABLE block", "ALTER TABLE block_new", "ALTER TABLE augmentation_jobs RENAME"];
   const moments = [
@@ -38,41 +38,28 @@ it("leaves each migration done or untouched, wherever its process is killed", {
       { length: SPREAD_KILLS },
       (_, index) => 1 + Math.floor((index * statements.length) / SPREAD_KILLS),
     ),
+    statements.length - 1,
   ];
   expect(moments).not.toContain(0);
 
-  const killed = await Promise.all(
-    moments.map(async (count, index) => {
-      const path = copy(`killed-${index}.db`);
-      await killAfter(count, path);
-      return openVault(path);
-    }),
-  );
+  const paths = moments.map((_, index) => copy(`killed-${index}.db`));
+  await Promise.all(moments.map((count, index) => killAfter(count, paths[index]!)));
 
-  const reached = killed.map((vault) => vault.raw.pragma("user_version", { simple: true }) as number);
-  expect(new Set(reached).size).toBeGreaterThan(7);
-  for (const [index, vault] of killed.entries()) {
-    const undisturbed = openVault(copy(`undisturbed-${index}.db`));
-    await migrate(undisturbed, reached[index]);
-    expect(stateOf(vault)).toEqual(stateOf(undisturbed));
-    expect(await migrate(vault)).toMatchObject({
-      success: true,
-      currentVersion: CURRENT_VAULT_SCHEMA_VERSION,
-    });
+  for (const path of paths) {
+    expect(stateOf(openVault(path))).toEqual(untouched);
+    expect(await migrate(path)).toMatchObject({ success: true });
   }
 });
 
-async function statementsOfMigrating(vault: QueryConnection): Promise<string[]> {
+async function statementsOfMigrating(path: string): Promise<string[]> {
   const run = vi.spyOn(QueryConnection.prototype, "run");
-  await migrate(vault);
+  await migrate(path);
   const statements = run.mock.calls.map(([sql]) => String(sql).trim());
   run.mockRestore();
   return statements;
 }
 
-function migrate(vault: QueryConnection, targetVersion?: number) {
-  return runVaultMigrationSteps(createWorkerDatabaseApiShim(vault), "", targetVersion);
-}
+const migrate = (dbPath: string) => runMigrationPipelineTask(planFor({ dbPath, currentVersion: 0 }));
 
 async function killAfter(statements: number, path: string): Promise<void> {
   const script = join(import.meta.dirname, "testing/doomed-migration.ts");
@@ -82,7 +69,5 @@ async function killAfter(statements: number, path: string): Promise<void> {
 }
 
 function stateOf(vault: QueryConnection) {
-  // Every vault has its own random salt there.
-  const { vault_settings, ...contents } = vaultContents(vault);
-  return { contents, settings: vault_settings?.length, schema: schemaSnapshot(vault.raw) };
+  return { contents: vaultContents(vault), schema: schemaSnapshot(vault.raw) };
 }

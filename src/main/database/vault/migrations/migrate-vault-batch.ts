@@ -2,10 +2,17 @@ import { setImmediate as letLogLeave } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { WorkerLoggerAdapter } from "../../../../../shared/logging/worker-logger-adapter.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { isDamagedFileError } from "../../connection/file-fault.ts";
 import { QueryConnection } from "../../connection/query-connection.ts";
 import { passesQuickCheck } from "../passes-quick-check.ts";
-import { applyVaultMigration } from "./apply-vault-migration.ts";
+import { dropBlockFullText } from "../schema/drop-block-full-text.ts";
+import { setVaultSchemaVersion } from "./apply-vault-migration.ts";
 import type { MigrationBatch, MigrationBatchResult, MigrationError } from "./migration-pipeline.ts";
+import {
+  runVaultMigrationSteps,
+  type StepReports,
+  type VaultMigrationResult,
+} from "./run-vault-migration-steps.ts";
 import type { MigrationDatabaseAPI, VaultMigration } from "./vault-migration.ts";
 import { selectPendingVaultMigrations } from "./vault-migrations.ts";
 
@@ -17,59 +24,40 @@ export const migrationLogger = WorkerLoggerAdapter.getLogger("kestrune.worker.mi
   stderrLevels: ["debug", "info", "warn", "error"],
 });
 
-/** Brings one vault's database forward over a connection of its own, and reports each step in the log. */
+/**
+ * Brings one vault's database forward over a connection of its own, and reports each step in the log. Whatever stops it,
+ * the database has the newest version or is as it was.
+ */
 export async function migrateVaultBatch(
   batch: MigrationBatch,
   pipelineId: string,
   totalMigrations: number,
 ): Promise<MigrationBatchResult> {
-  const { dbPath, dbName, vaultId = "", currentVersion, targetVersion } = batch;
+  const { dbPath, dbName, vaultId, currentVersion, targetVersion } = batch;
   const startedAt = performance.now();
-  const migrationsApplied: number[] = [];
-  const finish = (error?: MigrationError): MigrationBatchResult => ({
-    dbPath,
-    dbName,
-    vaultId: batch.vaultId,
-    previousVersion: currentVersion,
-    currentVersion: migrationsApplied.at(-1) ?? currentVersion,
-    migrationsApplied,
+  const finish = (migrationsApplied: readonly number[], error?: MigrationError): MigrationBatchResult => ({
+    ...{ dbPath, dbName, vaultId, previousVersion: currentVersion },
+    ...{ currentVersion: migrationsApplied.at(-1) ?? currentVersion, migrationsApplied },
     success: !error,
     durationMs: elapsedMs(startedAt),
     ...(error && { error }),
   });
-
   const pending = selectPendingVaultMigrations(currentVersion, targetVersion);
-  if (pending.length === 0) return { ...finish(), durationMs: 0 };
-  // What a worker logs leaves its thread only between two pieces of work.
-  await letLogLeave();
-  const raw = new Database(dbPath, { fileMustExist: true, timeout: LOCK_PATIENCE_MS });
+  if (pending.length === 0) return { ...finish([]), durationMs: 0 };
   try {
-    prepareForMigration(raw);
-    if (!passesQuickCheck(dbPath)) {
-      return finish({
-        migrationId: "integrity-check",
-        version: currentVersion,
-        dbPath,
-        dbName,
-        message: `Database integrity check failed for ${dbName}`,
-        code: "INTEGRITY_CHECK_FAILED",
-      });
+    const { migrationsApplied, error } = await migrateFile(batch, { pipelineId, dbName, totalMigrations });
+    if (error === undefined) return finish(migrationsApplied);
+    const { version } = pending[migrationsApplied.length]!;
+    const migrationId = `vault-v${version}`;
+    return finish([], { migrationId, version, dbPath, dbName, message: error, code: "MIGRATION_FAILED" });
+  } catch (cause) {
+    const place = { version: currentVersion, dbPath, dbName };
+    if (!(cause instanceof FailedCheck || isDamagedFileError(cause))) {
+      const message = messageOf(cause);
+      return finish([], { migrationId: "database", ...place, message, code: "DATABASE_UNUSABLE" });
     }
-    const databaseApi = createWorkerDatabaseApiShim(new QueryConnection(raw));
-    for (const [migrationIndex, migration] of pending.entries()) {
-      const place = { pipelineId, dbName, migrationIndex, totalMigrations };
-      const failure = await applyReported(migration, databaseApi, vaultId, place);
-      if (failure !== undefined) {
-        const { version } = migration;
-        const migrationId = `vault-v${version}`;
-        return finish({ migrationId, version, dbPath, dbName, message: failure, code: "MIGRATION_FAILED" });
-      }
-      migrationsApplied.push(migration.version);
-    }
-    raw.pragma("foreign_keys = ON");
-    return finish();
-  } finally {
-    raw.close();
+    const message = `Database integrity check failed for ${dbName}`;
+    return finish([], { migrationId: "integrity-check", ...place, message, code: "INTEGRITY_CHECK_FAILED" });
   }
 }
 
@@ -83,48 +71,87 @@ export function createWorkerDatabaseApiShim(connection: QueryConnection): Migrat
   };
 }
 
+class FailedCheck extends Error {}
+
+interface Place {
+  readonly pipelineId: string;
+  readonly dbName: string;
+  readonly totalMigrations: number;
+}
+
+async function migrateFile(batch: MigrationBatch, place: Place): Promise<VaultMigrationResult> {
+  // What a worker logs leaves its thread only between two pieces of work.
+  await letLogLeave();
+  const raw = new Database(batch.dbPath, { fileMustExist: true, timeout: LOCK_PATIENCE_MS });
+  try {
+    prepareForMigration(raw);
+    if (!passesQuickCheck(batch.dbPath)) throw new FailedCheck();
+    return await migrateAtOnce(raw, batch, place);
+  } finally {
+    // Also ends a transaction that has failed.
+    raw.close();
+  }
+}
+
+/** All steps in one transaction. */
+async function migrateAtOnce(
+  raw: Database.Database,
+  { vaultId = "", currentVersion, targetVersion }: MigrationBatch,
+  place: Place,
+): Promise<VaultMigrationResult> {
+  const connection = new QueryConnection(raw);
+  const databaseApi = createWorkerDatabaseApiShim(connection);
+  const pending = selectPendingVaultMigrations(currentVersion, targetVersion);
+  raw.exec("BEGIN IMMEDIATE");
+  // The plan can begin before the version that the file names.
+  setVaultSchemaVersion(databaseApi, vaultId, currentVersion);
+  // Until it is built anew, a damaged one would make the steps fail that change blocks.
+  const leavesPages = pending.some(({ renewsTextIndex }) => renewsTextIndex) && dropBlockFullText(connection);
+  const result = await runVaultMigrationSteps(databaseApi, vaultId, targetVersion, reportSteps(place));
+  if (!result.success) return result;
+  raw.exec("COMMIT");
+  if (leavesPages) rebuildFile(raw, place);
+  return result;
+}
+
+/** The vault works without it, but its file could never be made smaller. */
+function rebuildFile(raw: Database.Database, { pipelineId, dbName }: Place): void {
+  try {
+    raw.exec("VACUUM");
+  } catch (error) {
+    const details = { pipelineId, dbName, error: messageOf(error) };
+    migrationLogger.warn("Damaged pages of the old text index stay in the file", details);
+  }
+}
+
 function prepareForMigration(raw: Database.Database): void {
   raw.pragma("journal_mode = WAL");
   raw.pragma("synchronous = NORMAL");
   raw.pragma("foreign_keys = OFF");
 }
 
-interface Place {
-  readonly pipelineId: string;
-  readonly dbName: string;
-  readonly migrationIndex: number;
-  readonly totalMigrations: number;
-}
-
-/** Answers what went wrong, if anything did. */
-async function applyReported(
-  migration: VaultMigration,
-  databaseApi: MigrationDatabaseAPI,
-  vaultId: string,
-  { pipelineId, dbName, ...position }: Place,
-): Promise<string | undefined> {
-  const { version, description } = migration;
-  const startedAt = performance.now();
-  const progress = { pipelineId, ...position, currentDb: dbName, currentMigration: description };
-  migrationLogger.info("Running migration", { pipelineId, dbName, version, description });
-  migrationLogger.debug("Migration progress", { ...progress, percent: 0 });
-  await letLogLeave();
-  try {
-    applyVaultMigration(migration, databaseApi, vaultId);
-  } catch (error) {
-    const message = messageOf(error);
-    const durationMs = elapsedMs(startedAt);
-    migrationLogger.error("Migration failed", { pipelineId, dbName, version, message, durationMs, error });
-    return message;
-  }
-  const durationMs = elapsedMs(startedAt);
-  migrationLogger.info("Migration completed", { pipelineId, dbName, version, durationMs });
-  migrationLogger.debug("Migration progress", {
-    ...progress,
-    percent: 100,
-    message: `Completed: ${description}`,
+function reportSteps({ pipelineId, dbName, totalMigrations }: Place): StepReports {
+  const progress = ({ description }: VaultMigration, migrationIndex: number, percent: number) => ({
+    ...{ pipelineId, migrationIndex, totalMigrations, percent },
+    ...{ currentDb: dbName, currentMigration: description },
   });
-  return undefined;
+  return {
+    started(migration, index) {
+      const { version, description } = migration;
+      migrationLogger.info("Running migration", { pipelineId, dbName, version, description });
+      migrationLogger.debug("Migration progress", progress(migration, index, 0));
+    },
+    completed(migration, index, durationMs) {
+      const { version, description } = migration;
+      migrationLogger.info("Migration completed", { pipelineId, dbName, version, durationMs });
+      const message = `Completed: ${description}`;
+      migrationLogger.debug("Migration progress", { ...progress(migration, index, 100), message });
+    },
+    failed({ version }, durationMs, error) {
+      const details = { pipelineId, dbName, version, message: messageOf(error), durationMs, error };
+      migrationLogger.error("Migration failed", details);
+    },
+  };
 }
 
 function elapsedMs(startedAt: number): number {

@@ -35,7 +35,7 @@ function versionOf(path: string): unknown {
 }
 
 describe("the migration worker", () => {
-  it("stops at a damaged vault and leaves it and those after it as they were", async () => {
+  it("leaves a damaged vault as it was and goes on with those after it", async () => {
     const paths = [30, 30, 30].map((version) => earlyVaultFile(version));
     eraseTable(paths[1]!, "event");
 
@@ -45,8 +45,8 @@ describe("the migration worker", () => {
 
     expect(result).toMatchObject({
       success: false,
-      totalMigrations: CURRENT_VAULT_SCHEMA_VERSION - 30,
-      batches: [{ success: true }, {}],
+      totalMigrations: 2 * (CURRENT_VAULT_SCHEMA_VERSION - 30),
+      batches: [{ success: true }, { success: false }, { success: true }],
     });
     expect(result.errors).toEqual([
       {
@@ -58,20 +58,29 @@ describe("the migration worker", () => {
         code: "INTEGRITY_CHECK_FAILED",
       },
     ]);
-    expect(paths.map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 30, 30]);
+    expect(paths.map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 30, CURRENT_VAULT_SCHEMA_VERSION]);
   });
 
-  it("migrates a vault of which only the search index is damaged", async () => {
+  it.each<[string, (vault: QueryConnection) => void]>([
+    ["says nothing of its form", ({ raw }) => raw.exec("DELETE FROM fts_block_config")],
+    ["lacks a table", ({ raw }) => raw.exec("DROP TABLE fts_block_config")],
+    ["holds nonsense", ({ raw }) => raw.exec("UPDATE fts_block_data SET block = zeroblob(length(block))")],
+  ])("builds a search index anew that %s", async (_, damage) => {
     const dbPath = earlyVaultFile(30, (vault) => {
       fillEarlyVault(vault);
-      vault.raw.unsafeMode().exec("UPDATE fts_block_data SET block = zeroblob(length(block)) WHERE id > 10");
-      expect(vault.raw.pragma("quick_check", { simple: true })).not.toBe("ok");
+      vault.raw.unsafeMode();
+      damage(vault);
     });
-    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 30 }));
-    expect(result).toMatchObject({ success: true });
+    await expectMigrated(dbPath);
   });
 
-  it("keeps the steps before one that fails", async () => {
+  it("builds a search index anew whose pages are damaged", async () => {
+    const dbPath = earlyVaultFile(30, fillEarlyVault);
+    eraseTable(dbPath, "fts_block_data");
+    await expectMigrated(dbPath);
+  });
+
+  it("leaves a vault as it was when one of its steps fails", async () => {
     const dbPath = earlyVaultFile(31, occupyNameOfRewinds);
 
     const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 31 }));
@@ -80,22 +89,30 @@ describe("the migration worker", () => {
       {
         success: false,
         previousVersion: 31,
-        currentVersion: 33,
-        migrationsApplied: [32, 33],
+        currentVersion: 31,
+        migrationsApplied: [],
         error: { migrationId: "vault-v34", version: 34, code: "MIGRATION_FAILED" },
       },
     ]);
-    expect(versionOf(dbPath)).toBe(33);
+    expect(versionOf(dbPath)).toBe(31);
   });
 
   it("creates no file in place of one that is missing", async () => {
     const dbPath = join(tempFolder(), "vault.db");
-    await expect(runMigrationPipelineTask(planFor({ dbPath, currentVersion: 30 }))).rejects.toThrow();
+    const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 30 }));
+    expect(result.errors).toMatchObject([{ code: "DATABASE_UNUSABLE", dbPath }]);
     expect(existsSync(dbPath)).toBe(false);
   });
 });
 
-describe("migrating in process", () => {
+async function expectMigrated(dbPath: string): Promise<void> {
+  const result = await runMigrationPipelineTask(planFor({ dbPath, currentVersion: 30 }));
+  expect(result).toMatchObject({ success: true });
+  const vault = openVault(dbPath);
+  expect(vault.all("SELECT rowid FROM fts_block('plums')")).toEqual([{ rowid: 2 }]);
+}
+
+describe("migrating step by step", () => {
   it("answers the failure with the version that the vault has reached", async () => {
     const vault = earlyVault(32);
     occupyNameOfRewinds(vault);

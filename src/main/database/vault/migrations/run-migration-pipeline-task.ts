@@ -5,7 +5,7 @@ import type {
   MigrationPipelineResult,
 } from "./migration-pipeline.ts";
 
-/** Migrates one vault's database after the other and stops at the first that fails. */
+/** Migrates one vault's database after the other. One that fails doesn't keep the others from it. */
 export async function runMigrationPipelineTask({
   pipelineId,
   plan,
@@ -24,8 +24,7 @@ export async function runMigrationPipelineTask({
     const result = await migrateVaultBatch(batch, pipelineId, totalMigrations);
     batches.push(result);
     if (!result.success) {
-      migrationLogger.error("Migration batch failed; stopping pipeline", { pipelineId, dbName });
-      break;
+      migrationLogger.error("Migration batch failed", { pipelineId, dbName, error: result.error?.message });
     }
   }
   const errors = batches.flatMap(({ error }) => (error ? [error] : []));

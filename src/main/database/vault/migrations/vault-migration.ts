@@ -16,6 +16,8 @@ export interface MigrationDatabaseAPI {
 export interface VaultMigration {
   readonly version: number;
   readonly description: string;
+  /** It builds the text index anew, so nobody has to keep the old one up to date before it. */
+  readonly renewsTextIndex?: true;
   upgrade(databaseApi: MigrationDatabaseAPI, vaultId: string): void;
   /** Undoes the step. Nothing calls it by itself. */
   downgrade?(databaseApi: MigrationDatabaseAPI, vaultId: string): void;

@@ -2,12 +2,6 @@ import { readableText } from "./readable-text.ts";
 
 export const BLOCK_FULL_TEXT_TRIGGERS = ["block_ai", "block_ad", "block_au"] as const;
 
-export const DROP_BLOCK_FULL_TEXT: readonly string[] = [
-  ...BLOCK_FULL_TEXT_TRIGGERS.map((trigger) => `DROP TRIGGER IF EXISTS ${trigger}`),
-  "DROP TABLE IF EXISTS fts_block",
-  "DROP VIEW IF EXISTS block_text",
-];
-
 /** How texts are cut up for the index: it finds any three characters or more. */
 export const BLOCK_TOKENIZER = "trigram case_sensitive 0 remove_diacritics 0";
 

@@ -2,7 +2,8 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { TableDefinition } from "../../tables/table-definition.ts";
 import { buildCreateIndexSql, buildCreateTableSql } from "../../tables/table-sql.ts";
-import { CREATE_BLOCK_FULL_TEXT, DROP_BLOCK_FULL_TEXT } from "./block-full-text.ts";
+import { CREATE_BLOCK_FULL_TEXT } from "./block-full-text.ts";
+import { dropBlockFullText } from "./drop-block-full-text.ts";
 import { EVENT_TYPE_IDS } from "./event-tables.ts";
 import { createGraphSchema } from "./graph-schema.ts";
 import { EVENT_SEQUENCE_INDEXES, VAULT_INDEXES } from "./vault-indexes.ts";
@@ -34,7 +35,8 @@ export function createVaultViews(connection: QueryConnection): void {
 
 /** Sets up an empty full-text index. Blocks that are already there need a rebuild to be found. */
 export function createBlockFts(connection: QueryConnection): void {
-  for (const statement of [...DROP_BLOCK_FULL_TEXT, ...CREATE_BLOCK_FULL_TEXT]) connection.run(statement);
+  dropBlockFullText(connection);
+  for (const statement of CREATE_BLOCK_FULL_TEXT) connection.run(statement);
 }
 
 function createReportedTable(connection: QueryConnection, table: TableDefinition): void {

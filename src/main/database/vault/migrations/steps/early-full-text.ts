@@ -1,10 +1,7 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { hasColumn } from "../../../migration/table-changes.ts";
-import {
-  BLOCK_TOKENIZER,
-  DROP_BLOCK_FULL_TEXT,
-  REBUILD_BLOCK_FULL_TEXT,
-} from "../../schema/block-full-text.ts";
+import { BLOCK_TOKENIZER, REBUILD_BLOCK_FULL_TEXT } from "../../schema/block-full-text.ts";
+import { dropBlockFullText } from "../../schema/drop-block-full-text.ts";
 
 /** The index as it was before it knew of markup, over these columns of `block`. */
 export function earlyFullTextStatements(columns: readonly string[]): readonly string[] {
@@ -22,8 +19,9 @@ export function earlyFullTextStatements(columns: readonly string[]): readonly st
 }
 
 export function rebuildEarlyFullText(connection: QueryConnection, columns = columnsOf(connection)): void {
-  const statements = [...DROP_BLOCK_FULL_TEXT, ...earlyFullTextStatements(columns), REBUILD_BLOCK_FULL_TEXT];
-  for (const statement of statements) connection.run(statement);
+  dropBlockFullText(connection);
+  for (const statement of earlyFullTextStatements(columns)) connection.run(statement);
+  connection.run(REBUILD_BLOCK_FULL_TEXT);
 }
 
 const columnsOf = (connection: QueryConnection): readonly string[] =>

@@ -39,6 +39,7 @@ export const indexBlockProperties = defineVaultMigration({
 export const indexReadableText = defineVaultMigration({
   version: 39,
   description: "Notes and articles are found by what one reads in them, not by their markup",
+  renewsTextIndex: true,
   up(connection) {
     createBlockFts(connection);
     connection.run(REBUILD_BLOCK_FULL_TEXT);
