@@ -4,6 +4,7 @@ import {
   hasDataArchive,
 } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
 import type { ArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
+import { findSoleCopies } from "./find-sole-copies.ts";
 import {
   assembleOrphanedTailPlanInput,
   type OrphanedTailPlan,
@@ -53,6 +54,7 @@ export async function buildTailPrunePlan(request: TailPruneRequest): Promise<Tai
     prunableSnapshotSequences: new Set(candidates.map(({ sequence }) => sequence)),
     reclaimDataArchiveAllowed: archivePolicy === "full" || (manifestOnly && manifestOnlyOptIn),
     alreadyDataReclaimed: await findReclaimed(datastoreDir, plan.tailSequences),
+    soleCopies: await findSoleCopies(request, plan.tailSequences),
   });
   return { prunable: true, refusal: null, plan, decisions, ...policy };
 }
@@ -63,17 +65,21 @@ export function buildTailPruneDecisions({
   prunableSnapshotSequences,
   reclaimDataArchiveAllowed,
   alreadyDataReclaimed,
+  soleCopies = new Set(),
 }: {
   readonly tailSequences: readonly number[];
   readonly prunableSnapshotSequences: ReadonlySet<number>;
   readonly reclaimDataArchiveAllowed: boolean;
   readonly alreadyDataReclaimed: ReadonlySet<number>;
+  /** Events whose archives have to stay. */
+  readonly soleCopies?: ReadonlySet<number>;
 }): TailPruneDecision[] {
   return tailSequences
     .map((sequence) => ({
       sequence,
       pruneSnapshot: prunableSnapshotSequences.has(sequence),
-      reclaimDataArchive: reclaimDataArchiveAllowed && !alreadyDataReclaimed.has(sequence),
+      reclaimDataArchive:
+        reclaimDataArchiveAllowed && !alreadyDataReclaimed.has(sequence) && !soleCopies.has(sequence),
     }))
     .filter(({ pruneSnapshot, reclaimDataArchive }) => pruneSnapshot || reclaimDataArchive);
 }
