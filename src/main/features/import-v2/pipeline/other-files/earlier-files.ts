@@ -1,3 +1,5 @@
+import { toPlainName } from "../../shared/to-plain-name.ts";
+
 /** How many entries may have come from a file, and how many of those that did are still there. */
 export interface EntryCounts {
   readonly total: number;
@@ -33,12 +35,4 @@ export class EarlierFiles {
     const { total, found } = this.#earlier.get(name) ?? { total: 0, found: 0 };
     return found > 0 && found >= total / 2;
   }
-}
-
-/** Without the number that browsers give to a file of the same name: "Travel (1).enex". */
-function toPlainName(name: string): string {
-  return name
-    .normalize("NFC")
-    .toLowerCase()
-    .replace(/ ?\(\d+\)(?=(?:\.[^.]*)?$)/, "");
 }

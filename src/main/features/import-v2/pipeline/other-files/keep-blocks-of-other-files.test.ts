@@ -59,6 +59,21 @@ describe("an update from one of two notebooks", () => {
     );
   });
 
+  it("tells a note from its copy in the other one", async () => {
+    const copy = (text: string) => writeEnex([{ title: "Plan", body: text }]);
+    writeFiles(folder, { [TRAVEL]: copy("By train"), [RECIPES]: copy("By hand") });
+    const { datastoreId } = await importFiles("evernote", [TRAVEL, RECIPES]);
+    writeFiles(folder, { [RECIPES]: copy("By hand, twice") });
+    await importFiles("evernote", [RECIPES], datastoreId);
+    const texts = vault.client.db.all<{ content: string }>(
+      "SELECT content FROM block WHERE NOT is_entry ORDER BY content",
+    );
+    expect(texts.map(({ content }) => content.replace(/<[^>]+>/g, ""))).toEqual([
+      "By hand, twice",
+      "By train",
+    ]);
+  });
+
   it("finds out from the copy of the source what an older vault doesn't know", async () => {
     const { datastoreId } = await importBoth();
     forgetFiles();

@@ -53,7 +53,7 @@ export class EnexImporter {
     this.#outputDir = outputDir;
     this.#context = context;
     this.#writeBlocks = writeBlocks;
-    this.#blockifier = new EnexBlockifier({ outputDir });
+    this.#blockifier = new EnexBlockifier({ outputDir, knownBlocks: context.knownBlocks });
   }
 
   async importFile(file: EnexFile): Promise<void> {

@@ -1,4 +1,5 @@
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
+import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
 import { EnexArchiver } from "../../enex/enex-archiver.ts";
 import type { EnexNote } from "../../enex/enex-note.ts";
 import {
@@ -7,7 +8,7 @@ import {
   type WrittenResource,
 } from "../../enex/resource-writer.ts";
 import { buildResourceMap } from "../../notes/link-resources.ts";
-import { OccurrenceTracker } from "../../notes/occurrence-tracker.ts";
+import { NoteNames } from "../../notes/note-names.ts";
 import { type CompileOptions, EnmlBlockCompiler } from "./enml-block-compiler.ts";
 
 export interface EnexBlockifierConfig {
@@ -17,6 +18,8 @@ export interface EnexBlockifierConfig {
   readonly archiveSubdir?: string;
   /** Whether `archiveEnex` copies exports. */
   readonly archiveSource?: boolean;
+  /** Of an update. */
+  readonly knownBlocks?: KnownBlocks | undefined;
 }
 
 export interface BlockifiedNotes {
@@ -34,24 +37,28 @@ export class EnexBlockifier {
   readonly #writer: ResourceWriter;
   readonly #archiver: EnexArchiver;
   readonly #archivesSource: boolean;
-  readonly #noteIds = new OccurrenceTracker();
+  readonly #knownBlocks: KnownBlocks | undefined;
+  #noteNames: NoteNames;
 
   constructor({
     outputDir: baseDir,
     resourceSubdir,
     archiveSubdir,
     archiveSource = false,
+    knownBlocks,
   }: EnexBlockifierConfig) {
     this.#writer = new ResourceWriter({ baseDir, resourceSubdir });
     this.#archiver = new EnexArchiver({ baseDir, archiveSubdir });
     this.#archivesSource = archiveSource;
+    this.#knownBlocks = knownBlocks;
+    this.#noteNames = new NoteNames(knownBlocks);
   }
 
   /** `getAttachmentReferences` tells the attachments of all notes so far. */
   processNote(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
     const writtenResources = this.#storeResources(note);
     const blocks = this.#compiler.compile(note, {
-      noteId: this.#nameNote(note),
+      noteId: this.#noteNames.nameNote(note, options.sourceFile),
       ...options,
       writtenResources,
     });
@@ -106,7 +113,7 @@ export class EnexBlockifier {
   reset(): void {
     this.#writer.reset();
     this.#archiver.reset();
-    this.#noteIds.reset();
+    this.#noteNames = new NoteNames(this.#knownBlocks);
   }
 
   /** What is written needn't stay in memory. */
@@ -117,12 +124,5 @@ export class EnexBlockifier {
       if (resource.type === "enexResource") resource.data.data = "";
     }
     return written;
-  }
-
-  /** Notes made in the same second can have the same title. */
-  #nameNote(note: EnexNote): string {
-    const id = this.#compiler.generateNoteId(note);
-    const occurrence = this.#noteIds.getNextOccurrence(id);
-    return occurrence === 0 ? id : this.#compiler.generateNoteId(note, occurrence);
   }
 }
