@@ -37,12 +37,15 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `ensureUniqueSourceArchiveFiles` gives.
+ * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
+ *   of them holds it, by the name of the archive. An update removes nothing that came from a file which wasn't chosen.
  * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
  * - Files are read through `context.fsApi`, which knows what the user has chosen. Temporary ones belong into
  *   `context.fsApi.getTempDir()`, which is cleared after the import.
  * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
  *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
- * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks.
+ * - What is there but can't be read is also told with `context.reportUnread`, or an update deletes its blocks. So is what an
+ *   incomplete export can't tell anything about, with the name of the part that it lacks.
  * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
  * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.

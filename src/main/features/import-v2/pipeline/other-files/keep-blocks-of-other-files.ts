@@ -18,8 +18,8 @@ const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metada
 const isFound = (uid: string) => `EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = ${uid})`;
 
 // What lay in an entry that was read now, such as a calendar, would have come from the same file.
-const CREATE_GONE_ENTRIES = `
-  CREATE TEMP TABLE gone_entry AS
+const CREATE_ABSENT_ENTRIES = `
+  CREATE TEMP TABLE absent_entry AS
   SELECT old.source_uid, old.content, COALESCE(
     (SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
     ${filesOf("old")}
@@ -47,20 +47,20 @@ export async function keepBlocksOfOtherFiles(
   const archive = context.getStageMetadata<TransformationMetadata>("transformation")?.sourceArchive;
   if (!importer?.isInParts || !archive || context.refs.eventType !== "update") return;
   const { tempDb } = context;
-  tempDb.run(CREATE_GONE_ENTRIES);
+  tempDb.run(CREATE_ABSENT_ENTRIES);
   const archived = await listFilesOfUnnoted(context, dbClient);
   const unchosen = findUnchosen(tempDb, new Set(namesToArchive(archive)), archived);
   if (unchosen.size > 0) {
     takeOverBlocks(
       tempDb,
-      `SELECT source_uid FROM gone_entry WHERE ${IS_OF_FILES}`,
+      `SELECT source_uid FROM absent_entry WHERE ${IS_OF_FILES}`,
       JSON.stringify([...unchosen.keys()]),
     );
     const ofUnnoted = unchosen.get(null);
     if (ofUnnoted) noteFiles(tempDb, ofUnnoted);
     for (const name of nameParts(tempDb, unchosen, importer.supportedTypes)) context.noteMissingPart(name);
   }
-  tempDb.run("DROP TABLE gone_entry");
+  tempDb.run("DROP TABLE absent_entry");
 }
 
 function findImporter({ input }: PipelineContext) {
@@ -79,7 +79,7 @@ async function listFilesOfUnnoted(
   const isUnread =
     tempDb.get("SELECT 1 FROM unread LIMIT 1") !== undefined &&
     tempDb.get(`SELECT 1 FROM new_state WHERE ${IS_WITHOUT_FILE} LIMIT 1`) !== undefined;
-  if (!isUnread && !tempDb.get("SELECT 1 FROM gone_entry WHERE files IS NULL LIMIT 1")) return [];
+  if (!isUnread && !tempDb.get("SELECT 1 FROM absent_entry WHERE files IS NULL LIMIT 1")) return [];
   const datastore = { id: refs.datastoreId!, guid: refs.datastoreGuid!, vaultPath };
   const files = (await listArchivedFiles(dbClient.db, datastore)) ?? [];
   if (isUnread) noteFiles(tempDb, files);
@@ -99,7 +99,7 @@ function findUnchosen(
 ): ReadonlyMap<FilesText, readonly string[]> {
   const read = (files: FilesText): readonly string[] =>
     files === null ? filesOfUnnoted : [JSON.parse(files) as string | string[]].flat();
-  const gone = tempDb.all<{ files: FilesText }>("SELECT DISTINCT files FROM gone_entry");
+  const gone = tempDb.all<{ files: FilesText }>("SELECT DISTINCT files FROM absent_entry");
   const isChosenByName = (files: readonly string[]) =>
     files.length > 0 && files.every((name) => chosen.has(name));
   if (gone.every(({ files }) => isChosenByName(read(files)))) return new Map();
@@ -139,7 +139,7 @@ function nameParts(
   const ending = new RegExp(`\\.(?:${endings.join("|")})$`, "i");
   const ofUnknownFiles = [...unchosen].flatMap(([files, names]) => (names.length === 0 ? [files] : []));
   const entries = tempDb.all<{ content: string }>(
-    `SELECT content FROM gone_entry WHERE ${IS_OF_FILES}`,
+    `SELECT content FROM absent_entry WHERE ${IS_OF_FILES}`,
     JSON.stringify(ofUnknownFiles),
   );
   return [
