@@ -11,6 +11,7 @@ import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
+import { buildNotebookCondition, NOTEBOOK_FIELD } from "./notebook-filter.ts";
 import { listThread } from "./post-thread.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import {
@@ -105,6 +106,7 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
+  if (field === NOTEBOOK_FIELD) return { filter, condition: buildNotebookCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
   // Spelled out, SQLite knows the indexes of entries by it.
   if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };

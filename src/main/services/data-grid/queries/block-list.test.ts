@@ -46,6 +46,19 @@ function namesIn(vault: QueryConnection, filter: object, sorts: readonly (readon
 }
 
 describe("executeBlocksUiQuery", () => {
+  it("filters notes by their notebook", () => {
+    const { vault, add } = emptyVault();
+    const inNotebook = (notebook: string) => ({
+      is_entry: 1,
+      metadata: { entity: { properties: { notebook } } },
+    });
+    add("Rome", inNotebook("Travel"));
+    add("Soup", inNotebook("Recipes"));
+    add("A mail", { is_entry: 1 });
+    expect(namesIn(vault, { field: "notebook", value: "Travel" })).toEqual(["Rome"]);
+    expect(namesIn(vault, { field: "notebook", operator: "isNull" })).toEqual(["A mail"]);
+  });
+
   it("shows the newest blocks first, with the names of where they come from and all their dates", () => {
     const { vault, add } = emptyVault();
     add("old", { mtime: 1 });

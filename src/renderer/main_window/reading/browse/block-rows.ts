@@ -80,7 +80,7 @@ export interface GroupRow {
 export type TableRow = UiBlock | GroupRow;
 
 /** Groups are counted by the columns of blocks alone. */
-const UNCOUNTED_FIELDS = ["startDate", "endDate", "bookmarkUrl", "linkPreviewStatus"];
+const UNCOUNTED_FIELDS = ["startDate", "endDate", "notebook", "bookmarkUrl", "linkPreviewStatus"];
 
 export const isGroup = (row: TableRow): row is GroupRow => "count" in row;
 

@@ -11,15 +11,17 @@ export function NoteFactsLine({ facts }: { readonly facts: NoteFacts }) {
   const { notebook, tags, address, place, reminder } = facts;
   return (
     <ul className="mt-2 flex flex-wrap gap-x-4 gap-y-1 text-sm text-text-secondary empty:hidden">
-      {notebook && <Fact icon={Notebook}>{notebook}</Fact>}
+      {notebook && (
+        <Fact icon={Notebook}>
+          <a href={searchFor(notebook)} className="text-text-link hover:underline">
+            {notebook}
+          </a>
+        </Fact>
+      )}
       {tags.length > 0 && (
         <li className="flex flex-wrap gap-x-2">
           {tags.map((tag) => (
-            <a
-              key={tag}
-              href={hrefTo("/search", { q: `"${tag}"` })}
-              className="text-text-link hover:underline"
-            >
+            <a key={tag} href={searchFor(tag)} className="text-text-link hover:underline">
               #{tag}
             </a>
           ))}
@@ -42,6 +44,8 @@ export function NoteFactsLine({ facts }: { readonly facts: NoteFacts }) {
     </ul>
   );
 }
+
+const searchFor = (property: string): string => hrefTo("/search", { q: `"${property}"` });
 
 const Fact = ({ icon: Icon, children }: { readonly icon: LucideIcon; readonly children: ReactNode }) => (
   <li className="flex items-center gap-1.5">

@@ -2,6 +2,7 @@ import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
 import { nameLinkedNotes } from "../../document/link-notes.ts";
+import { readNoteFacts } from "../../notes/note-facts.ts";
 import { toLocalDay } from "../../to-local-day.ts";
 import { nameType } from "./name-type.ts";
 
@@ -65,6 +66,12 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
   time("createdTime", "Created"),
   date("startDate", "Starts"),
   date("endDate", "Ends"),
+  {
+    ...{ id: "notebook", label: "Notebook", kind: "text", width: 160, isFilterable: true },
+    isHiddenAtFirst: true,
+    textOf: ({ metadata: { entity } }) =>
+      readNoteFacts((entity ?? {}) as UiBlock["metadata"])?.notebook ?? "",
+  },
   {
     ...{
       id: "bookmarkUrl",
