@@ -1,10 +1,13 @@
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
+import { isNoticeable } from "../../../features/import-v2/blocks/is-noticeable.ts";
 import type { PropertyChange } from "../../../features/import-v2/framework/property-change.ts";
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
 import { compareTexts } from "./compare-texts.ts";
+import { LastingBlocks } from "./lasting-blocks.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
 import { RewrittenTexts } from "./rewritten-texts.ts";
 import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
@@ -34,9 +37,15 @@ const KINDS: Readonly<Record<string, BlockChange["kind"]>> = {
   deleted: "removed",
 };
 const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
+  source_uid: "place",
   container: "place",
   sequence: "place",
+  ctime: "time",
   mtime: "time",
+  additional_dates: "time",
+  structure_type: "details",
+  is_boundary: "details",
+  is_entry: "details",
   metadata: "details",
 };
 
@@ -65,11 +74,13 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   const { path, size, fileVersion, isInitialFallback } = located;
   const [version, position] = cursor?.split("@") ?? [fileVersion, undefined];
   if (version !== fileVersion) return { found: false, reason: "changed-meanwhile" };
-  const rewritten = await RewrittenTexts.find(path, size);
+  // The first event changed nothing.
+  await using lasting = isInitialFallback ? undefined : await LastingBlocks.find(path, fileVersion);
+  const rewritten = await RewrittenTexts.find(path, size, lasting);
   const csv = await PackageCsv.open(path);
   try {
     if (position !== undefined) csv.seek(Number(position) || 0);
-    const found = await findChanges(csv, fileVersion, rewritten, task);
+    const found = await findChanges(csv, fileVersion, { lasting, rewritten }, task);
     const nextCursor = `${fileVersion}@${csv.position}`;
     const isAtEnd = (await csv.take(1)).length === 0;
     return {
@@ -82,52 +93,71 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
 }
 
 /** What a record of a package says in words that people read; nothing when they would see no difference. */
-export function describeChange(record: DiffRecord, limits: TextLimits): DescribedChange | undefined {
+export function describeChange(
+  record: DiffRecord,
+  limits: TextLimits,
+  changes = parseChanges(record.changes),
+): DescribedChange | undefined {
   const { sourceUid = "", content = "", diff_type = "added" } = record;
   const kind = KINDS[diff_type];
   if (!kind) return undefined;
+  const text = toReadable(content);
   if (kind !== "changed") {
-    const piece = { kind: kind === "added" ? "new" : "old", text: content } as const;
+    const piece = { kind: kind === "added" ? "new" : "old", text } as const;
     return { sourceUid, kind, parts: shortenParts([piece], limits), others: [] };
   }
-  // A block that was only parsed anew is listed with two empty values.
-  const changes = parseChanges(record.changes).filter(({ oldValue, newValue }) => oldValue !== newValue);
   const others = new Set(changes.flatMap(({ property }) => OTHERS[property] ?? []));
   const old = changes.find(({ property }) => property === "content");
   if (!old && others.size === 0) return undefined;
   const pieces = old
-    ? compareTexts(String(old.oldValue ?? ""), content)
-    : [{ kind: "same", text: content } as const];
+    ? compareTexts(toReadable(String(old.oldValue ?? "")), text)
+    : [{ kind: "same", text } as const];
   return { sourceUid, kind, parts: shortenParts(pieces, limits), others: [...others] };
+}
+
+/** Paragraphs of Apple Notes are kept with all that is to be known of them. */
+const toReadable = (content: string): string => readParagraphText(content) ?? content;
+
+/** What the records of an event don't tell by themselves. */
+interface Relations {
+  readonly lasting: LastingBlocks | undefined;
+  readonly rewritten: RewrittenTexts;
 }
 
 async function findChanges(
   csv: PackageCsv,
   fileVersion: string,
-  rewritten: RewrittenTexts,
-  { kind, limit, isWhole, withSameTexts = isWhole }: ChangesTask,
+  relations: Relations,
+  { kind, limit, isWhole, withUnnoticed = isWhole }: ChangesTask,
 ): Promise<FoundChange[]> {
+  const { lasting, rewritten } = relations;
   const found: FoundChange[] = [];
   for (let scanned = 0; found.length < limit && scanned < MOST_SCANNED_RECORDS; scanned += 1) {
     const cursor = `${fileVersion}@${csv.position}`;
     const [record] = await csv.take(1);
     if (!record) break;
-    if (rewritten.isReplaced(record)) continue;
-    const told = asChange(record, rewritten.oldTextOf(record));
+    if (record.diff_type === "deleted" && (lasting?.has(record) || rewritten.isReplaced(record))) continue;
+    const changes = await changesOf(record, relations);
+    const told = changes ? { ...record, diff_type: "modified" } : record;
     if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
-    const change = describeChange(told, isWhole ? WHOLE : BRIEF);
-    if (!withSameTexts && change?.parts.every((part) => part.kind === "same" || part.kind === "gap"))
-      continue;
+    if (changes && !withUnnoticed && !isNoticeable({ changes, is_entry: record.is_entry === "1" })) continue;
+    const change = describeChange(told, isWhole ? WHOLE : BRIEF, changes);
     const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
-    if (change) found.push({ ...change, cursor, container: record.container, goneEntry });
+    const container = lasting?.nameNow(record.container) ?? record.container;
+    if (change) found.push({ ...change, cursor, container, goneEntry });
   }
   return found;
 }
 
-function asChange(record: DiffRecord, oldValue: string | undefined): DiffRecord {
-  if (oldValue === undefined) return record;
-  const changes = [{ property: "content", oldValue, newValue: record.content }];
-  return { ...record, diff_type: "modified", changes: JSON.stringify(changes) };
+/** Nothing of a block that came or went. */
+async function changesOf(
+  record: DiffRecord,
+  { lasting, rewritten }: Relations,
+): Promise<readonly PropertyChange[] | undefined> {
+  if (record.diff_type === "modified") return parseChanges(record.changes);
+  if (lasting?.has(record)) return lasting.findChanges(record);
+  const oldValue = rewritten.oldTextOf(record);
+  return oldValue === undefined ? undefined : [{ property: "content", oldValue, newValue: record.content }];
 }
 
 /** A text that is gone was where the one above it still is, unless all of that is gone. */
@@ -153,10 +183,11 @@ function addPlaces(
   });
 }
 
+/** A block that was only parsed anew is listed with two empty values. */
 function parseChanges(json = "[]"): readonly PropertyChange[] {
   try {
     const changes: unknown = JSON.parse(json || "[]");
-    return Array.isArray(changes) ? changes : [];
+    return Array.isArray(changes) ? changes.filter(({ oldValue, newValue }) => oldValue !== newValue) : [];
   } catch {
     // The file is damaged here. What the text is now can be told all the same.
     return [];

@@ -45,7 +45,7 @@ export type Timeline = z.infer<typeof GetTimelineResponseSchema>;
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({
   eventSequence: z.int().min(1),
   kind: z.enum(["added", "changed", "removed"]).optional(),
-  withSameTexts: z.boolean().optional().describe("Also tells of blocks that say what they said before"),
+  withUnnoticed: z.boolean().optional().describe("Also tells of what a reader wouldn’t notice"),
   /** From the previous page, or that of a single change. */
   cursor: z.string().max(200).optional(),
   limit: z.int().min(1).max(200).optional(),

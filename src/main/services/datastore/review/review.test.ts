@@ -102,6 +102,38 @@ it("shows a paragraph that was rewritten beside what it said, though its source 
   await vault.client.close();
 });
 
+it("tells of a block with other dates only what a reader would notice", async () => {
+  const history = await BlockHistory.create();
+  const [dentist, walk] = noteBlocks(2);
+  const planFor = (day: number) => [
+    {
+      ...{ ...dentist!, additional_dates: { start: new Date(day) } },
+      metadata: { original: { start: day, lastmodified: day } },
+    },
+    { ...walk!, ctime: new Date(day), metadata: { original: { lastmodified: day } } },
+  ];
+  await history.import(planFor(1));
+  await history.import(planFor(2));
+  const { datastoreDir, datastoreGuid, vault } = history;
+  const location = locateNotes(vault, datastoreGuid);
+  const read = async (withUnnoticed: boolean) => {
+    const page = await readChanges({
+      ...{ ...location, datastoreDir, eventSequence: 2, withUnnoticed },
+      ...{ kind: undefined, cursor: undefined, limit: 9, isWhole: false },
+    });
+    return page.found && page.changes.map(({ sourceUid, kind, others }) => [sourceUid, kind, ...others]);
+  };
+  expect(await read(false)).toEqual([["note-0", "changed", "time", "details"]]);
+  expect(await read(true)).toHaveLength(2);
+  expect(readTimeline({ ...location, limit: 1 }).events).toMatchObject([
+    { addedBlocks: 0, changedBlocks: 1, deletedBlocks: 0 },
+  ]);
+  const preview = await previewRewind({
+    ...{ ...location, targetSequence: 1, tempDir: join(vault.folder, "temp") },
+  });
+  expect(preview).toMatchObject({ returning: { count: 0 }, changing: { count: 1 }, leaving: { count: 0 } });
+});
+
 it("shows what a text becomes again that had gone and come anew", async () => {
   const history = await BlockHistory.create();
   const [page, note] = noteBlocks(2);

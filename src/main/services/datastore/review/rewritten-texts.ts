@@ -1,5 +1,6 @@
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+import type { LastingBlocks } from "./lasting-blocks.ts";
 
 /** Larger files are told as they stand: each page would have to read all of them. */
 const MOST_BYTES = 16 * 1024 * 1024;
@@ -30,9 +31,15 @@ export class RewrittenTexts {
   readonly #oldTexts = new Map<string, string>();
   readonly #replaced = new Set<string>();
   readonly #deleted = new Map<string, DiffRecord>();
+  readonly #lasting: LastingBlocks | undefined;
 
-  static async find(path: string, size: number): Promise<RewrittenTexts> {
-    const rewritten = new RewrittenTexts();
+  private constructor(lasting: LastingBlocks | undefined) {
+    this.#lasting = lasting;
+  }
+
+  /** Blocks that are known to last have no need of it. */
+  static async find(path: string, size: number, lasting: LastingBlocks | undefined): Promise<RewrittenTexts> {
+    const rewritten = new RewrittenTexts(lasting);
     if (size > MOST_BYTES) return rewritten;
     const csv = await PackageCsv.open(path);
     try {
@@ -69,6 +76,7 @@ export class RewrittenTexts {
     for (let page = await csv.take(PAGE_RECORDS); page.length > 0; page = await csv.take(PAGE_RECORDS)) {
       for (const record of page) {
         const { diff_type, container = "", sourceUid = "" } = record;
+        if (this.#lasting?.has(record)) continue;
         if (diff_type === "deleted") this.#deleted.set(sourceUid, record);
         const siblings = diff_type === "added" ? added : diff_type === "deleted" ? deleted : undefined;
         const known = siblings?.get(container);

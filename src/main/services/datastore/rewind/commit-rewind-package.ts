@@ -14,6 +14,7 @@ import { owesOlderPackage, settleOwedPackage } from "../../../features/import-v2
 import { countDatastoreTotals } from "../../../features/import-v2/pipeline/count-datastore-totals.ts";
 import type { DiffStats } from "../../../features/import-v2/pipeline/diff-strategy.ts";
 import { highestEventSequence } from "../../../features/import-v2/pipeline/next-event-sequence.ts";
+import { countNoticeableChanges } from "../../../features/import-v2/pipeline/noticeable-changes.ts";
 import {
   type PersistenceMetadata,
   PersistenceStage,
@@ -174,13 +175,14 @@ function buildRewindEventData(
   const { context, vaultId, datastoreId, datastoreGuid, diffStats } = commit;
   const { targetSequence, sourceTipSequence } = commit;
   const { wordCount, charCount: characterCount, blockCount } = countDatastoreTotals(context);
+  const noticeable = countNoticeableChanges(commit.tempDb);
   return {
     ...{ datastoreId, datastoreGuid },
     addedBlocks: diffStats.added,
-    changedBlocks: diffStats.modified,
+    changedBlocks: noticeable.blocks,
     deletedBlocks: diffStats.deleted,
-    unchangedBlocks: diffStats.unchanged,
-    ...computeRewindRootStats(commit.tempDb),
+    unchangedBlocks: diffStats.unchanged + diffStats.modified - noticeable.blocks,
+    ...computeRewindRootStats(commit.tempDb, noticeable.roots),
     ...{ wordCount, characterCount, targetSequence, sourceTipSequence },
     reconstructedBlockCount: blockCount,
     ...{ reconstructedResourceCount, eventSequence },
@@ -193,13 +195,13 @@ function buildRewindEventData(
   };
 }
 
-function computeRewindRootStats(tempDb: TempDatabase) {
+function computeRewindRootStats(tempDb: TempDatabase, changedRootBlocks: number) {
   const rows = tempDb.all<{ type: string; count: number }>(COUNT_ROOTS);
   const counts = new Map(rows.map(({ type, count }) => [type, count]));
   return {
     addedRootBlocks: counts.get("added") ?? 0,
-    changedRootBlocks: counts.get("modified") ?? 0,
-    unchangedRootBlocks: counts.get("unchanged") ?? 0,
+    changedRootBlocks,
+    unchangedRootBlocks: (counts.get("unchanged") ?? 0) + (counts.get("modified") ?? 0) - changedRootBlocks,
     deletedRootBlocks: tempDb.get<{ count: number }>(COUNT_DELETED_ROOTS)!.count,
   };
 }

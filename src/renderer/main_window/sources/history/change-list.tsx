@@ -38,10 +38,10 @@ const NOTHING_KEPT: Readonly<Record<Extract<ChangesPage, { found: false }>["reas
 /** What an event did to each text, one page after the other. */
 export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
   const [wanted, setWanted] = useState<Wanted>("all");
-  const [withSameTexts, setWithSameTexts] = useState(false);
+  const [withUnnoticed, setWithUnnoticed] = useState(false);
   const query = useChanges(datastore, eventSequence, {
     kind: wanted === "all" ? undefined : wanted,
-    withSameTexts: withSameTexts && wanted !== "added" && wanted !== "removed",
+    withUnnoticed: withUnnoticed && wanted !== "added" && wanted !== "removed",
   });
   const { data, hasNextPage, isFetchingNextPage, fetchNextPage } = query;
   const pages = data?.pages ?? [];
@@ -60,9 +60,9 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
           <Segments label="Which texts" value={wanted} options={CHOICES} onChange={setWanted} />
           {(wanted === "all" || wanted === "changed") && (
             <CheckboxField
-              label="Also where only the time, place or details changed"
-              checked={withSameTexts}
-              onChange={setWithSameTexts}
+              label="Also changes that a reader wouldn’t notice"
+              checked={withUnnoticed}
+              onChange={setWithUnnoticed}
             />
           )}
         </div>

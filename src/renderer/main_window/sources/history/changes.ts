@@ -12,7 +12,7 @@ import { useVault } from "../../queries/vault-context.ts";
 
 const PAGE_SIZE = 50;
 
-export type WantedChanges = Pick<GetChangesRequest, "kind" | "withSameTexts">;
+export type WantedChanges = Pick<GetChangesRequest, "kind" | "withUnnoticed">;
 
 /** What an event did to the texts of its source, page by page. What is kept of an event stays as it is. */
 export function useChanges(
