@@ -5,6 +5,7 @@ import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { deleteBlock } from "./delete-block.ts";
 import { insertBlocks } from "./insert-blocks.ts";
 import { isOrphan } from "./is-orphan.ts";
+import { type Renaming, renameBlocks } from "./rename-blocks.ts";
 import { updateBlock } from "./update-block.ts";
 import type { WriteContext } from "./write-context.ts";
 
@@ -29,6 +30,10 @@ export class BlockWriteRun {
     this.#context = context;
     this.#plan = plan;
     this.#onProgress = onProgress;
+  }
+
+  rename(renamings: Iterable<readonly Renaming[]>): void {
+    renameBlocks(this.#context, renamings);
   }
 
   /** Adds or changes these blocks. Doing so again after the transaction was undone gives the same result. */

@@ -15,6 +15,7 @@ import { BLOCKS_PER_REPORT, BlockWriteRun, type RunPlan } from "./block-write-ru
 import type { BlockWriterConfig } from "./block-writer-config.ts";
 import { countBlocks } from "./count-blocks.ts";
 import { preloadExistingMappings } from "./preload-existing-mappings.ts";
+import type { Renaming } from "./rename-blocks.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
 
 type BlockBatches = Iterable<readonly WriteBlockRow[]>;
@@ -22,6 +23,8 @@ type KnownPlaces = ReadonlyMap<string, BlockPlace>;
 
 /** The changed blocks of an import, level by level. Each call must start again from the level's first batch. */
 export interface LevelSources extends RunPlan {
+  /** Blocks that have another name now. The others know them by it. */
+  getRenamings?(): Iterable<readonly Renaming[]>;
   getBlocksForLevel(level: number): BlockBatches;
   getDeletesForLevel(level: number): BlockBatches;
 }
@@ -117,6 +120,7 @@ export class BlockWriter {
     return this.#transact((vault) => {
       const run = this.#startRun(vault, sources, known);
       const before = countBlocks(vault, this.#config.datastoreId);
+      run.rename(sources.getRenamings?.() ?? []);
       for (let level = 1; level <= sources.maxLevel; level += 1) {
         for (const batch of this.#iterateLevelBatches(sources.getBlocksForLevel(level))) {
           run.write(batch);

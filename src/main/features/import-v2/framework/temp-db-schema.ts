@@ -38,9 +38,14 @@ CREATE TABLE IF NOT EXISTS previous_state (
   additional_dates TEXT,
   metadata TEXT NOT NULL DEFAULT '{}',
   -- What the vault calls a block that its source names anew. Its source_uid is the new name then.
-  previous_uid TEXT
+  previous_uid TEXT,
+  -- The same of the block that holds it.
+  previous_container TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);
+CREATE INDEX IF NOT EXISTS idx_prev_state_previous_uid ON previous_state (previous_uid) WHERE previous_uid IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_prev_state_previous_container ON previous_state (previous_container)
+  WHERE previous_container IS NOT NULL;
 
 CREATE TABLE IF NOT EXISTS unread (
   id INTEGER PRIMARY KEY,

@@ -10,8 +10,14 @@ export interface BlockChunk {
   readonly nextKey: number;
 }
 
-/** Packages can't tell that the dates of a block changed, only that it was deleted and came back with others. */
-const IS_REPLACED = `diff.diff_type = 'modified' AND instr(diff.changes, '"property":"ctime"') > 0`;
+/**
+ * Packages can't tell that a block has other dates or another name, nor that what holds it has. They say that it was
+ * deleted, and another one was added.
+ */
+const IS_REPLACED = `(
+  diff.diff_type = 'modified' AND instr(diff.changes, '"property":"ctime"') > 0 OR diff.source_uid IN (
+    SELECT source_uid FROM previous_state WHERE previous_uid IS NOT NULL
+    UNION ALL SELECT source_uid FROM previous_state WHERE previous_container IS NOT NULL))`;
 
 // The rows in the vault are always those that the import found there, whatever the changes are counted from. They tell
 // readers which deleted block lives on in an added one.
@@ -49,13 +55,17 @@ const INSERT_DELETED_OF_EVENT = `
   ORDER BY old.id`;
 
 const SELECT_DELETED_BLOCKS = `
-  SELECT old.id, old.source_uid, old.content, old.ctime, old.mtime, old.structure_type, old.container, old.sequence,
-    old.additional_dates, old.metadata, old.is_boundary, old.is_entry, 'deleted' AS diff_type,
-    vault.block_primary_key, vault.block_root_id
-  FROM deleted_of_event
-  CROSS JOIN previous_state AS old ON old.id = old_id
-  LEFT JOIN main.previous_state AS vault ON vault.source_uid = old.source_uid
-  WHERE old_id > ? ORDER BY old_id LIMIT ?`;
+  SELECT old.*, 'deleted' AS diff_type, vault.block_primary_key, vault.block_root_id
+  FROM (
+    SELECT id, coalesce(previous_uid, source_uid) AS source_uid, content, ctime, mtime, structure_type,
+      coalesce(previous_container, container) AS container, sequence, additional_dates, metadata, is_boundary, is_entry
+    FROM deleted_of_event CROSS JOIN previous_state ON id = old_id
+    WHERE old_id > ? ORDER BY old_id LIMIT ?
+  ) AS old
+  LEFT JOIN main.previous_state AS vault ON vault.id = coalesce(
+    (SELECT id FROM main.previous_state WHERE previous_uid = old.source_uid),
+    (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid AND previous_uid IS NULL))
+  ORDER BY old.id`;
 
 /**
  * Finds out which rows belong together, for `loadBlockChunk` and `loadDeletedBlockChunk`. Following the sorted

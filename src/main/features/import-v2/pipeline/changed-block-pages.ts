@@ -1,4 +1,5 @@
 import type { ExistingMapping } from "../blocks/block-writer-config.ts";
+import type { Renaming } from "../blocks/rename-blocks.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { TempDatabase } from "../framework/temp-database.ts";
@@ -105,6 +106,27 @@ export function* loadExistingContainerMappings(
     if (!last) return;
     lastId = last.id;
     yield page.map(({ sourceUid, rowId, rootId }) => ({ sourceUid, rowId, rootId }));
+  }
+}
+
+const SELECT_RENAMED_PAGE = `
+  SELECT block_primary_key AS rowId, previous_uid AS oldUid, source_uid AS newUid,
+    NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = old.source_uid) AS isGone
+  FROM previous_state AS old WHERE previous_uid IS NOT NULL AND previous_uid > ? ORDER BY previous_uid LIMIT ?`;
+
+export function hasRenamedBlocks({ tempDb }: PipelineContext): boolean {
+  return tempDb.get(SELECT_RENAMED_PAGE, "", 1) !== undefined;
+}
+
+/** The blocks that have another name in their source now. */
+export function* loadRenamedBlocks({ tempDb }: PipelineContext, pageSize = PAGE_ROWS): Generator<Renaming[]> {
+  let lastUid = "";
+  while (true) {
+    const page = tempDb.all<Renaming>(SELECT_RENAMED_PAGE, lastUid, pageSize);
+    const last = page.at(-1);
+    if (!last) return;
+    lastUid = last.oldUid;
+    yield page;
   }
 }
 

@@ -9,6 +9,7 @@ import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
 import { keepUnreadBlocks } from "./keep-unread-blocks.ts";
 import { keepBlocksOfOtherFiles } from "./other-files/keep-blocks-of-other-files.ts";
+import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 const MAX_DIAGNOSTICS = 5;
@@ -90,6 +91,7 @@ export class GuidDiffStrategy implements DiffStrategy {
     context.emitProgress(10, "Loading previous state");
     await this.loadPreviousState(datastoreId, context, dbClient, regionScope);
     keepUnreadBlocks(context, regionScope);
+    pairRenamedBlocks(context);
     await keepBlocksOfOtherFiles(context, dbClient);
     if (this.#isOfSource) keepKnownDates(context);
     context.emitProgress(30, "Normalizing orphan containers");

@@ -27,7 +27,10 @@ export function keepUnreadBlocks(context: PipelineContext, regionScope?: RegionS
   const keep = (isUnchanged: 0 | 1) =>
     takeOverBlocks(tempDb, SELECT_REPORTED, isUnchanged, regionRoot?.source_uid ?? null, isUnchanged);
   keep(1);
-  const count = keep(0);
+  tellOfKept(context, keep(0));
+}
+
+export function tellOfKept(context: PipelineContext, count: number): void {
   if (count === 0) return;
   const blocks = count === 1 ? "1 block was" : `${count} blocks were`;
   context.pushWarning({

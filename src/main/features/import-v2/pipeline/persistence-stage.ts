@@ -13,9 +13,11 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { preflightEvent } from "../packages/preflight-event.ts";
 import {
+  hasRenamedBlocks,
   loadBlocksForLevelPaginated,
   loadDeletesForLevelPaginated,
   loadExistingContainerMappings,
+  loadRenamedBlocks,
   loadReparsedBlocksPaginated,
 } from "./changed-block-pages.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
@@ -76,7 +78,7 @@ export class PersistenceStage implements ContextPipelineStage {
     const maxLevel = Math.max(tempDb.getMaxLevelSync(), deleted > 0 ? 1 : 0);
     context.emitProgress(5, `Streaming ${totalBlockCount} blocks across ${maxLevel} levels`);
     // A first import that was interrupted may have left blocks that its source no longer has.
-    const isAtomic = refs.eventType !== "import" || deleted > 0;
+    const isAtomic = refs.eventType !== "import" || deleted > 0 || hasRenamedBlocks(context);
     await this.#preflight(context, { isAtomic });
     const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, isAtomic });
     this.#reportCascades(context, result);
@@ -177,6 +179,7 @@ export class PersistenceStage implements ContextPipelineStage {
     try {
       return writer.writeBlocksByLevel({
         ...plan,
+        getRenamings: () => loadRenamedBlocks(context),
         getBlocksForLevel: (level) => loadBlocksForLevelPaginated(context, level),
         getDeletesForLevel: (level) => loadDeletesForLevelPaginated(context, level),
       });

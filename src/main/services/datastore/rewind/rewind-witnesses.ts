@@ -3,7 +3,6 @@ import { preserveReservedMetadataKey } from "../../../features/import-v2/blocks/
 import { toStructureType } from "../../../features/import-v2/blocks/to-structure-type.ts";
 import type { PropertyChange } from "../../../features/import-v2/framework/property-change.ts";
 import type { TempDatabase } from "../../../features/import-v2/framework/temp-database.ts";
-import type { DiffType } from "../../../features/import-v2/framework/write-block-row.ts";
 import type { PreMutationFingerprint, RewindCommitMarker } from "./rewind-marker.ts";
 
 /** Enough to tell two states apart; each costs a look-up after a crash. */
@@ -40,18 +39,33 @@ export class RewindReconcileCorruptionError extends Error {
   }
 }
 
-interface WitnessRow {
+interface ChangedNames {
   readonly source_uid: string;
-  readonly diff_type: DiffType;
-  readonly changes: string;
+  /** Of a block that is renamed. */
+  readonly previous_uid: string | null;
 }
 
-const FIELDS = "content, metadata, structure_type, container, sequence, is_boundary, is_entry";
+type WrittenRow = RewindBlockTuple & {
+  readonly changes: string;
+  /** Of the same block before; null for a new one. */
+  readonly old_metadata: string | null;
+};
+
 const SELECT_CHANGED = `
-  SELECT source_uid, diff_type, changes FROM diff_result WHERE diff_type <> 'unchanged'
-  ORDER BY source_uid LIMIT ${MAX_WITNESSES}`;
-const SELECT_OLD = `SELECT ${FIELDS} FROM previous_state WHERE source_uid = ?`;
-const SELECT_NEW = `SELECT ${FIELDS} FROM new_state WHERE source_uid = ?`;
+  SELECT diff.source_uid, previous_uid FROM diff_result AS diff
+  LEFT JOIN previous_state AS old ON old.source_uid = diff.source_uid
+  WHERE diff_type <> 'unchanged' ORDER BY diff.source_uid LIMIT ${MAX_WITNESSES}`;
+const SELECT_OLD = `
+  SELECT content, metadata, structure_type, coalesce(previous_container, container) AS container, sequence,
+    is_boundary, is_entry
+  FROM previous_state WHERE id = coalesce(
+    (SELECT id FROM previous_state WHERE previous_uid = :name),
+    (SELECT id FROM previous_state WHERE source_uid = :name AND previous_uid IS NULL))`;
+const SELECT_NEW = `
+  SELECT new.content, new.metadata, new.structure_type, new.container, new.sequence, new.is_boundary, new.is_entry,
+    diff.changes, old.metadata AS old_metadata
+  FROM new_state AS new JOIN diff_result AS diff USING (source_uid) LEFT JOIN previous_state AS old USING (source_uid)
+  WHERE new.source_uid = :name`;
 
 export function hashRewindBlockTuple(block: RewindBlockTuple): string {
   const hash = createHash("sha256");
@@ -73,14 +87,19 @@ export function buildRewindFingerprint(
   tempDb: TempDatabase,
   counts: Pick<PreMutationFingerprint, "tipBlockCount" | "stateNBlockCount">,
 ): PreMutationFingerprint {
-  const contentWitnesses = tempDb.all<WitnessRow>(SELECT_CHANGED).map((row) => {
-    const { source_uid: sourceUid } = row;
-    const tip = tempDb.get<RewindBlockTuple>(SELECT_OLD, sourceUid);
-    const stateN = tempDb.get<RewindBlockTuple>(SELECT_NEW, sourceUid);
+  const names = tempDb.all<ChangedNames>(SELECT_CHANGED);
+  // One that is renamed shows under both of its names.
+  const sourceUids = new Set(
+    names.flatMap(({ source_uid, previous_uid }) => [previous_uid ?? [], source_uid].flat()),
+  );
+  const contentWitnesses = [...sourceUids].flatMap((name) => {
+    const tip = tempDb.get<RewindBlockTuple>(SELECT_OLD, { name });
+    const stateN = tempDb.get<WrittenRow>(SELECT_NEW, { name });
+    if (!tip && !stateN) return [];
     return {
-      sourceUid,
+      sourceUid: name,
       tip: tip ? hashRewindBlockTuple(tip) : null,
-      stateN: stateN ? hashRewindBlockTuple(asWritten(row, stateN, tip)) : null,
+      stateN: stateN ? hashRewindBlockTuple(asWritten(stateN)) : null,
     };
   });
   return { ...counts, contentWitnesses };
@@ -131,16 +150,12 @@ export function classifyRewindWitnesses(
 }
 
 /** The block writer leaves metadata alone that says the same, and keeps what the application had added. */
-function asWritten(
-  { changes }: WitnessRow,
-  block: RewindBlockTuple,
-  old: RewindBlockTuple | undefined,
-): RewindBlockTuple {
+function asWritten({ changes, old_metadata, ...block }: WrittenRow): RewindBlockTuple {
   const structure_type = toStructureType(block.structure_type ?? "");
-  if (!old) return { ...block, structure_type };
+  if (old_metadata === null) return { ...block, structure_type };
   const isReplaced = (JSON.parse(changes) as PropertyChange[]).some(
     ({ property }) => property === "metadata",
   );
-  const metadata = isReplaced ? preserveReservedMetadataKey(old.metadata, block.metadata) : old.metadata;
+  const metadata = isReplaced ? preserveReservedMetadataKey(old_metadata, block.metadata) : old_metadata;
   return { ...block, structure_type, metadata };
 }

@@ -1,0 +1,133 @@
+import { hasTable } from "../../../database/migration/table-changes.ts";
+import { type BlockAnchors, MAX_HIERARCHY_DEPTH, recordAnchorChange } from "./block-anchors.ts";
+import { captureTagTombstones } from "./delete-block.ts";
+import { recordEffect, type WriteContext } from "./write-context.ts";
+
+/** A block that has another name in its source now. */
+export interface Renaming {
+  readonly rowId: number;
+  readonly oldUid: string;
+  readonly newUid: string;
+  /** Whether it is about to be deleted, and only makes room for another block that takes its name. */
+  readonly isGone: number;
+}
+
+const CREATE_TABLE = `
+  CREATE TEMP TABLE renamed_block (row_id INTEGER PRIMARY KEY, old_uid TEXT, new_uid TEXT, is_gone INTEGER)`;
+
+// A rewind knows them by the old name.
+const SELECT_TAGGED_ENTRIES = `
+  SELECT DISTINCT row_id FROM tag_item_block CROSS JOIN renamed_block ON row_id = block_id AND NOT is_gone
+  CROSS JOIN block ON block._id = row_id WHERE block.is_entry`;
+
+const GIVE_NAMES = `
+  UPDATE block SET source_uid = new_uid FROM renamed_block WHERE block._id = row_id AND NOT is_gone`;
+
+// From the topmost renamed blocks down: the names of all ancestors stand in the path of a block.
+const FIND_PATHS = `
+  CREATE TEMP TABLE renamed_path AS
+  WITH RECURSIVE walk (_id, source_uid, path, depth) AS (
+    SELECT block._id, block.source_uid, block.id_path, 0
+    FROM renamed_block AS own CROSS JOIN block ON block._id = own.row_id
+    WHERE NOT own.is_gone AND NOT EXISTS (
+      SELECT 1 FROM json_each(block.id_path) AS above
+      CROSS JOIN renamed_block AS other ON other.old_uid = above.value AND NOT other.is_gone
+    )
+    UNION ALL
+    SELECT child._id, child.source_uid, json_insert(walk.path, '$[#]', walk.source_uid), walk.depth + 1
+    FROM walk CROSS JOIN block AS child ON child.container = walk._id WHERE walk.depth < ${MAX_HIERARCHY_DEPTH}
+  )
+  SELECT _id, path FROM walk WHERE depth > 0`;
+
+/** What knows blocks by their names alone, with the columns that it has besides. */
+const REFERENCES = [
+  {
+    table: "vault_collection_item",
+    name: "block_source_uid",
+    others: "collection_id, position, state, tombstoned_at, added_at, added_by_actor",
+  },
+  {
+    table: "project_scope_search_blocks",
+    name: "block_source_uid",
+    others: "project_id, search_rule_id, resolved_at",
+  },
+  ...["project_member", "project_member_deprecated"].map((table) => ({
+    ...{ table, name: "member_id", others: "project_id, member_type, added_at, metadata" },
+    condition: "member_type = 'block'",
+  })),
+];
+
+/**
+ * Gives blocks the names that their source has for them now, and has all that knows them by name follow. It is done for
+ * all at once, since many names pass from one block to the next.
+ */
+export function renameBlocks(context: WriteContext, renamings: Iterable<readonly Renaming[]>): void {
+  const { vault } = context;
+  vault.run("DROP TABLE IF EXISTS temp.renamed_block");
+  vault.run(CREATE_TABLE);
+  let count = 0;
+  for (const page of renamings) {
+    for (const { rowId, oldUid, newUid, isGone } of page) {
+      const sql = "INSERT INTO renamed_block VALUES (?, ?, ?, ?)";
+      count += vault.run(sql, rowId, oldUid, newUid, Number(isGone)).changes;
+    }
+  }
+  if (count > 0) {
+    vault.run("CREATE INDEX temp.idx_renamed_block ON renamed_block (old_uid)");
+    const tagged = vault.all<{ row_id: number }>(SELECT_TAGGED_ENTRIES).map(({ row_id }) => row_id);
+    captureTagTombstones(context, tagged);
+    vault.run(GIVE_NAMES);
+    journalNames(context);
+    renewPaths(context);
+    for (const reference of REFERENCES) renameReferences(context, reference);
+  }
+  vault.run("DROP TABLE temp.renamed_block");
+}
+
+function renewPaths(context: WriteContext): void {
+  const { vault, journal } = context;
+  vault.run(FIND_PATHS);
+  if (journal) {
+    const moved = vault.all<BlockAnchors & { _id: number; source_uid: string; path: string }>(
+      "SELECT _id, source_uid, root_id, id_path, path FROM renamed_path JOIN block USING (_id)",
+    );
+    for (const { path, ...block } of moved) {
+      recordAnchorChange(context, block, block, { root_id: block.root_id, id_path: path });
+    }
+  }
+  vault.run("UPDATE block SET id_path = path FROM renamed_path WHERE block._id = renamed_path._id");
+  vault.run("DROP TABLE temp.renamed_path");
+}
+
+/** Another datastore may have a block of the old name. What refers to that one stays as well. */
+function renameReferences(
+  { vault }: WriteContext,
+  { table, name, others, condition = "TRUE" }: (typeof REFERENCES)[number] & { readonly condition?: string },
+): void {
+  if (!hasTable(vault, table)) return;
+  vault.run(`
+    CREATE TEMP TABLE renamed_reference AS
+    SELECT new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name} WHERE ${condition}`);
+  vault.run(`
+    DELETE FROM ${table} WHERE ${condition} AND ${name} IN (SELECT old_uid FROM renamed_block) AND NOT EXISTS (
+      SELECT 1 FROM block WHERE source_uid = ${name} AND _id NOT IN (SELECT row_id FROM renamed_block)
+    )`);
+  vault.run(`INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT * FROM renamed_reference`);
+  vault.run("DROP TABLE temp.renamed_reference");
+}
+
+function journalNames(context: WriteContext): void {
+  if (!context.journal) return;
+  const renamed = context.vault.all<{ id: number; oldUid: string; newUid: string }>(
+    "SELECT row_id AS id, old_uid AS oldUid, new_uid AS newUid FROM renamed_block WHERE NOT is_gone",
+  );
+  const property = "source_uid";
+  for (const { id, oldUid, newUid } of renamed) {
+    recordEffect(context, {
+      effectType: "block_update",
+      targetId: newUid,
+      previousState: { id, source_uid: oldUid, changes: [{ property, oldValue: oldUid }] },
+      newState: { id, source_uid: newUid, changes: [{ property, newValue: newUid }] },
+    });
+  }
+}

@@ -1,0 +1,31 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+
+const FIND_NEW_NAMES = `
+  CREATE TEMP TABLE renamed AS
+  SELECT old.id, old.source_uid AS old_uid, new.source_uid AS new_uid
+  FROM pair CROSS JOIN previous_state AS old ON old.id = old_id CROSS JOIN new_state AS new ON new.id = new_id`;
+
+// Of what is gone, but whose name another block bears now. No source has names like that.
+const FREE_TAKEN_NAMES = `
+  INSERT INTO renamed
+  SELECT old.id, old.source_uid, old.source_uid || char(10) || 'gone'
+  FROM renamed CROSS JOIN previous_state AS old ON old.source_uid = renamed.new_uid
+  WHERE old.id NOT IN (SELECT id FROM renamed)`;
+
+const STEPS = [
+  FIND_NEW_NAMES,
+  "CREATE INDEX temp.idx_renamed_old ON renamed (old_uid)",
+  FREE_TAKEN_NAMES,
+  "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)",
+  `UPDATE previous_state SET previous_container = container, container = new_uid
+   FROM renamed WHERE container = old_uid`,
+  // All old names go before any new one comes: many pass from one block to the next.
+  `UPDATE previous_state SET previous_uid = source_uid, source_uid = NULL
+   FROM renamed WHERE renamed.id = previous_state.id`,
+  "UPDATE previous_state SET source_uid = new_uid FROM renamed WHERE renamed.id = previous_state.id",
+];
+
+/** Calls the blocks of the vault by the names that their source has for them now. */
+export function giveNewNames(tempDb: TempDatabase): void {
+  for (const sql of STEPS) tempDb.run(sql);
+}

@@ -1,0 +1,112 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { isUnpaired, SIDES, type Side, selectPairs } from "./sides.ts";
+
+/** A text of so many characters is like no other. */
+export const TELLING_LENGTH = 200;
+
+const createTable = ({ entries }: Side) => `
+  CREATE TEMP TABLE ${entries} (
+    id INTEGER PRIMARY KEY, uid TEXT UNIQUE, is_entry INTEGER, place INTEGER, type TEXT,
+    -- What the source itself tells it by, if that is not its name.
+    own_id TEXT,
+    full_name TEXT,
+    checksum TEXT,
+    -- As its source tells it.
+    date INTEGER,
+    -- The name of the block that holds it, or the path in its own name.
+    folder TEXT,
+    file_name TEXT,
+    -- How much text lies below its title.
+    texts INTEGER NOT NULL DEFAULT 0, bytes INTEGER NOT NULL DEFAULT 0,
+    -- The digest of that text, or of the title where there is none.
+    text TEXT,
+    characters INTEGER
+  )`;
+
+const describe = ({ blocks, unmatched, entries }: Side) => `
+  INSERT INTO ${entries} (id, uid, is_entry, place, type, own_id, full_name, checksum, date, folder, file_name)
+  SELECT id, source_uid, is_entry, sequence,
+    coalesce(metadata ->> '$.entity.type', ''),
+    coalesce(metadata ->> '$.entity.properties.message_id', metadata ->> '$.original.guid',
+      iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'), metadata ->> '$.original.uid', NULL)),
+    coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name'),
+    coalesce(metadata ->> '$.entity.properties.hash', metadata ->> '$.processed_data.sha256'),
+    -- An appointment is told by its own day. Where no time is known, it is the epoch.
+    coalesce(dates ->> '$.startDate', nullif(ctime, 0)),
+    coalesce(container, folder_in(source_uid)), file_name_in(source_uid)
+  FROM (
+    SELECT own.id, source_uid, is_entry, sequence, container, ctime,
+      iif(json_valid(metadata), metadata, '{}') AS metadata,
+      iif(json_valid(additional_dates), additional_dates, '{}') AS dates
+    FROM ${unmatched} AS found CROSS JOIN ${blocks} AS own USING (id) WHERE found.entry IS NULL
+  )`;
+
+const measureTexts = ({ blocks, unmatched, entries }: Side) => `
+  UPDATE ${entries} AS entry SET texts = found.texts, bytes = found.bytes
+  FROM (
+    SELECT text.entry, count(*) AS texts, sum(octet_length(own.content)) AS bytes
+    FROM ${unmatched} AS text CROSS JOIN ${blocks} AS own USING (id) WHERE text.entry IS NOT NULL GROUP BY text.entry
+  ) AS found
+  WHERE entry.uid = found.entry`;
+
+// Of most entries the length alone tells that they have no counterpart.
+const digestTexts = ({ blocks, unmatched, entries }: Side, other: Side) => `
+  UPDATE ${entries} AS entry SET text = digest(found.text), characters = found.characters
+  FROM (
+    SELECT text.entry, group_concat(digest(own.content), '' ORDER BY text.place, own.content) AS text,
+      sum(length(own.content)) AS characters
+    FROM ${entries} AS entry
+    CROSS JOIN ${unmatched} AS text ON text.entry = entry.uid CROSS JOIN ${blocks} AS own ON own.id = text.id
+    WHERE (entry.type, entry.texts, entry.bytes) IN (SELECT type, texts, bytes FROM ${other.entries})
+    GROUP BY text.entry
+  ) AS found
+  WHERE entry.uid = found.entry`;
+
+const digestTitles = ({ blocks, entries }: Side) => `
+  UPDATE ${entries} AS entry
+  SET text = coalesce(entry.checksum, iif(entry.type <> 'File', digest(own.content), NULL)),
+    characters = iif(entry.checksum IS NULL, length(own.content), ${TELLING_LENGTH})
+  FROM ${blocks} AS own WHERE own.id = entry.id AND entry.texts = 0`;
+
+const unpairedEntries = (condition: string) => (side: Side) =>
+  `SELECT * FROM ${side.entries} WHERE is_entry AND ${isUnpaired(side)} AND ${condition}`;
+
+const HAS_ID = "own_id <> ''";
+const HAS_DATE = "date IS NOT NULL";
+// Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
+const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;
+const SAME_TEXT = ["type", "text"];
+
+/** The first that fits counts. Of equal ones, those with the same file name belong together. */
+const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[] = [
+  [HAS_ID, ["type", "own_id", "text"]],
+  [HAS_ID, ["type", "own_id"]],
+  [HAS_DATE, [...SAME_TEXT, "date", "file_name"]],
+  [HAS_DATE, [...SAME_TEXT, "date"]],
+  [IS_UNMISTAKABLE, [...SAME_TEXT, "file_name"]],
+  [IS_UNMISTAKABLE, SAME_TEXT],
+];
+
+// Whose name several have can't be told by it.
+const contactsWithoutId = ({ entries, paired }: Side) => `
+  SELECT * FROM (
+    SELECT min(id) AS id, full_name, own_id, 0 AS place, uid FROM ${entries}
+    WHERE is_entry AND type = 'Contact' AND full_name <> '' GROUP BY full_name HAVING count(*) = 1
+  ) WHERE own_id IS NULL AND id NOT IN (SELECT ${paired} FROM pair)`;
+
+/** Finds out which entries are the same under another name. */
+export function pairEntries(tempDb: TempDatabase): void {
+  for (const [side] of SIDES) {
+    tempDb.run(createTable(side));
+    tempDb.run(describe(side));
+    tempDb.run(measureTexts(side));
+  }
+  for (const [side, other] of SIDES) {
+    tempDb.run(digestTexts(side, other));
+    tempDb.run(digestTitles(side));
+  }
+  for (const [condition, sameIn] of RULES) {
+    tempDb.run(`INSERT INTO pair ${selectPairs(unpairedEntries(condition), sameIn)}`);
+  }
+  tempDb.run(`INSERT INTO pair ${selectPairs(contactsWithoutId, ["full_name"])}`);
+}

@@ -1,0 +1,53 @@
+import { hash } from "node:crypto";
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
+import { giveNewNames } from "./give-new-names.ts";
+import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
+import { fileNameIn, folderIn, respell } from "./names.ts";
+import { pairEntries } from "./pair-entries.ts";
+import { pairFolders } from "./pair-folders.ts";
+import { pairTexts } from "./pair-texts.ts";
+import { selectPairs } from "./sides.ts";
+
+const TABLES = [
+  ...["gone_block", "new_block", "pair", "gone_entry", "new_entry", "folder_pair", "folder_member"],
+  ...["likely_pair", "changed_document", "entry_pair", "renamed"],
+];
+
+const CREATE_PAIRS = "CREATE TEMP TABLE pair (old_id INTEGER PRIMARY KEY, new_id INTEGER NOT NULL UNIQUE)";
+
+const PAIR_RESPELLED = `INSERT INTO pair ${selectPairs(
+  ({ blocks, unmatched }) => `
+    SELECT id, respell(source_uid) AS name, place, source_uid AS uid FROM ${unmatched} CROSS JOIN ${blocks} USING (id)
+    WHERE source_uid GLOB '*[^ -$&-~]*'`,
+  ["name"],
+)}`;
+
+/**
+ * Finds blocks of the vault again that have another name in their source now, since they were moved or renamed there, or
+ * stand elsewhere in their text. From here on they are called by the new name, so that they count as the same.
+ */
+export function pairRenamedBlocks(context: PipelineContext): void {
+  const { tempDb } = context;
+  try {
+    if (!findUnmatchedBlocks(tempDb)) return;
+    defineFunctions(tempDb);
+    tempDb.run(CREATE_PAIRS);
+    tempDb.run(PAIR_RESPELLED);
+    pairEntries(tempDb);
+    pairFolders(tempDb);
+    pairTexts(tempDb);
+    if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) giveNewNames(tempDb);
+    keepUnrecognisedBlocks(context);
+  } finally {
+    for (const table of TABLES) tempDb.run(`DROP TABLE IF EXISTS temp.${table}`);
+  }
+}
+
+function defineFunctions(tempDb: TempDatabase): void {
+  tempDb.defineFunction("folder_in", folderIn);
+  tempDb.defineFunction("file_name_in", fileNameIn);
+  tempDb.defineFunction("respell", respell);
+  tempDb.defineFunction("digest", (text: string) => hash("sha256", text, "base64url"));
+}

@@ -1,0 +1,58 @@
+import type { TempDatabase } from "../../framework/temp-database.ts";
+import { placeOf } from "./find-unmatched-blocks.ts";
+import { OLD, SIDES, type Side, selectPairs } from "./sides.ts";
+
+// The parts of a document have no time of their own, unlike the messages of a chat.
+const isDocument = (uid: string) => `
+  NOT EXISTS (
+    SELECT 1 FROM new_state AS entry CROSS JOIN new_state AS part ON part.container = entry.source_uid
+    WHERE entry.source_uid = ${uid} AND part.ctime <> entry.ctime
+  )`;
+
+const FIND_CHANGED_DOCUMENTS = `
+  CREATE TEMP TABLE changed_document AS
+  SELECT entry FROM (SELECT entry FROM gone_block UNION SELECT entry FROM new_block)
+  WHERE EXISTS (SELECT 1 FROM previous_state WHERE source_uid = entry)
+    AND EXISTS (SELECT 1 FROM new_state WHERE source_uid = entry) AND ${isDocument("entry")}`;
+
+// Many sources number the parts of a document: with a new one in their midst, all that follow take other names.
+const findRewrittenParts = ({ blocks, unmatched }: Side, other: Side) => `
+  INSERT OR IGNORE INTO ${unmatched} (id, entry, place)
+  WITH RECURSIVE part (id, entry, uid, place) AS (
+    SELECT NULL, entry, entry, '' FROM changed_document
+    UNION ALL
+    SELECT block.id, part.entry, block.source_uid, part.place || ${placeOf("block")}
+    FROM part CROSS JOIN ${blocks} AS block ON block.container = part.uid WHERE NOT block.is_entry
+  )
+  SELECT part.id, part.entry, part.place FROM part
+  CROSS JOIN ${blocks} AS own ON own.id = part.id CROSS JOIN ${other.blocks} AS namesake USING (source_uid)
+  WHERE namesake.content <> own.content`;
+
+const FIND_ENTRIES = `
+  CREATE TEMP TABLE entry_pair AS
+  SELECT old_uid, new_uid, ${isDocument("new_uid")} AS is_document FROM (
+    SELECT old.uid AS old_uid, new.uid AS new_uid FROM pair
+    CROSS JOIN gone_entry AS old ON old.id = old_id CROSS JOIN new_entry AS new ON new.id = new_id
+    UNION ALL
+    SELECT entry, entry FROM (SELECT entry FROM gone_block INTERSECT SELECT entry FROM new_block)
+    WHERE entry NOT IN (SELECT uid FROM gone_entry UNION SELECT uid FROM new_entry)
+  )
+  WHERE old_uid IN (SELECT entry FROM gone_block) AND new_uid IN (SELECT entry FROM new_block)`;
+
+const textsOfPairs = (side: Side) => `
+  SELECT text.id, new_uid AS entry, digest(own.content) AS text, iif(is_document, 0, own.ctime) AS time, place,
+    own.source_uid AS uid
+  FROM entry_pair
+  CROSS JOIN ${side.unmatched} AS text ON text.entry = ${side === OLD ? "old_uid" : "new_uid"}
+  CROSS JOIN ${side.blocks} AS own ON own.id = text.id
+  WHERE text.id NOT IN (SELECT ${side.paired} FROM pair)`;
+
+const PAIR_TEXTS = `INSERT INTO pair ${selectPairs(textsOfPairs, ["entry", "text", "time"])}`;
+
+/** Within an entry, texts are the same that say the same. */
+export function pairTexts(tempDb: TempDatabase): void {
+  tempDb.run(FIND_CHANGED_DOCUMENTS);
+  for (const [side, other] of SIDES) tempDb.run(findRewrittenParts(side, other));
+  tempDb.run(FIND_ENTRIES);
+  tempDb.run(PAIR_TEXTS);
+}
