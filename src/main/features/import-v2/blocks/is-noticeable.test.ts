@@ -25,7 +25,7 @@ it.each([
   ["a further link", facts({ component_entities: [] }, { component_entities: [{ component_id: "a" }] })],
   ["something below a list", facts({ a: [{ b: 1 }] }, { a: [{ b: 2 }] })],
 ])("a reader would notice %s", (_, changes) => {
-  expect(isNoticeable({ changes, is_entry: false })).toBe(true);
+  expect(isNoticeable({ changes, is_boundary: false, is_entry: false })).toBe(true);
 });
 
 it.each([
@@ -69,13 +69,26 @@ it.each([
     ),
   ],
 ])("a reader would not notice %s", (_, changes) => {
-  expect(isNoticeable({ changes, is_entry: false })).toBe(false);
+  expect(isNoticeable({ changes, is_boundary: false, is_entry: false })).toBe(false);
 });
 
 it("looks into paragraphs of Apple Notes, whose texts say where they stand", () => {
   const isNoticed = (oldText: string) => {
     const changes = [{ ...paragraph(2), oldValue: paragraph(1, oldText).newValue }];
-    return isNoticeable({ changes, is_entry: false });
+    return isNoticeable({ changes, is_boundary: false, is_entry: false });
   };
   expect([isNoticed("Rye"), isNoticed("Spelt")]).toEqual([false, true]);
 });
+
+it.each([
+  ["a text below another heading", false, "container", false],
+  ["an entry in another folder", true, "container", true],
+  ["an entry with another title", true, "content", true],
+  ["an entry whose folder has another name", true, "sequence", false],
+])(
+  "knows whether a reader would notice %s, now that its name is another",
+  (_, is_entry, property, isNoticed) => {
+    const changes = [change("source_uid", "a", "b"), change(property, "a", "b")];
+    expect(isNoticeable({ changes, is_boundary: is_entry, is_entry })).toBe(isNoticed);
+  },
+);

@@ -4,7 +4,7 @@ import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
 
 /** A block that an update changes, as far as it matters for whether people hear of it. */
-export type ChangedBlock = Pick<WriteBlockRow, "changes" | "is_entry">;
+export type ChangedBlock = Pick<WriteBlockRow, "changes" | "is_boundary" | "is_entry">;
 
 type IsUnnoticed = (place: string) => boolean;
 
@@ -22,7 +22,10 @@ const isUnnoticedOf: ReadonlyMap<unknown, IsUnnoticed> = new Map(
  * Whether somebody who reads the block would notice that it has changed. All changes are stored, but results, history and
  * notices tell of these alone.
  */
-export function isNoticeable({ changes }: ChangedBlock): boolean {
+export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): boolean {
+  // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
+  const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
+  if (isRenamedText) return changes.some(({ property }) => property === "content");
   // A block that is only parsed anew may name none.
   return changes.length === 0 || changes.some(isNoticeableChange);
 }

@@ -140,7 +140,8 @@ async function findChanges(
     const changes = await changesOf(record, relations);
     const told = changes ? { ...record, diff_type: "modified" } : record;
     if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
-    if (changes && !withUnnoticed && !isNoticeable({ changes, is_entry: record.is_entry === "1" })) continue;
+    const flags = { is_boundary: record.is_boundary === "1", is_entry: record.is_entry === "1" };
+    if (changes && !withUnnoticed && !isNoticeable({ changes, ...flags })) continue;
     const change = describeChange(told, isWhole ? WHOLE : BRIEF, changes);
     const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
     const container = lasting?.nameNow(record.container) ?? record.container;
