@@ -22,5 +22,19 @@ itForAda(
     await ada.click("treeitem", /^Rye bread/);
     await ada.read("Bake it for an hour.");
     await ada.read("rye.gif");
+
+    // An update from one notebook leaves the other alone, and says so now and later.
+    writeFileSync(paths[0]!, writeEnex([{ title: "Rye bread", body, attachments }]));
+    await beginImport(ada, "evernote");
+    await ada.drop(paths[0]!);
+    await ada.click("radio", /^Update “Evernote”/);
+    await ada.click("button", "Update");
+    const kept = "Kept, as this export doesn’t hold them: “Garden”";
+    await ada.read(kept);
+    await ada.page.reload();
+    await ada.read(kept);
+    await ada.page.click("main a[href^='#/imports/']");
+    await ada.find("heading", "This import");
+    await ada.read(`${kept}.`);
   },
 );
