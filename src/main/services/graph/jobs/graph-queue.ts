@@ -34,7 +34,15 @@ export function fillGraphQueue({ db: vault }: Pick<WorkerDbClient, "db">, params
   }
 }
 
-type DatastoreFields = Omit<GraphProjectionPayload, "kind" | "sourceUids">;
+type DatastoreFields = Omit<GraphProjectionPayload, "kind" | "sourceUids" | "formerNames">;
+
+/** A block with the name that it had before, where no other bears that now. */
+type ListedBlock = readonly [sourceUid: string, formerName?: string | null];
+
+const SELECT_CHANGED = `
+  SELECT source_uid, iif(former IN (SELECT source_uid FROM new_state), NULL, former) FROM (
+    SELECT source_uid, iif(changes ->> '$[0].property' = 'source_uid', changes ->> '$[0].oldValue', NULL) AS former
+    FROM diff_result WHERE diff_type = ? ORDER BY rowid)`;
 
 /** Who goes back to an earlier state doesn't tell the data source, by whose name people are known. */
 function describeDatastore(vault: QueryConnection, source: GraphJobSource): DatastoreFields {
@@ -61,12 +69,10 @@ class GraphQueue {
   addDiff(tempDbPath: string): GraphQueueCounts {
     const tempDb = new Database(tempDbPath, { readonly: true, fileMustExist: true });
     try {
-      const uidsOf = tempDb
-        .prepare<[string], string>("SELECT source_uid FROM diff_result WHERE diff_type = ? ORDER BY rowid")
-        .pluck();
-      const added = this.#add(GraphProjectionKind.ADDED, uidsOf.iterate("added"));
-      const modified = this.#add(GraphProjectionKind.MODIFIED, uidsOf.iterate("modified"));
-      const deleted = this.#add(GraphProjectionKind.DELETED, uidsOf.iterate("deleted"));
+      const blocksOf = tempDb.prepare<[string], ListedBlock>(SELECT_CHANGED).raw();
+      const added = this.#add(GraphProjectionKind.ADDED, blocksOf.iterate("added"));
+      const modified = this.#add(GraphProjectionKind.MODIFIED, blocksOf.iterate("modified"));
+      const deleted = this.#add(GraphProjectionKind.DELETED, blocksOf.iterate("deleted"));
       return this.#finish({ added, modified, deleted });
     } finally {
       tempDb.close();
@@ -75,37 +81,40 @@ class GraphQueue {
 
   /** As if all of its blocks had changed, since the graph may know some of them from earlier. */
   addDatastore(vault: QueryConnection): GraphQueueCounts {
-    const uids = vault.raw
-      .prepare<[string], string>(
+    const blocks = vault.raw
+      .prepare<[string], ListedBlock>(
         "SELECT source_uid FROM block WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?)",
       )
-      .pluck();
-    const modified = this.#add(GraphProjectionKind.MODIFIED, uids.iterate(this.#datastore.datastoreGuid));
+      .raw();
+    const modified = this.#add(GraphProjectionKind.MODIFIED, blocks.iterate(this.#datastore.datastoreGuid));
     this.#add(GraphProjectionKind.DELETED, []);
     return this.#finish({ added: 0, modified, deleted: 0 });
   }
 
   /** Adds a task even when there is nothing for it: deletions are looked for after every import. */
-  #add(kind: GraphProjectionKind, sourceUids: Iterable<string>): number {
+  #add(kind: GraphProjectionKind, blocks: Iterable<ListedBlock>): number {
     let count = 0;
-    let chunk: string[] = [];
-    for (const sourceUid of sourceUids) {
+    let chunk: ListedBlock[] = [];
+    for (const block of blocks) {
       if (chunk.length === CHUNK_SIZE) {
         this.#addTask(kind, chunk);
         chunk = [];
       }
-      chunk.push(sourceUid);
+      chunk.push(block);
       count += 1;
     }
     this.#addTask(kind, chunk);
     return count;
   }
 
-  #addTask(kind: GraphProjectionKind, sourceUids: readonly string[]): void {
+  #addTask(kind: GraphProjectionKind, blocks: readonly ListedBlock[]): void {
+    const sourceUids = blocks.map(([sourceUid]) => sourceUid);
+    const renamed = blocks.flatMap(([uid, formerName]) => (formerName ? [[uid, formerName] as const] : []));
+    const formerNames = Object.fromEntries(renamed);
     this.#tasks.push({
       taskId: randomUUID(),
       sequence: this.#taskCount,
-      payloadJson: JSON.stringify({ kind, sourceUids, ...this.#datastore }),
+      payloadJson: JSON.stringify({ kind, sourceUids, formerNames, ...this.#datastore }),
     });
     this.#taskCount += 1;
     if (this.#tasks.length === TASK_FLUSH_COUNT) this.#flush();

@@ -170,3 +170,22 @@ it("is after many changes what a fresh projection of the same blocks would be", 
     AND id NOT IN (SELECT assertion_id FROM assertion_evidence)`;
   expect(changed.vault.all(unfounded)).toEqual([]);
 });
+
+it.each([
+  ["is known by its name alone", {}],
+  ["has an address", { emails: [{ address: "ann@x.org" }], email: "ann@x.org" }],
+])("keeps the entity of a renamed block that %s", (_, properties) => {
+  const { vault, addBlock, project } = graphVault();
+  const card = {
+    entity: { type: "Contact", properties: { full_name: "Ann Lee", organization: "Acme", ...properties } },
+  };
+  addBlock("old", card);
+  project(ADDED, ["old"]);
+  const entities = () => vault.all("SELECT id, entity_kind FROM canonical_entity ORDER BY id");
+  const before = entities();
+  expect(before).toHaveLength(2);
+  vault.run("UPDATE block SET source_uid = 'new'");
+  project(MODIFIED, ["new"], { new: "old" });
+  expect(entities()).toEqual(before);
+  expect(vault.all("SELECT 1 FROM canonicalization_suggestion")).toEqual([]);
+});

@@ -12,6 +12,7 @@ import {
   upsertAssertion,
 } from "../writers/assertions.ts";
 import { METADATA_EXTRACTOR } from "./extractor.ts";
+import { followRenamedEntity } from "./follow-renamed-entity.ts";
 import {
   GraphProjectionKind,
   type GraphProjectionOutcome,
@@ -104,6 +105,7 @@ export class GraphProjectionExecutor {
 
   #handleModified({
     sourceUids,
+    formerNames,
     datastoreGuid,
     datasourceName,
   }: GraphProjectionPayload): GraphProjectionOutcome {
@@ -116,6 +118,10 @@ export class GraphProjectionExecutor {
           counts.vanished += 1;
           this.#logger?.warn("graph.modified: block_vanished", { sourceUid: block.sourceUid });
           continue;
+        }
+        const formerName = formerNames[block.sourceUid];
+        if (formerName !== undefined) {
+          followRenamedEntity(this.#db, { block, formerName, datastoreGuid, datasourceName });
         }
         const earlier = listActiveAssertionsForBlock(this.#db, block.id, METADATA_EXTRACTOR.extractorId);
         const { written, assertionKeys } = this.projectAndUpsert(block, datastoreGuid, datasourceName, false);

@@ -11,6 +11,8 @@ export type GraphProjectionKind = (typeof GraphProjectionKind)[keyof typeof Grap
 export const GraphProjectionPayloadSchema = z.object({
   kind: z.enum(GraphProjectionKind),
   sourceUids: z.array(z.string()),
+  /** Of blocks that have another name since, unless another block bears the old one now. */
+  formerNames: z.record(z.string(), z.string()).default({}),
   importId: z.string(),
   vaultId: z.string(),
   datastoreGuid: z.string(),

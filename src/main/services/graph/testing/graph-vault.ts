@@ -32,9 +32,13 @@ export function graphVault(datasourceName = "notes") {
       vault.run("UPDATE block SET metadata = ? WHERE source_uid = ?", JSON.stringify(metadata), sourceUid);
     },
     deleteBlock: (sourceUid: string) => vault.run("DELETE FROM block WHERE source_uid = ?", sourceUid),
-    project: (kind: GraphProjectionKind, sourceUids: readonly string[] = []) =>
+    project: (
+      kind: GraphProjectionKind,
+      sourceUids: readonly string[] = [],
+      formerNames: Readonly<Record<string, string>> = {},
+    ) =>
       executor.execute({
-        ...{ kind, sourceUids: [...sourceUids], importId: "import-1", vaultId: "vault-1a" },
+        ...{ kind, sourceUids: [...sourceUids], formerNames, importId: "import-1", vaultId: "vault-1a" },
         ...{ datastoreGuid: "datastore-1", datasourceName },
       }),
     relations: () => listRelations(vault),
