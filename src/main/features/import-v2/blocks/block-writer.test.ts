@@ -277,6 +277,59 @@ describe("changing blocks", () => {
   });
 });
 
+describe("renaming blocks", () => {
+  const rename = (...names: readonly [oldUid: string, newUid: string][]) => {
+    const renamings = names.map(([oldUid, newUid]) => {
+      const { block_primary_key: rowId } = storedBlockAt(client, oldUid, { diff_type: "modified" });
+      return { rowId: rowId!, oldUid, newUid, isGone: 0 };
+    });
+    writerWith().writeBlocksByLevel({ ...levelsOf([blockAt("new")]), getRenamings: () => [renamings] });
+  };
+
+  it("has everything below follow, also when names pass from one block to the next", () => {
+    writerWith().writeBlocks([
+      blockAt("a"),
+      blockAt("a/b"),
+      blockAt("a/b/c"),
+      blockAt("a/b/c/d"),
+      blockAt("x"),
+    ]);
+    rename(["a", "b"], ["b", "c"], ["c", "a"]);
+    expect(treeInVault()).toMatchObject({
+      b: "  []",
+      c: 'b b ["b"]',
+      a: 'c b ["b","c"]',
+      d: 'a b ["b","c","a"]',
+    });
+  });
+
+  it("has collections follow, and leaves them what another datastore calls the same", () => {
+    writerWith().writeBlocks([blockAt("a"), blockAt("b"), blockAt("shared")]);
+    const datastore = addRow(vault, "datastore", { datasource: 1 });
+    addRow(vault, "block", { source_uid: "shared", datastore, container: null, root_id: null });
+    const [first, second] = [addRow(vault, "vault_collection", {}), addRow(vault, "vault_collection", {})];
+    const add = (collection_id: number, block_source_uid: string, position: number) =>
+      addRow(vault, "vault_collection_item", { collection_id, block_source_uid, position });
+    add(first, "a", 1);
+    add(first, "b", 2);
+    add(second, "a", 3);
+    add(second, "c", 4);
+    add(second, "shared", 5);
+    rename(["a", "b"], ["b", "c"], ["shared", "own"]);
+    const items = vault.all(
+      "SELECT collection_id, block_source_uid AS uid, position FROM vault_collection_item ORDER BY position, uid",
+    );
+    expect(items.map((item) => Object.values(item))).toEqual([
+      [first, "b", 1],
+      [first, "c", 2],
+      [second, "b", 3],
+      [second, "c", 4],
+      [second, "own", 5],
+      [second, "shared", 5],
+    ]);
+  });
+});
+
 describe("deleting blocks", () => {
   const GONE = { diff_type: "deleted" } as const;
 

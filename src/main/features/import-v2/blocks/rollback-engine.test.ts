@@ -69,6 +69,24 @@ describe("undoing what was written to the vault", () => {
     expect(contentsOfVault()).toEqual(before);
   });
 
+  it("gives blocks their old names back", async () => {
+    const config = { dbClient: client, datastoreId: DATASTORE, batchSize: 100 };
+    new BlockWriter(config).writeBlocks(["a", "a/b", "a/b/c"].map((path) => blockAt(path)));
+    const before = contentsOfVault();
+    const rowIdOf = (uid: string) => storedBlockAt(client, uid, { diff_type: "modified" }).block_primary_key!;
+    const renamings = [
+      { rowId: rowIdOf("a"), oldUid: "a", newUid: "b", isGone: 0 },
+      { rowId: rowIdOf("b"), oldUid: "b", newUid: "a", isGone: 0 },
+    ];
+    new BlockWriter({ ...config, tempDb }).writeBlocksByLevel({
+      ...{ maxLevel: 0, totalBlockCount: 0, getBlocksForLevel: () => [], getDeletesForLevel: () => [] },
+      getRenamings: () => [renamings],
+    });
+    expect(contentsOfVault()).not.toEqual(before);
+    await new RollbackEngine({ tempDb, dbClient: client }).execute();
+    expect(contentsOfVault()).toEqual(before);
+  });
+
   it("lists what it can't undo, and undoes the rest", async () => {
     const otherDatastore = addRow(client.db, "datastore", { datasource: 1 });
     addRow(client.db, "block", {
