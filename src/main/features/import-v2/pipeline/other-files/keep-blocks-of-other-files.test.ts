@@ -132,3 +132,24 @@ it("keeps chosen documents that are not chosen again, but none that has left its
   expect(statistics).not.toHaveProperty("missingParts");
   expect(Object.keys(entries()).sort()).toEqual(["a", "b", "c"]);
 });
+
+it.each(["knows", "doesn't know"])(
+  "leaves an invitation in the calendar of another file: the vault %s files",
+  async (what) => {
+    const invitation = (title: string) =>
+      `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:party\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`;
+    writeFiles(folder, { "Home.ics": invitation("Party"), "Work.ics": invitation("Party") });
+    const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
+    if (what !== "knows") forgetFiles();
+    writeFiles(folder, { "Work.ics": invitation("Party") });
+    await importFiles("ics-calendar", ["Work.ics"], datastoreId);
+    const events = vault.client.db.all(
+      `SELECT calendar.content AS calendar, event.content AS event
+     FROM block AS event JOIN block AS calendar ON calendar._id = event.container ORDER BY calendar`,
+    );
+    expect(events).toEqual([
+      { calendar: "Home", event: "Party" },
+      { calendar: "Work", event: "Party" },
+    ]);
+  },
+);

@@ -1,4 +1,5 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { checksumOf } from "./checksum-of.ts";
 import { isUnpaired, SIDES, type Side, selectPairs } from "./sides.ts";
 
 /** A text of so many characters is like no other. */
@@ -16,6 +17,8 @@ const createTable = ({ entries }: Side) => `
     -- The name of the block that holds it, or the path in its own name.
     folder TEXT,
     file_name TEXT,
+    -- The chosen file that it came from.
+    source_file TEXT,
     -- How much text lies below its title.
     texts INTEGER NOT NULL DEFAULT 0, bytes INTEGER NOT NULL DEFAULT 0,
     -- The digest of that text, or of the title where there is none.
@@ -24,16 +27,18 @@ const createTable = ({ entries }: Side) => `
   )`;
 
 const describe = ({ blocks, unmatched, entries }: Side) => `
-  INSERT INTO ${entries} (id, uid, is_entry, place, type, own_id, full_name, checksum, date, folder, file_name)
+  INSERT INTO ${entries} (id, uid, is_entry, place, type, own_id, full_name, checksum, date, folder, file_name,
+    source_file)
   SELECT id, source_uid, is_entry, sequence,
     coalesce(metadata ->> '$.entity.type', ''),
     coalesce(metadata ->> '$.entity.properties.message_id', metadata ->> '$.original.guid',
       iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'), metadata ->> '$.original.uid', NULL)),
     coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name'),
-    coalesce(metadata ->> '$.entity.properties.hash', metadata ->> '$.processed_data.sha256'),
+    ${checksumOf("metadata")},
     -- An appointment is told by its own day. Where no time is known, it is the epoch.
     coalesce(dates ->> '$.startDate', nullif(ctime, 0)),
-    coalesce(container, folder_in(source_uid)), file_name_in(source_uid)
+    coalesce(container, folder_in(source_uid)), file_name_in(source_uid),
+    coalesce(metadata ->> '$.processed_data.sourceFileName', metadata ->> '$.sourceFile')
   FROM (
     SELECT own.id, source_uid, is_entry, sequence, container, ctime,
       iif(json_valid(metadata), metadata, '{}') AS metadata,
@@ -79,6 +84,9 @@ const SAME_TEXT = ["type", "text"];
 
 /** The first that fits counts. Of equal ones, those with the same file name belong together. */
 const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[] = [
+  // Calendars and address books share invitations and people, of which each has its own.
+  [HAS_ID, ["type", "own_id", "source_file"]],
+  [HAS_ID, ["type", "own_id", "folder"]],
   [HAS_ID, ["type", "own_id", "text"]],
   [HAS_ID, ["type", "own_id"]],
   [HAS_DATE, [...SAME_TEXT, "date", "file_name"]],
