@@ -1,4 +1,5 @@
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { checksumOf } from "./pairing/checksum-of.ts";
 
 // What an importer can't read is the epoch.
 const keepTime = (column: "ctime" | "mtime") => `
@@ -16,7 +17,20 @@ const KEEP_FURTHER_DATES = `
     WHERE old.source_uid = new_state.source_uid AND known.value <> 0
       AND COALESCE(new_state.additional_dates ->> known.key, 0) = 0)`;
 
+// A copy says the same as the original, but is younger. Importers know only files that have kept their names.
+const KEEP_AGE_OF_RENAMED = `
+  WITH RECURSIVE same_file (uid) AS (
+    SELECT new.source_uid FROM previous_state AS old CROSS JOIN new_state AS new USING (source_uid)
+    WHERE old.previous_uid IS NOT NULL AND old.is_entry AND json_valid(old.metadata) AND json_valid(new.metadata)
+      AND ${checksumOf("old.metadata")} = ${checksumOf("new.metadata")}
+    UNION
+    SELECT part.source_uid FROM same_file CROSS JOIN new_state AS part ON part.container = uid WHERE NOT part.is_entry
+  )
+  UPDATE new_state SET ctime = old.ctime, mtime = old.mtime
+  FROM same_file CROSS JOIN previous_state AS old ON old.source_uid = uid WHERE new_state.source_uid = uid`;
+
 /** Has blocks keep the dates that their source no longer tells, or no longer in a way that can be read. */
 export function keepKnownDates({ tempDb }: PipelineContext): void {
-  for (const sql of [keepTime("ctime"), keepTime("mtime"), KEEP_FURTHER_DATES]) tempDb.run(sql);
+  const steps = [keepTime("ctime"), keepTime("mtime"), KEEP_FURTHER_DATES, KEEP_AGE_OF_RENAMED];
+  for (const sql of steps) tempDb.run(sql);
 }

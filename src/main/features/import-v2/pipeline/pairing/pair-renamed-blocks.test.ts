@@ -1,0 +1,155 @@
+import { expect, it } from "vitest";
+import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
+import { tempDbBlock } from "../../framework/testing/open-temp-database.ts";
+import { stageRun } from "../testing/stage-context.ts";
+import { pairRenamedBlocks } from "./pair-renamed-blocks.ts";
+
+interface Item extends Partial<PluginBlockOutput> {
+  /** Each becomes a block below, named by its number. */
+  readonly texts?: readonly string[];
+  readonly day?: number;
+}
+type State = Readonly<Record<string, Item>>;
+
+const LONG = "A long story. ".repeat(20);
+const ofType = (type: string, properties = {}) => ({ entity: { type, properties } });
+const mail = (message_id: string, ...texts: readonly string[]): Item => ({
+  texts,
+  metadata: ofType("Email", { message_id }),
+});
+const contact = (full_name: string, original = {}): Item => ({
+  content: full_name,
+  metadata: { ...ofType("Contact", { full_name }), original },
+});
+const file = (hash: string): Item => ({ metadata: ofType("File", { hash }) });
+const folder = (container: string | null = null): Item => ({ is_entry: false, is_boundary: true, container });
+const note = (text: string, container: string | null = null): Item => ({ texts: [text], container });
+
+function blocksOf(state: State) {
+  return Object.entries(state).flatMap(([uid, { texts = [], day = 0, ...block }], sequence) => {
+    const times = { ctime: new Date(day * 86_400_000), mtime: new Date(9) };
+    const own = { is_entry: true, content: uid, sequence, ...times, ...block };
+    const parts = texts.map((content, index) =>
+      tempDbBlock(`${uid}#${index}`, { content, container: uid, sequence: index, ...times }),
+    );
+    return [tempDbBlock(uid, own), ...parts];
+  });
+}
+
+const COLUMNS = `
+  source_uid, content, ctime, mtime, structure_type, is_entry, is_boundary, container, sequence, metadata,
+  additional_dates`;
+
+/** The old names of all that has another one now, each with the new one, and what is gone then. */
+async function pair(before: State, now: State, unread: readonly string[] = []) {
+  const { context } = await stageRun();
+  const { tempDb } = context;
+  await tempDb.insertNewStateBlocksBatch(blocksOf(before));
+  tempDb.run(`
+    INSERT INTO previous_state (${COLUMNS}) SELECT ${COLUMNS} FROM new_state`);
+  tempDb.run("DELETE FROM new_state");
+  await tempDb.insertNewStateBlocksBatch(blocksOf(now));
+  for (const uid of unread) {
+    tempDb.run("INSERT INTO unread (source_uid, is_beginning, is_unchanged) VALUES (?, 0, 0)", uid);
+  }
+  pairRenamedBlocks(context);
+  const renamed = tempDb.all<{ previous_uid: string; source_uid: string }>(
+    "SELECT previous_uid, source_uid FROM previous_state WHERE previous_uid IS NOT NULL ORDER BY previous_uid",
+  );
+  const gone = tempDb.all<{ source_uid: string }>(
+    "SELECT source_uid FROM previous_state EXCEPT SELECT source_uid FROM new_state",
+  );
+  return {
+    renamed: Object.fromEntries(renamed.map(({ previous_uid, source_uid }) => [previous_uid, source_uid])),
+    gone: gone.map(({ source_uid }) => source_uid),
+  };
+}
+
+it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string, string>>]>([
+  ["the same id of its own", { a: mail("<1>", "Hello") }, { b: mail("<1>", "Hello!") }, { a: "b" }],
+  ["another id", { a: { ...mail("<1>", LONG), day: 1 } }, { b: { ...mail("<2>", LONG), day: 2 } }, {}],
+  [
+    "the same name in other signs",
+    { "Caf\u00e9": note("A") },
+    { "Cafe\u0301": note("B") },
+    { Café: "Cafe\u0301" },
+  ],
+  [
+    "the same long text, of another day",
+    { a: { texts: [LONG], day: 1 } },
+    { b: { texts: [LONG], day: 2 } },
+    { a: "b" },
+  ],
+  [
+    "the same short text and day",
+    { a: { texts: ["Hi"], day: 1 } },
+    { b: { texts: ["Hi"], day: 1 } },
+    { a: "b" },
+  ],
+  [
+    "the same short text, of another day",
+    { a: { texts: ["Hi"], day: 1 } },
+    { b: { texts: ["Hi"], day: 2 } },
+    {},
+  ],
+  ["the same short text without a date", { a: note("Hi") }, { b: note("Hi") }, {}],
+  ["the same text, but of another kind", { a: note(LONG) }, { b: mail("", LONG) }, {}],
+  [
+    "equal ones",
+    { a: note(LONG), b: note(LONG) },
+    { c: note(LONG), d: note(LONG), e: note(LONG) },
+    { a: "c", b: "d" },
+  ],
+  ["files of the same bytes", { a: file("12"), b: file("34") }, { c: file("34"), d: file("56") }, { b: "c" }],
+  ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
+  ["a name that two contacts bear", { a: contact("Ann") }, { b: contact("Ann"), c: contact("Ann") }, {}],
+  ["contacts with other ids", { a: contact("Ann", { uid: "1" }) }, { b: contact("Ann", { uid: "2" }) }, {}],
+])("tells entries apart: %s", async (_, before, now, pairs) => {
+  const { renamed } = await pair(before, now);
+  expect(Object.fromEntries(Object.entries(renamed).filter(([uid]) => !uid.includes("#")))).toEqual(pairs);
+});
+
+it("finds a folder again by most of what lay in it, and there all files by their names", async () => {
+  const inFolder = (name: string, text: string) => ({
+    [name]: folder(),
+    [`${name}/sub`]: folder(name),
+    [`${name}/sub/1.md`]: note(LONG, `${name}/sub`),
+    [`${name}/sub/2.md`]: note("Two", `${name}/sub`),
+    [`${name}/3.md`]: note(text, name),
+    [`${name}/4.md`]: note(`${LONG} 4`, name),
+  });
+  const { renamed, gone } = await pair(inFolder("old", "Three"), inFolder("new", "Reworded"));
+  expect(renamed).toEqual(
+    Object.fromEntries(
+      ["", "/sub", "/sub/1.md", "/sub/1.md#0", "/sub/2.md", "/sub/2.md#0", "/3.md", "/4.md", "/4.md#0"].map(
+        (path) => [`old${path}`, `new${path}`],
+      ),
+    ),
+  );
+  expect(gone).toEqual(["old/3.md#0"]);
+});
+
+it("knows a folder of short notes, but no single one of them", async () => {
+  const notes = (name: string, ...days: readonly number[]) =>
+    Object.fromEntries(
+      days.map((day) => [`${name}/${day}.md`, note(`What happened on day ${day}: `.repeat(2))]),
+    );
+  const { renamed } = await pair(notes("old", 1, 2, 3, 4, 5, 6), notes("new", 1, 2, 3, 4, 5, 7));
+  expect(Object.keys(renamed).filter((uid) => !uid.includes("#"))).toEqual(
+    [1, 2, 3, 4, 5].map((day) => `old/${day}.md`),
+  );
+  expect((await pair(notes("old", 1), notes("new", 1))).renamed).toEqual({});
+});
+
+it("pairs the texts of an entry by what they say, in their order", async () => {
+  const before = ["Heading", "Yes", "No", "Yes", "End"];
+  const now = ["New", "Reworded", "Yes", "No", "Yes", "End"];
+  const { renamed, gone } = await pair({ a: { texts: before } }, { a: { texts: now } });
+  expect(renamed).toMatchObject({ "a#1": "a#2", "a#2": "a#3", "a#3": "a#4", "a#4": "a#5" });
+  expect(gone).toEqual([]);
+});
+
+it("keeps what is gone while a new file of the same name can't be read", async () => {
+  const before = { "old/a.md": note("A"), "old/b.md": note("B") };
+  expect((await pair(before, { x: note("X") }, ["new/a.md"])).gone).toEqual(["old/b.md", "old/b.md#0"]);
+});
