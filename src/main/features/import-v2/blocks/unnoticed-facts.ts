@@ -30,16 +30,16 @@ const FILES: Facts = {
   "": ["documentVersion", "sourceFile"],
   "entity.properties": [
     ...["file_name", "folder", "location.uri", "notebook", "rootPath"],
-    ...["source_file_name", "source_file_names", "source_name"],
+    ...["source_file_name", "source_file_names", "source_mode", "source_name"],
   ],
   original: [
     ...["archiveName", "fileName", "filename", "filepath", "folder", "folder_path", "otter"],
     ...["relativePath", "rootPath", "selectedDbPath", "selectedDbPaths", "sourceArchiveRef", "sourceFileId"],
-    ...["sourceFileName", "sourceFileNames", "sourceName", "sourceRelativePath"],
+    ...["sourceFileName", "sourceFileNames", "sourceMode", "sourceName", "sourceRelativePath"],
   ],
   processed_data: [
     ...["archiveName", "attachments.*.localPath", "fileName", "folderPath", "folder_path"],
-    ...["parent_folder_path", "relativePath", "sourceFileName", "source_file"],
+    ...["parent_folder_path", "relativePath", "sourceFileName", "sourceMode", "source_file"],
     ...["browser_channel", "browser_family", "browser_id", "browser_label"],
     ...["profile_label", "profile_name", "profile_path", "user_data_path"],
   ],
