@@ -2,5 +2,6 @@
 export const VaultRepairIpcChannel = {
   EXAMINE: "vault-repair:examine",
   LIST_REBUILDABLE: "vault-repair:list-rebuildable",
+  UPGRADE: "vault-repair:upgrade",
   PUT_BACKUP_BACK: "vault-repair:put-backup-back",
 } as const;

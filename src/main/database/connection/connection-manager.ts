@@ -4,6 +4,7 @@ import * as sqliteVec from "sqlite-vec";
 import { messageOf } from "../../libs/message-of.ts";
 import { ConnectionError, DatabaseNotFoundError } from "../database-errors.ts";
 import type { DatabaseInfrastructureConfig } from "../database-infrastructure-config.ts";
+import { refuseClosedVault } from "../vault/upgrade/closed-vaults.ts";
 import type { AnyTables } from "./query-composer.ts";
 import { QueryConnection } from "./query-connection.ts";
 import { refuseForeignFile } from "./refuse-foreign-file.ts";
@@ -14,6 +15,7 @@ const VAULT_DATABASE = /^(vault-[0-9a-f-]+?)(-vector|-semantic)?\.db$/i;
 
 interface ConnectionEntry {
   readonly connection: QueryConnection;
+  readonly path: string;
   readonly created_at: number;
   last_used_at: number;
 }
@@ -43,7 +45,9 @@ export class ConnectionManager {
   }
 
   getConnection<Tables = AnyTables>(database: string): QueryConnection<Tables> {
-    const entry = this.#entries.get(database) ?? this.#open(database);
+    const known = this.#entries.get(database);
+    if (known) refuseClosedVault(known.path);
+    const entry = known ?? this.#open(database);
     entry.last_used_at = Date.now();
     return entry.connection;
   }
@@ -56,7 +60,15 @@ export class ConnectionManager {
     return this.#entries.has(database);
   }
 
+  /** For whoever opens it there. Fails for a vault that nobody may open now. */
   getDatabasePath(database: string): string {
+    const path = this.locateDatabase(database);
+    refuseClosedVault(path);
+    return path;
+  }
+
+  /** For whoever closes, replaces or deletes it. */
+  locateDatabase(database: string): string {
     if (!database.startsWith(VAULT_PREFIX)) return join(this.#config.appDataPath, database);
     const folder = VAULT_DATABASE.exec(database)?.[1];
     if (!folder || !this.#config.vaultsBasePath) throw new DatabaseNotFoundError(database);
@@ -89,7 +101,7 @@ export class ConnectionManager {
   }
 
   async closeConnection(database: string): Promise<void> {
-    for (const release of this.#releases) await release(this.getDatabasePath(database));
+    for (const release of this.#releases) await release(this.locateDatabase(database));
     const entry = this.#entries.get(database);
     if (!entry) return;
     this.#entries.delete(database);
@@ -127,6 +139,7 @@ export class ConnectionManager {
       const now = Date.now();
       const entry = {
         connection: new QueryConnection(openDatabase(path, database)),
+        path,
         created_at: now,
         last_used_at: now,
       };

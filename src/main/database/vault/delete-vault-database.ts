@@ -26,7 +26,7 @@ export async function deleteVaultDatabase(
   const database = vaultDatabaseNames(vaultId).blocks;
   try {
     await closeConnection(connectionManager, database, force);
-    const path = connectionManager.getDatabasePath(database);
+    const path = connectionManager.locateDatabase(database);
     const existed = existsSync(path);
     await wait(PAUSE_BEFORE_DELETION_MS);
     for (const file of [path, `${path}-shm`, `${path}-wal`]) await unlinkWithRetry(file);

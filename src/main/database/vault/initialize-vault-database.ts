@@ -74,7 +74,7 @@ export async function initializeVaultDatabase(
 }
 
 async function makeRoom(connections: ConnectionManager, database: string, overwrite: boolean): Promise<void> {
-  const path = connections.getDatabasePath(database);
+  const path = connections.locateDatabase(database);
   if (existsSync(path) && !overwrite) {
     throw new Error(`Vault database already exists: ${path}. Use overwrite: true to recreate.`);
   }

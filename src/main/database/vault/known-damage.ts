@@ -1,11 +1,17 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { messageOf } from "../../libs/message-of.ts";
 
 /**
  * Notes that a vault's database has failed its check, which takes too long to be repeated whenever somebody asks. The
- * note holds for this very file: another one in its place is looked at anew.
+ * note holds for this very file: another one in its place is looked at anew. Never fails: on a full disk, the next start
+ * checks once more.
  */
 export function noteDamage(databasePath: string): void {
-  writeFileSync(notePath(databasePath), identityOf(databasePath));
+  try {
+    writeFileSync(notePath(databasePath), identityOf(databasePath));
+  } catch (error) {
+    console.warn("[VaultDamage] It could not be noted", { databasePath, error: messageOf(error) });
+  }
 }
 
 export function isKnownToBeDamaged(databasePath: string): boolean {

@@ -6,9 +6,12 @@ const VaultRequestSchema = z.object({ vaultId: z.string().min(1) });
 
 export const VaultConditionSchema = z.object({
   /**
-   * "replaced": a new, empty database is in the place of a damaged one; "emptied": in the place of one that was gone.
+   * "outdated": the database is of an older version, and nobody opens it until it is upgraded. "replaced": a new, empty one
+   * is in the place of a damaged one; "emptied": in the place of one that was gone.
    */
-  state: z.enum(["sound", "damaged", "newer", "replaced", "emptied"]),
+  state: z.enum(["sound", "damaged", "newer", "outdated", "replaced", "emptied"]),
+  /** Why an outdated database could not be upgraded. Missing while that is tried. */
+  obstacle: z.string().optional(),
   /** The database's file, or the damaged one that is kept. */
   file: z.string(),
   /** Where the imports are. */
@@ -41,6 +44,11 @@ export const vaultRepairChannelConfig = buildChannelConfig((channels) =>
       requestSchema: VaultRequestSchema,
       responseSchema: RebuildableVaultSchema,
       description: "Find out what could be rebuilt from a vault's folder",
+    })
+    .withDirectResponseChannel(VaultRepairIpcChannel.UPGRADE, {
+      requestSchema: VaultRequestSchema,
+      responseSchema: VaultConditionSchema,
+      description: "Try again to bring a vault's database to the newest version",
     })
     .withDirectResponseChannel(VaultRepairIpcChannel.PUT_BACKUP_BACK, {
       requestSchema: VaultRequestSchema,

@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
@@ -10,7 +10,9 @@ import { appContext } from "../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { migrationBackupPath } from "../../database/vault/migration-backup-files.ts";
+import { earlyVault } from "../../database/vault/migrations/testing/open-vault.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
+import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { VaultRepairSubsystem } from "./vault-repair-subsystem.ts";
@@ -42,7 +44,7 @@ function damageInMiddle(): void {
 beforeEach(async () => {
   vi.stubEnv("TEST_HARNESS", "true");
   appDataPath = tempFolder();
-  const infrastructure = tempInfrastructure();
+  const infrastructure = tempInfrastructure({ vaultsBasePath: join(appDataPath, "config/vaults") });
   api = new DatabaseAPI(appContext(), infrastructure);
   databasePath = infrastructure.connectionManager.getDatabasePath(`${VAULT_ID}.db`);
   await initializeVaultDatabase(api, VAULT_ID);
@@ -103,6 +105,23 @@ it("puts a sound copy back, keeps the damaged file and starts again", async () =
   expect(api.vault(VAULT_ID).all("SELECT name FROM datasource")).toEqual([{ name: "a text of the vault" }]);
   await vi.waitFor(() => expect(application.quit).toHaveBeenCalledOnce());
   expect(application.relaunch).toHaveBeenCalledOnce();
+});
+
+it("upgrades a vault that had to stay closed, once nothing prevents it any more", async () => {
+  await close();
+  rmSync(databasePath);
+  const vault = earlyVault(33, databasePath);
+  // In the way of version 34.
+  vault.run("CREATE TABLE event_rewind (note TEXT)");
+  closeVault(databasePath, { code: "MIGRATION_FAILED", message: "no such column" });
+  const outdated = { state: "outdated", file: databasePath, obstacle: "no such column" };
+  expect(await ask(VaultRepairIpcChannel.EXAMINE)).toMatchObject(outdated);
+  expect(await ask(VaultRepairIpcChannel.UPGRADE)).toMatchObject({ state: "outdated" });
+  expect(() => api.vault(VAULT_ID)).toThrow("stays closed");
+
+  vault.run("DROP TABLE event_rewind");
+  expect(await ask(VaultRepairIpcChannel.UPGRADE)).toMatchObject({ state: "sound" });
+  expect(api.vault(VAULT_ID).all("SELECT * FROM event_rewind")).toEqual([]);
 });
 
 it("tells what a vault has lost with its database, and what its folder still holds", async () => {

@@ -14,6 +14,8 @@ import { examineVaultFile, type VaultFileState } from "../../database/vault/exam
 import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { forgetDamage, isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
 import { findOldestMigrationBackup, putBackupInPlace } from "../../database/vault/migration-backup-files.ts";
+import { type ClosedVault, findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { upgradeVaultNow } from "../../database/vault/upgrade/upgrade-vault-now.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -35,7 +37,7 @@ const IDLE_TIMEOUT_MS = 10_000;
 /** More than a new vault has, and read within milliseconds. */
 const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 
-/** Tells whether a vault's database is damaged, and puts a copy in its place. Nothing is ever deleted. */
+/** Tells whether a vault's database can be used, and upgrades it or puts a copy in its place. Nothing is ever deleted. */
 export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairChannelConfig> {
   readonly #parts: VaultRepairParts;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.vault-repair");
@@ -55,6 +57,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     await super.initialize();
     this.onIpcEvent(VaultRepairIpcChannel.EXAMINE, ({ vaultId }) => this.#examine(vaultId));
     this.onIpcEvent(VaultRepairIpcChannel.LIST_REBUILDABLE, ({ vaultId }) => this.#listRebuildable(vaultId));
+    this.onIpcEvent(VaultRepairIpcChannel.UPGRADE, ({ vaultId }) => this.#upgrade(vaultId));
     this.onIpcEvent(VaultRepairIpcChannel.PUT_BACKUP_BACK, ({ vaultId }) => this.#putBackupBack(vaultId));
   }
 
@@ -65,7 +68,8 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
 
   async #examine(vaultId: string): Promise<VaultCondition> {
     const { databasePath, dataPath: folder } = await this.#parts.vaults.getVaultInfo(vaultId);
-    const state = await this.#check(databasePath);
+    const closed = findClosedVault(databasePath);
+    const state = closed ? stateOf(closed) : await this.#check(databasePath);
     if (state === "sound") {
       forgetDamage(databasePath);
       const file = findNewestSetAsideDatabase(databasePath);
@@ -76,7 +80,21 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });
     const backupPath = findOldestMigrationBackup(databasePath);
     const backupTime = backupPath && statSync(backupPath).mtimeMs;
-    return { state, file: databasePath, folder, ...(backupTime && { backupTime }) };
+    const obstacle = closed?.failure?.message;
+    return {
+      ...{ state, file: databasePath, folder },
+      ...(obstacle && { obstacle }),
+      ...(backupTime && { backupTime }),
+    };
+  }
+
+  /** Nobody has opened the vault, so it can be used as soon as that has succeeded. */
+  async #upgrade(vaultId: string): Promise<VaultCondition> {
+    const { vaults } = this.#parts;
+    const { name, databasePath } = await vaults.getVaultInfo(vaultId);
+    await this.#closeConnections(vaultId, databasePath);
+    await upgradeVaultNow(vaults.config.appDataPath, { id: vaultId, name });
+    return this.#examine(vaultId);
   }
 
   /** Also for a vault of which only the folder is left. */
@@ -127,8 +145,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     if (!backupPath) throw new Error("There is no copy of this vault's database any more.");
     if ((await this.#check(backupPath)) !== "sound")
       throw new Error(`The copy is damaged too: ${backupPath}`);
-    await this.#parts.connections.closeConnection(vaultDatabaseNames(vaultId).blocks);
-    VaultConnectionManager.getInstance().closeConnection(databasePath);
+    await this.#closeConnections(vaultId, databasePath);
     const keptPath = setAsideDatabase(databasePath);
     await putBackupInPlace(backupPath, databasePath);
     this.#logger.info("A vault's database was replaced by its copy", { vaultId, backupPath, keptPath });
@@ -136,4 +153,13 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     setImmediate(() => this.#parts.application.quit());
     return { keptPath };
   }
+
+  async #closeConnections(vaultId: string, databasePath: string): Promise<void> {
+    await this.#parts.connections.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    VaultConnectionManager.getInstance().closeConnection(databasePath);
+  }
+}
+
+function stateOf({ failure }: ClosedVault): VaultCondition["state"] {
+  return failure?.code === "INTEGRITY_CHECK_FAILED" ? "damaged" : "outdated";
 }

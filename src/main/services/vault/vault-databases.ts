@@ -11,11 +11,11 @@ import {
   listLostDatastoreFolders,
 } from "../../database/vault/kept-datastore-folders.ts";
 import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
-import {
-  runVaultMigrationSteps,
-  vaultNeedsMigration,
-} from "../../database/vault/migrations/run-vault-migration-steps.ts";
+import { vaultNeedsMigration } from "../../database/vault/migrations/run-vault-migration-steps.ts";
 import { numberAfterAllEarlier } from "../../database/vault/number-after-all-earlier.ts";
+import { findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { upgradeVaultNow } from "../../database/vault/upgrade/upgrade-vault-now.ts";
+import { vaultDatabaseNames } from "../../database/vault-names.ts";
 import { withBusyTimeout } from "../../database/with-busy-timeout.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
@@ -58,7 +58,7 @@ export class VaultDatabases {
   getVaultConnection(vaultId: string): QueryConnection | undefined {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
     // Opening a missing database would create an empty file in its place.
-    if (!existsSync(path) || isKnownToBeDamaged(path)) return undefined;
+    if (!existsSync(path) || isKnownToBeDamaged(path) || findClosedVault(path)) return undefined;
     try {
       return createSystemDatabaseAPI().vault(vaultId);
     } catch (error) {
@@ -79,24 +79,15 @@ export class VaultDatabases {
     return (await examineInThread(this.#vaults.getVaultDatabasePath(vaultId))) === "sound";
   }
 
-  /** Creates the vault's database if it has none, and brings an older one to the newest version. */
+  /**
+   * Creates the vault's database if it has none, and brings an older one to the newest version. One that stays closed is
+   * no failure: the window says why.
+   */
   async ensureVaultMigrated(vaultId: string): Promise<void> {
+    const path = this.#vaults.getVaultDatabasePath(vaultId);
+    if (findClosedVault(path)) return;
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
-    // An upgrade would spread the damage.
-    if (isKnownToBeDamaged(this.#vaults.getVaultDatabasePath(vaultId))) return;
-    const databaseApi = createSystemDatabaseAPI();
-    if (vaultNeedsMigration(databaseApi, vaultId)) {
-      this.#logger.info(`Running migrations for vault: ${vaultId}`);
-      const result = await runVaultMigrationSteps(databaseApi, vaultId);
-      const { success, previousVersion, currentVersion, migrationsApplied, error } = result;
-      if (success) {
-        this.#logger.info(`Vault ${vaultId} migrated from v${previousVersion} to v${currentVersion}`, {
-          migrationsApplied,
-        });
-      } else {
-        this.#logger.error(`Vault migration failed for ${vaultId}`, { error });
-      }
-    }
+    if (vaultNeedsMigration(createSystemDatabaseAPI(), vaultId)) await this.#upgrade(vaultId);
     await this.cleanupOrphanedEvents(vaultId);
   }
 
@@ -121,6 +112,8 @@ export class VaultDatabases {
 
   /** Before the vault gets another data folder: what lies there already is not the vault's to tidy away. */
   async keepFoldersOf(vaultId: string, dataPath: string): Promise<void> {
+    // Without that note, only folders go that hold no import.
+    if (findClosedVault(this.#vaults.getVaultDatabasePath(vaultId))) return;
     const folders = await listDatastoreFolders(dataPath);
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
     await writeWithoutStalling(
@@ -134,6 +127,21 @@ export class VaultDatabases {
         );
       },
     );
+  }
+
+  async #upgrade(vaultId: string): Promise<void> {
+    this.#logger.info(`Running migrations for vault: ${vaultId}`);
+    const { connectionManager } = createSystemDatabaseAPI().infra;
+    await connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+    const { name } = await this.#vaults.getVaultInfo(vaultId);
+    const result = await upgradeVaultNow(this.#vaults.config.appDataPath, { id: vaultId, name });
+    if (!result) return;
+    const { error, previousVersion, currentVersion, migrationsApplied } = result;
+    if (error) this.#logger.error(`Vault migration failed for ${vaultId}`, { error: error.message });
+    else {
+      const versions = `from v${previousVersion} to v${currentVersion}`;
+      this.#logger.info(`Vault ${vaultId} migrated ${versions}`, { migrationsApplied });
+    }
   }
 
   // A process that was killed while it created the database leaves a file without tables.

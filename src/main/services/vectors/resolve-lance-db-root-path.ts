@@ -10,5 +10,5 @@ export function resolveLanceDbRootPath(
 ): string {
   const selection = resolveVectorProviderSelection();
   if (selection.kind === "lancedb" && selection.lancedbRootPath) return selection.lancedbRootPath;
-  return join(dirname(connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks)), "lancedb");
+  return join(dirname(connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).semantic)), "lancedb");
 }

@@ -1,19 +1,14 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import {
-  listVaultMigrationDefinitions,
-  type MigrationDefinition,
-} from "../../database/vault/migrations/migration-definition.ts";
-import type { MigrationBatch, MigrationPlan } from "../../database/vault/migrations/migration-pipeline.ts";
-import { scanVaultDatabases, type VaultScanResult } from "./scan-vault-databases.ts";
-
-export interface PlannedBatch extends MigrationBatch {
-  readonly migrations: readonly MigrationDefinition[];
-}
-
-export interface PlannedMigrations extends MigrationPlan {
-  readonly batches: readonly PlannedBatch[];
-}
+  buildVaultMigrationBatch,
+  type PlannedMigrations,
+  planOf,
+} from "../../database/vault/upgrade/build-vault-migration-batch.ts";
+import {
+  scanVaultDatabases,
+  type VaultScanResult,
+} from "../../database/vault/upgrade/scan-vault-databases.ts";
 
 export interface MigrationDetection {
   readonly plan: PlannedMigrations;
@@ -29,10 +24,9 @@ export function detectVaultMigrations({ appDataPath }: { appDataPath: string }):
   if (!existsSync(actorsDbPath)) {
     return { plan: planOf([]), missingVaults: [], uninitializedVaults: [], corruptedVaults: [] };
   }
-  const definitions = listVaultMigrationDefinitions();
   const scan = scanVaultDatabases(appDataPath, actorsDbPath);
   return {
-    plan: planOf(scan.vaultsNeedingMigration.map((vault) => buildVaultMigrationBatch(vault, definitions))),
+    plan: planOf(scan.vaultsNeedingMigration.map(buildVaultMigrationBatch)),
     missingVaults: namesOf(scan.missingVaults),
     uninitializedVaults: namesOf(scan.uninitializedVaults),
     corruptedVaults: namesOf(scan.corruptedVaults),
@@ -43,40 +37,6 @@ export function actorsDatabasePath(appDataPath: string): string {
   return join(appDataPath, "config", "database", "actors.db");
 }
 
-function buildVaultMigrationBatch(
-  { dbPath, vaultName, vaultId, currentVersion, targetVersion }: VaultScanResult,
-  definitions: readonly MigrationDefinition[],
-): PlannedBatch {
-  const migrations = definitions
-    .filter(({ version }) => version > currentVersion)
-    .toSorted((a, b) => a.version - b.version);
-  return {
-    schemaType: "vault",
-    dbPath,
-    dbName: vaultName,
-    vaultId,
-    currentVersion,
-    targetVersion,
-    migrations,
-    requiresBackup: migrations.some(({ requiresBackup }) => requiresBackup),
-    totalWeight: sum(migrations.map(({ weight }) => weight)),
-  };
-}
-
-function planOf(candidates: readonly PlannedBatch[]): PlannedMigrations {
-  const batches = candidates.filter(({ migrations }) => migrations.length > 0);
-  return {
-    totalMigrations: sum(batches.map(({ migrations }) => migrations.length)),
-    totalWeight: sum(batches.map(({ totalWeight }) => totalWeight)),
-    requiresBackup: batches.some(({ requiresBackup }) => requiresBackup),
-    batches,
-  };
-}
-
 function namesOf(vaults: readonly VaultScanResult[]): string[] {
   return vaults.map(({ vaultName }) => vaultName);
-}
-
-function sum(numbers: readonly number[]): number {
-  return numbers.reduce((total, number) => total + number, 0);
 }

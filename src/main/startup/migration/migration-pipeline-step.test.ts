@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -15,6 +15,7 @@ import {
 } from "../../database/vault/probe-vault-database.ts";
 import { STORED_INDEXES } from "../../database/vault/schema/outdated-vault-indexes.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
+import { findClosedVault, reopenVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { ensureActorsDatabase } from "../bootstrap/ensure-actors-database.ts";
 import { tempUserData } from "../bootstrap/testing/temp-user-data.ts";
 import { provideTestShell } from "../bootstrap/testing/test-shell.ts";
@@ -45,36 +46,33 @@ function addVault(id: string): string {
 
 const versionOf = (dbPath: string) => probeVaultDatabase(dbPath).version;
 
-it("stops at a vault that cannot be upgraded, keeps the copies, and finishes once the cause is gone", async () => {
+it("goes on after a vault that cannot be upgraded, keeps that closed, and upgrades it once the cause is gone", async () => {
   const [first, second, third] = ["vault-1", "vault-2", "vault-3"].map(addVault) as [string, string, string];
   fillEarlyVault(earlyVault(0, first));
   const broken = earlyVault(22, second);
   // In the way of version 34.
   broken.run("CREATE TABLE event_rewind (note TEXT)");
   earlyVault(30, third);
-  const copies = [first, second].map((dbPath) => `${dbPath}.migration-backup`);
+  const open = () => api.vault("vault-2").all("SELECT * FROM datastore");
 
-  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
-    severity: "fatal",
-    message: expect.stringMatching(/^Migration failed: no such column: .+\. Backup available at: /),
-    userMessage: expect.stringContaining(copies[1]!),
-  });
-  expect([first, second, third].map(versionOf)).toEqual([CURRENT_VAULT_SCHEMA_VERSION, 33, 30]);
-  expect(copies.map(versionOf)).toEqual([0, 22]);
-  expect(getMigrationReadinessBarrier().isReady()).toBe(false);
+  await new MigrationPipelineStep(logger).run();
+  expect([first, second, third].map(versionOf)).toEqual([
+    CURRENT_VAULT_SCHEMA_VERSION,
+    22,
+    CURRENT_VAULT_SCHEMA_VERSION,
+  ]);
+  expect(open).toThrow("stays closed");
+  expect(readdirSync(dirname(second)).filter((name) => name.includes("backup"))).toEqual([]);
+  await getMigrationReadinessBarrier().whenReady();
 
   broken.run("DROP TABLE event_rewind");
   await new MigrationPipelineStep(logger).run();
-  expect([second, third].map(versionOf)).toEqual([
-    CURRENT_VAULT_SCHEMA_VERSION,
-    CURRENT_VAULT_SCHEMA_VERSION,
-  ]);
-  expect(copies.map((path) => existsSync(path))).toEqual([false, false]);
+  expect(versionOf(second)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
+  expect(open()).toEqual([]);
   expect(logger.info).toHaveBeenLastCalledWith("Vault schema verification complete", {
     vaultsChecked: 3,
     vaultsWithDrift: 0,
   });
-  await getMigrationReadinessBarrier().whenReady();
 });
 
 it("gives a vault of an earlier build the indexes that are defined now", async () => {
@@ -93,18 +91,18 @@ it("gives a vault of an earlier build the indexes that are defined now", async (
   expect(versionOf(dbPath)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
 });
 
-it("changes nothing when the disk is too small for the copies", async () => {
-  const dbPath = addVault("vault-1");
-  earlyVault(7, dbPath);
+it("leaves a vault for whose copy there is no room, and goes on", async () => {
+  const [large, small] = ["vault-1", "vault-2"].map(addVault) as [string, string];
+  earlyVault(7, large);
+  // Needs no copy.
+  earlyVault(30, small);
   provideTestShell(folder, { system: { freeBytes: async () => 2000 } as unknown as Shell["system"] });
 
-  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
-    message: expect.stringMatching(
-      /^Migration failed: Insufficient disk space for backup of Name of vault-1\. Required: \d.* KB, Available: 2\.0 KB\.$/,
-    ),
-    userMessage: expect.stringContaining("Free some"),
-  });
-  expect(versionOf(dbPath)).toBe(7);
+  await new MigrationPipelineStep(logger).run();
+  expect([large, small].map(versionOf)).toEqual([7, CURRENT_VAULT_SCHEMA_VERSION]);
+  expect(findClosedVault(large)?.failure?.message).toMatch(
+    /^Insufficient disk space for backup of Name of vault-1\. Required: \d.* KB, Available: 2\.0 KB$/,
+  );
 });
 
 it("leaves damaged, missing and newer vaults alone and keeps what a damaged one has as a copy", async () => {
@@ -123,20 +121,19 @@ it("leaves damaged, missing and newer vaults alone and keeps what a damaged one 
   expect([damaged, newer].map((dbPath) => existsSync(`${dbPath}.migration-backup`))).toEqual([true, false]);
 });
 
-it("stops once at a damaged vault that needs an upgrade, and then goes on with the others", async () => {
+it("leaves a damaged vault that needs an upgrade closed, also at later starts", async () => {
   const [damaged, sound] = ["vault-1", "vault-2"].map(addVault) as [string, string];
   for (const dbPath of [damaged, sound]) earlyVault(30, dbPath).raw.close();
   eraseTable(damaged, "event");
 
-  await expect(new MigrationPipelineStep(logger).run()).rejects.toMatchObject({
-    message: expect.stringContaining(
-      "Migration failed: Database integrity check failed for Name of vault-1.",
-    ),
-    userMessage: expect.stringContaining("Start Kestrune again to use your other vaults"),
-  });
   await new MigrationPipelineStep(logger).run();
   expect(versionOf(sound)).toBe(CURRENT_VAULT_SCHEMA_VERSION);
+  expect(findClosedVault(damaged)?.failure?.code).toBe("INTEGRITY_CHECK_FAILED");
+
+  reopenVault(damaged);
+  await new MigrationPipelineStep(logger).run();
   expect(logger.warn).toHaveBeenCalledWith("MigrationPipelineStep: Vaults with corrupted DBs", {
     vaults: ["Name of vault-1"],
   });
+  expect(findClosedVault(damaged)?.failure?.code).toBe("INTEGRITY_CHECK_FAILED");
 });

@@ -1,7 +1,13 @@
 import { existsSync } from "node:fs";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
-import { noteDamage } from "../../database/vault/known-damage.ts";
+import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { deleteMigrationBackups } from "../../database/vault/upgrade/migration-backup-service.ts";
+import {
+  isCurrent,
+  scanVaultDatabases,
+  type VaultScanResult,
+} from "../../database/vault/upgrade/scan-vault-databases.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { ErrorSeverity } from "../pipeline/error-severity.ts";
 import { StartupError } from "../pipeline/startup-error.ts";
@@ -11,12 +17,9 @@ import {
   detectVaultMigrations,
   type MigrationDetection,
 } from "./detect-vault-migrations.ts";
-import { explainMigrationFailure } from "./explain-migration-failure.ts";
 import { mayShowWindows } from "./may-show-windows.ts";
-import { deleteMigrationBackups } from "./migration-backup-service.ts";
 import { getMigrationReadinessBarrier } from "./migration-readiness-barrier.ts";
-import { runVaultMigrations } from "./run-vault-migrations.ts";
-import { isHealthy, scanVaultDatabases } from "./scan-vault-databases.ts";
+import { type MigrationOrchestratorResult, runVaultMigrations } from "./run-vault-migrations.ts";
 import { verifyVaultSchema } from "./verify-vault-schema.ts";
 
 type Plan = MigrationDetection["plan"];
@@ -48,7 +51,9 @@ export class MigrationPipelineStep implements StartupStep {
     if (detection.plan.totalMigrations > 0) await this.#migrate(detection.plan, appDataPath);
     else this.#logger.info("MigrationPipelineStep: No pending migrations, skipping");
     await verifyVaultSchema({ appDataPath, logger: this.#logger });
-    await this.#deleteFinishedBackups(appDataPath);
+    const vaults = listVaults(appDataPath);
+    this.#closeDamagedVaults(vaults);
+    await this.#deleteFinishedBackups(vaults);
     getMigrationReadinessBarrier().markReady();
   }
 
@@ -82,39 +87,49 @@ export class MigrationPipelineStep implements StartupStep {
       })),
     });
     const result = await runVaultMigrations(plan, { appDataPath, showProgressWindow: mayShowWindows() });
-    if (result.success) {
-      this.#logger.info("MigrationPipelineStep: All migrations completed", {
-        totalDurationMs: result.totalDurationMs,
-        migrationsApplied: result.pipelineResult?.totalMigrations,
-      });
-      return;
-    }
     for (const { migrationId, version, dbName, message, code, backupPath } of result.errors) {
       const attributes = { migrationId, version, dbName, message, code, backupPath };
       this.#logger.error("MigrationPipelineStep: Migration failed", attributes);
     }
-    // The next start leaves these alone and goes on with the other vaults.
-    for (const { code, dbPath } of result.errors) if (code === "INTEGRITY_CHECK_FAILED") noteDamage(dbPath);
-    const [firstError] = result.errors;
-    const paths = result.backups.map(({ backupPath }) => backupPath).join(", ");
-    const places = paths && ` Backup available at: ${paths}`;
-    throw new StartupError(`Migration failed: ${firstError?.message ?? "Unknown error"}.${places}`, {
-      stepId: this.id,
-      severity: ErrorSeverity.FATAL,
-      userMessage: explainMigrationFailure(firstError),
+    if (!result.pipelineResult) throw this.#explainEnd(result);
+    if (!result.success) return;
+    this.#logger.info("MigrationPipelineStep: All migrations completed", {
+      totalDurationMs: result.totalDurationMs,
+      migrationsApplied: result.pipelineResult.totalMigrations,
     });
   }
 
+  /** What concerns all vaults ends the start. */
+  #explainEnd({ errors, backups }: MigrationOrchestratorResult): StartupError {
+    const paths = backups.map(({ backupPath }) => backupPath).join(", ");
+    const places = paths && ` Backup available at: ${paths}`;
+    return new StartupError(`Migration failed: ${errors[0]?.message ?? "Unknown error"}.${places}`, {
+      stepId: this.id,
+      severity: ErrorSeverity.FATAL,
+      userMessage:
+        "Your vaults could not be upgraded to this version of Kestrune. Nothing in them was changed. Start it again to try once more.",
+    });
+  }
+
+  /** Nobody upgrades them, and a newer schema than theirs is expected of every vault that is opened. */
+  #closeDamagedVaults(vaults: readonly VaultScanResult[]): void {
+    for (const { dbPath, corrupted, currentVersion, targetVersion, error = "" } of vaults) {
+      const isOutdated = currentVersion > 0 && currentVersion < targetVersion;
+      if (corrupted && isOutdated) closeVault(dbPath, { code: "INTEGRITY_CHECK_FAILED", message: error });
+    }
+  }
+
   /** A stop right after a migration leaves its copies behind. Those of vaults in any trouble stay. */
-  async #deleteFinishedBackups(appDataPath: string): Promise<void> {
+  async #deleteFinishedBackups(vaults: readonly VaultScanResult[]): Promise<void> {
     try {
-      const actorsDbPath = actorsDatabasePath(appDataPath);
-      if (!existsSync(actorsDbPath)) return;
-      const { vaults } = scanVaultDatabases(appDataPath, actorsDbPath);
-      const finished = vaults.filter((vault) => isHealthy(vault) && !vault.needsMigration);
-      await Promise.all(finished.map(({ dbPath }) => deleteMigrationBackups(dbPath)));
+      await Promise.all(vaults.filter(isCurrent).map(({ dbPath }) => deleteMigrationBackups(dbPath)));
     } catch (error) {
       this.#logger.warn("MigrationPipelineStep: Old migration backups stay", { error: messageOf(error) });
     }
   }
+}
+
+function listVaults(appDataPath: string): readonly VaultScanResult[] {
+  const actorsDbPath = actorsDatabasePath(appDataPath);
+  return existsSync(actorsDbPath) ? scanVaultDatabases(appDataPath, actorsDbPath).vaults : [];
 }

@@ -1,13 +1,17 @@
 import type {
+  MigrationBatchResult,
   MigrationError,
   MigrationPipelineResult,
 } from "../../database/vault/migrations/migration-pipeline.ts";
-import { formatBytes } from "../../libs/format-bytes.ts";
+import type { PlannedMigrations } from "../../database/vault/upgrade/build-vault-migration-batch.ts";
+import {
+  type BackupRecord,
+  MigrationBackupService,
+} from "../../database/vault/upgrade/migration-backup-service.ts";
+import { MigrationWorkerPool } from "../../database/vault/upgrade/migration-worker-pool.ts";
+import { type UpgradeStep, upgradeVault } from "../../database/vault/upgrade/upgrade-vault.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { PlannedMigrations } from "./detect-vault-migrations.ts";
-import { type BackupRecord, MigrationBackupService } from "./migration-backup-service.ts";
 import { MigrationProgressWindow } from "./migration-progress-window.ts";
-import { MigrationWorkerPool } from "./migration-worker-pool.ts";
 
 export interface MigrationOrchestratorOptions {
   readonly appDataPath: string;
@@ -24,13 +28,14 @@ export interface MigrationOrchestratorResult {
   readonly success: boolean;
   /** There was nothing to do. */
   readonly skipped: boolean;
+  /** Missing when no vault at all could be upgraded. */
   readonly pipelineResult?: MigrationPipelineResult;
   readonly totalDurationMs: number;
   readonly backups: readonly BackupRecord[];
   readonly errors: readonly MigrationErrorRecord[];
 }
 
-/** Copies the databases that need it and has a worker migrate them all. Failures are answered, never thrown. */
+/** Upgrades one vault after the other, whatever becomes of the others. Failures are answered, never thrown. */
 export async function runVaultMigrations(
   plan: PlannedMigrations,
   { appDataPath, showProgressWindow = true, workerPath }: MigrationOrchestratorOptions,
@@ -47,7 +52,7 @@ export async function runVaultMigrations(
     errors: readonly MigrationErrorRecord[],
     pipelineResult?: MigrationPipelineResult,
   ): MigrationOrchestratorResult => ({
-    success: errors.length === 0 && pipelineResult?.success === true,
+    success: errors.length === 0,
     skipped: false,
     ...(pipelineResult && { pipelineResult }),
     totalDurationMs: Date.now() - startedAt,
@@ -56,33 +61,22 @@ export async function runVaultMigrations(
   });
   try {
     if (showProgressWindow) await window.create();
-    if (plan.requiresBackup) await backupBeforeMigration(plan, backups, window);
-    window.updateProgress({
-      percent: 0,
-      currentDb: "",
-      currentMigration: "",
-      migrationIndex: 0,
-      totalMigrations: plan.totalMigrations,
-      message: "This can take a few minutes. Please leave Kestrune open.",
-    });
-    const batches = plan.batches.map(({ migrations, ...batch }) => batch);
-    const result = await workers.execute({ pipelineId, plan: { ...plan, batches }, appDataPath });
-    if (result.success) {
-      window.notifyComplete();
-      await backups.cleanupBackups();
-      return finish([], result);
+    const { totalMigrations } = plan;
+    const batches: MigrationBatchResult[] = [];
+    for (const batch of plan.batches) {
+      const report = (step: UpgradeStep) =>
+        window.updateProgress({
+          ...{ percent: 0, currentDb: batch.dbName, migrationIndex: 0, totalMigrations },
+          ...step,
+        });
+      batches.push(await upgradeVault(batch, { workers, backups, pipelineId, appDataPath, report }));
     }
-    const errors = result.errors.map((error) => ({
-      ...error,
-      backupPath: backups.getBackupPath(error.dbPath),
-    }));
-    const [first] = errors;
-    window.notifyError({
-      message: first?.message ?? "Migration failed",
-      code: first?.code,
-      backupPath: first?.backupPath,
-    });
-    return finish(errors, result);
+    const result = summarize(batches, Date.now() - startedAt);
+    if (result.success) window.notifyComplete();
+    return finish(
+      result.errors.map((error) => ({ ...error, backupPath: backups.getBackupPath(error.dbPath) })),
+      result,
+    );
   } catch (error) {
     const failure = { message: messageOf(error), code: "ORCHESTRATOR_ERROR" };
     window.notifyError(failure);
@@ -93,27 +87,11 @@ export async function runVaultMigrations(
   }
 }
 
-async function backupBeforeMigration(
-  { batches, totalMigrations }: PlannedMigrations,
-  backups: MigrationBackupService,
-  window: MigrationProgressWindow,
-): Promise<void> {
-  for (const { dbName, dbPath } of batches.filter(({ requiresBackup }) => requiresBackup)) {
-    window.updateProgress({
-      percent: 0,
-      currentDb: dbName,
-      currentMigration: "Creating backup...",
-      migrationIndex: 0,
-      totalMigrations,
-      message: `Backing up ${dbName}...`,
-    });
-    const { sufficient, requiredBytes, availableBytes } = await backups.checkDiskSpace(dbPath);
-    if (!sufficient) {
-      throw new Error(
-        `Insufficient disk space for backup of ${dbName}. ` +
-          `Required: ${formatBytes(requiredBytes)}, Available: ${formatBytes(availableBytes)}`,
-      );
-    }
-    await backups.backupDatabase(dbPath);
-  }
+function summarize(
+  batches: readonly MigrationBatchResult[],
+  totalDurationMs: number,
+): MigrationPipelineResult {
+  const errors = batches.flatMap(({ error }) => error ?? []);
+  const totalMigrations = batches.reduce((sum, { migrationsApplied }) => sum + migrationsApplied.length, 0);
+  return { success: errors.length === 0, totalMigrations, totalDurationMs, batches, errors };
 }

@@ -9,9 +9,9 @@ import {
   createVaultTables,
   createVaultViews,
 } from "../../database/vault/schema/create-vault-schema.ts";
+import { isCurrent, scanVaultDatabases } from "../../database/vault/upgrade/scan-vault-databases.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { actorsDatabasePath } from "./detect-vault-migrations.ts";
-import { isHealthy, scanVaultDatabases } from "./scan-vault-databases.ts";
 
 export interface ExpectedVaultSchema {
   readonly tables: ReadonlyMap<string, ReadonlySet<string>>;
@@ -39,7 +39,7 @@ export async function verifyVaultSchema({
   try {
     const actorsDbPath = actorsDatabasePath(appDataPath);
     if (!existsSync(actorsDbPath)) return;
-    const vaults = scanVaultDatabases(appDataPath, actorsDbPath).vaults.filter(isHealthy);
+    const vaults = scanVaultDatabases(appDataPath, actorsDbPath).vaults.filter(isCurrent);
     if (vaults.length === 0) return;
     const expected = readExpectedVaultSchema();
     let vaultsWithDrift = 0;

@@ -9,7 +9,7 @@ export function EmptyVault() {
   const { data: condition, isPending } = useVaultCondition(vaultId);
   const { data: rebuildable } = useRebuildableVault(vaultId);
   if (isPending) return null;
-  const isUsable = !condition || !["damaged", "newer"].includes(condition.state);
+  const isUsable = !condition || !["damaged", "newer", "outdated"].includes(condition.state);
   const hasLostSources = rebuildable !== undefined && rebuildable.missingCount > 0;
   return (
     <>

@@ -73,6 +73,17 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     { reason: "Another program is using the file.", remedy: "Close that program, then try again." },
   ],
   [
+    /could not be brought up to date, so it stays closed/,
+    {
+      reason: "The vault could not be brought up to date.",
+      remedy: "Nothing in it was changed. Home says why.",
+    },
+  ],
+  [
+    /the vault is being brought up to date/,
+    { reason: "The vault is being brought up to date.", remedy: "That can take a few minutes." },
+  ],
+  [
     /\b(SQLITE_CORRUPT|SQLITE_NOTADB)\b|disk image is malformed|file is damaged/,
     { reason: "A file of Kestrune’s is damaged.", remedy: "Put it back from your backup." },
   ],

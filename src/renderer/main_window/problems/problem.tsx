@@ -2,8 +2,8 @@ import { RotateCw, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../primitives/button.tsx";
 import { explainProblem } from "./explain-problem.ts";
-import { findDamagedVault } from "./vault-condition.ts";
-import { DamagedVaultWaysBack } from "./vault-ways-back.tsx";
+import { findUnusableVault } from "./vault-condition.ts";
+import { UnusableVaultWaysBack } from "./vault-ways-back.tsx";
 
 interface ProblemProps {
   /** What could not be done: "The import could not be started." */
@@ -17,7 +17,7 @@ interface ProblemProps {
 /** An error in the place of what it prevented: what happened, why, and what to do now. */
 export function Problem({ what, error, onRetry, actions }: ProblemProps) {
   const { reason, remedy } = explainProblem(error);
-  const damagedVaultId = error instanceof Error && findDamagedVault(error.message);
+  const unusableVaultId = error instanceof Error && findUnusableVault(error.message);
   return (
     <div role="alert" className="flex items-start gap-3 rounded-lg bg-accent-destructive/8 p-3.5">
       <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0 text-error-foreground" />
@@ -36,7 +36,7 @@ export function Problem({ what, error, onRetry, actions }: ProblemProps) {
             {actions}
           </div>
         )}
-        {damagedVaultId && <DamagedVaultWaysBack vaultId={damagedVaultId} className="mt-3" size="small" />}
+        {unusableVaultId && <UnusableVaultWaysBack vaultId={unusableVaultId} className="mt-3" size="small" />}
       </div>
     </div>
   );

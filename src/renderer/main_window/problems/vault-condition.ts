@@ -1,18 +1,27 @@
 import { useQuery } from "@tanstack/react-query";
+import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import type {
   RebuildableVault,
   VaultCondition,
 } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
+import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
+import { activeVaultQuery } from "../queries/vaults.ts";
+
+const UPGRADE_WATCHED_EVERY_MS = 2000;
 
 /** Whether the vault's database is sound. With a large vault, the answer takes seconds. */
 export const useVaultCondition = (vaultId: string) =>
   useQuery({
     queryKey: [QueryFamily.VAULTS, "condition", vaultId],
     queryFn: () => ask<VaultCondition>(VaultRepairIpcChannel.EXAMINE, { vaultId }),
+    refetchInterval: ({ state: { data } }) => data && isBeingUpgraded(data) && UPGRADE_WATCHED_EVERY_MS,
   });
+
+export const isBeingUpgraded = ({ state, obstacle }: VaultCondition): boolean =>
+  state === "outdated" && obstacle === undefined;
 
 /** What could be rebuilt from the vault's folder. */
 export const useRebuildableVault = (vaultId: string) =>
@@ -23,7 +32,19 @@ export const useRebuildableVault = (vaultId: string) =>
 
 export const putBackupBack = (vaultId: string) => ask(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });
 
-const DAMAGED_VAULT = /\b(vault-[0-9a-f-]+)\.db\b.*(?:file is damaged|disk image is malformed)/is;
+/** Tries again to bring the vault to this version, and says whether it can be used now. */
+export async function upgradeVault(vaultId: string): Promise<boolean> {
+  const { state } = await ask<VaultCondition>(VaultRepairIpcChannel.UPGRADE, { vaultId });
+  const isUsable = state !== "outdated" && state !== "damaged";
+  const active = queryClient.getQueryData(activeVaultQuery.queryKey)?.vault;
+  // What goes on by itself in the open vault begins when it is opened.
+  if (isUsable && active?.id === vaultId) await ask(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId });
+  await queryClient.invalidateQueries();
+  return isUsable;
+}
 
-/** The vault whose database a failure's message calls damaged. */
-export const findDamagedVault = (message: string): string | undefined => DAMAGED_VAULT.exec(message)?.[1];
+const UNUSABLE_VAULT =
+  /\b(vault-[0-9a-f-]+)\.db\b.*(?:file is damaged|disk image is malformed|so it stays closed)/is;
+
+/** The vault whose database can't be used, by the message of a failure. */
+export const findUnusableVault = (message: string): string | undefined => UNUSABLE_VAULT.exec(message)?.[1];

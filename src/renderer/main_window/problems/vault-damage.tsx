@@ -1,4 +1,5 @@
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
+import { OutdatedVault } from "./outdated-vault.tsx";
 import { useRebuildableVault } from "./vault-condition.ts";
 import { VaultWaysBack } from "./vault-ways-back.tsx";
 
@@ -7,7 +8,7 @@ interface Account {
   readonly text: string;
 }
 
-const ACCOUNTS: Readonly<Record<Exclude<VaultCondition["state"], "sound">, Account>> = {
+const ACCOUNTS: Readonly<Record<Exclude<VaultCondition["state"], "sound" | "outdated">, Account>> = {
   damaged: {
     title: "This vault can’t be read",
     text: "The file of its database is damaged. Kestrune has deleted nothing, and what you imported is still in the vault’s folder.",
@@ -35,6 +36,7 @@ interface VaultDamageProps {
 export function VaultDamage({ vaultId, condition }: VaultDamageProps) {
   const { data: rebuildable } = useRebuildableVault(vaultId);
   if (condition.state === "sound") return null;
+  if (condition.state === "outdated") return <OutdatedVault vaultId={vaultId} condition={condition} />;
   const { title, text } = ACCOUNTS[condition.state];
   return (
     <section role="alert" className="max-w-lg py-6">

@@ -1,5 +1,5 @@
 import { useMutation } from "@tanstack/react-query";
-import { FileSearch, FolderOpen, Hammer, History } from "lucide-react";
+import { FileSearch, FolderOpen, Hammer, History, RotateCw } from "lucide-react";
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { formatDay } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
@@ -9,7 +9,13 @@ import { openFolder, showFile } from "../vaults/folders.ts";
 import { forgetSwitch } from "../vaults/switch-vault.ts";
 import { openVaultDialog } from "../vaults/vault-dialog-state.ts";
 import { explainBriefly } from "./explain-problem.ts";
-import { putBackupBack, useRebuildableVault, useVaultCondition } from "./vault-condition.ts";
+import {
+  isBeingUpgraded,
+  putBackupBack,
+  upgradeVault,
+  useRebuildableVault,
+  useVaultCondition,
+} from "./vault-condition.ts";
 
 interface VaultWaysBackProps {
   readonly vaultId: string;
@@ -18,20 +24,40 @@ interface VaultWaysBackProps {
   readonly size?: ButtonProps["size"];
 }
 
-/** What the user can do about a vault whose database is damaged or was. */
+/** What the user can do about a vault whose database can't be used or was replaced. */
 export function VaultWaysBack({ vaultId, condition, className, size }: VaultWaysBackProps) {
-  const { state, file, folder, backupTime } = condition;
+  const { state, obstacle, file, folder, backupTime } = condition;
+  const upgrade = useMutation({
+    mutationFn: () => upgradeVault(vaultId),
+    onSuccess: (isUsable) => {
+      if (!isUsable) notify("error", "The vault still could not be brought up to date.");
+    },
+    onError: (error) =>
+      notify("error", `The vault could not be brought up to date. ${explainBriefly(error)}`),
+  });
   const restoration = useMutation({
     mutationFn: () => putBackupBack(vaultId),
     onError: (error) => notify("error", `The copy could not be put back. ${explainBriefly(error)}`),
   });
   const { data: rebuildable } = useRebuildableVault(vaultId);
+  const canUpgrade = state === "outdated" || obstacle !== undefined;
   const canRebuild = rebuildable !== undefined && rebuildable.sources.length > 0;
   return (
     <div className={cx("flex flex-wrap gap-2", className)}>
-      {backupTime !== undefined && (
+      {canUpgrade && (
         <Button
           kind="primary"
+          size={size}
+          icon={RotateCw}
+          busy={upgrade.isPending || isBeingUpgraded(condition)}
+          onClick={() => upgrade.mutate()}
+        >
+          Try again
+        </Button>
+      )}
+      {backupTime !== undefined && (
+        <Button
+          kind={canUpgrade ? "normal" : "primary"}
           size={size}
           icon={History}
           busy={restoration.isPending || restoration.isSuccess}
@@ -42,7 +68,7 @@ export function VaultWaysBack({ vaultId, condition, className, size }: VaultWays
       )}
       {canRebuild && (
         <Button
-          kind={backupTime === undefined ? "primary" : "normal"}
+          kind={canUpgrade || backupTime !== undefined ? "normal" : "primary"}
           size={size}
           icon={Hammer}
           onClick={() => {
@@ -66,8 +92,9 @@ export function VaultWaysBack({ vaultId, condition, className, size }: VaultWays
   );
 }
 
-/** The same for a vault that a failure calls damaged. */
-export function DamagedVaultWaysBack(place: Omit<VaultWaysBackProps, "condition">) {
+/** The same for a vault of which a failure says that it can't be used. */
+export function UnusableVaultWaysBack(place: Omit<VaultWaysBackProps, "condition">) {
   const { data: condition } = useVaultCondition(place.vaultId);
-  return condition?.state === "damaged" && <VaultWaysBack {...place} condition={condition} />;
+  const isUnusable = condition?.state === "damaged" || condition?.state === "outdated";
+  return isUnusable && <VaultWaysBack {...place} condition={condition} />;
 }

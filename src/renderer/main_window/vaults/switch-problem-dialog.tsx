@@ -5,8 +5,8 @@ import { ask } from "../bridge/ask.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
-import { findDamagedVault } from "../problems/vault-condition.ts";
-import { DamagedVaultWaysBack } from "../problems/vault-ways-back.tsx";
+import { findUnusableVault } from "../problems/vault-condition.ts";
+import { UnusableVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { FolderPath } from "./folder-path.tsx";
 import { forgetSwitch, switchVault, type VaultSwitch } from "./switch-vault.ts";
 import { openVaultDialog } from "./vault-dialog-state.ts";
@@ -56,7 +56,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
       }
     />
   );
-  if (findDamagedVault(problem.message)) {
+  if (findUnusableVault(problem.message)) {
     return show(
       `“${vault.name}” can’t be read`,
       <>
@@ -64,7 +64,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
           The file of its database is damaged. Kestrune has deleted nothing, and what you imported is still in
           the vault’s folder.
         </p>
-        <DamagedVaultWaysBack vaultId={vault.id} />
+        <UnusableVaultWaysBack vaultId={vault.id} />
       </>,
     );
   }

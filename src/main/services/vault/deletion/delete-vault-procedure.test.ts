@@ -257,7 +257,7 @@ describe("scheduled imports of the vault", () => {
       });
     }
     if (occasion === "outlive the database") {
-      const findPath = vi.spyOn(api.infra.connectionManager, "getDatabasePath");
+      const findPath = vi.spyOn(api.infra.connectionManager, "locateDatabase");
       findPath.mockImplementation(() => {
         throw new Error("no disk");
       });

@@ -1,12 +1,9 @@
 import { EventEmitter } from "node:events";
 import { Piscina } from "piscina";
-import { getPlatformShell } from "../../core/platform/platform-shell.ts";
-import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
-import type {
-  MigrationPipelinePayload,
-  MigrationPipelineResult,
-} from "../../database/vault/migrations/migration-pipeline.ts";
-import { messageOf } from "../../libs/message-of.ts";
+import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
+import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import type { MigrationPipelinePayload, MigrationPipelineResult } from "../migrations/migration-pipeline.ts";
 
 const WORKER_SCRIPT = "vault-migration-worker.ts";
 const IDLE_TIMEOUT_MS = 30_000;

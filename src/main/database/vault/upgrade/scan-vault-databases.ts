@@ -1,12 +1,8 @@
 import { existsSync } from "node:fs";
-import { isKnownToBeDamaged } from "../../database/vault/known-damage.ts";
-import {
-  probeVaultDatabase,
-  readDatabase,
-  vaultDatabasePath,
-} from "../../database/vault/probe-vault-database.ts";
-import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
-import { messageOf } from "../../libs/message-of.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { isKnownToBeDamaged } from "../known-damage.ts";
+import { probeVaultDatabase, readDatabase, vaultDatabasePath } from "../probe-vault-database.ts";
+import { CURRENT_VAULT_SCHEMA_VERSION } from "../schema/vault-schema-version.ts";
 
 export interface VaultScanResult {
   readonly vaultId: string;
@@ -66,15 +62,22 @@ export function scanVaultDatabase(appDataPath: string, { id, name }: RegisteredV
     return { ...unknown, missing: true, error: `Vault database file not found: ${dbPath}` };
   }
   try {
-    if (isKnownToBeDamaged(dbPath)) throw new Error("it has failed its integrity check");
-    const { version, isUninitialized } = probeVaultDatabase(dbPath);
+    const { version: currentVersion, isUninitialized } = probeVaultDatabase(dbPath);
     if (isUninitialized) return { ...unknown, uninitialized: true };
-    return { ...unknown, currentVersion: version, needsMigration: version < CURRENT_VAULT_SCHEMA_VERSION };
+    if (isKnownToBeDamaged(dbPath)) {
+      return { ...unknown, currentVersion, ...corruptedBy("it has failed its integrity check") };
+    }
+    return { ...unknown, currentVersion, needsMigration: currentVersion < CURRENT_VAULT_SCHEMA_VERSION };
   } catch (error) {
-    return { ...unknown, corrupted: true, error: `Failed to scan vault database: ${messageOf(error)}` };
+    return { ...unknown, ...corruptedBy(messageOf(error)) };
   }
 }
 
-export function isHealthy({ missing, uninitialized, corrupted }: VaultScanResult): boolean {
-  return !missing && !uninitialized && !corrupted;
+function corruptedBy(reason: string) {
+  return { corrupted: true, error: `Failed to scan vault database: ${reason}` };
+}
+
+/** Sound and of the newest schema. */
+export function isCurrent({ missing, uninitialized, corrupted, needsMigration }: VaultScanResult): boolean {
+  return !missing && !uninitialized && !corrupted && !needsMigration;
 }

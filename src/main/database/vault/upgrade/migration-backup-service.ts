@@ -2,12 +2,13 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import Database from "better-sqlite3";
-import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
 import {
   firstMigrationBackupPath,
   migrationBackupPath,
   putBackupInPlace,
-} from "../../database/vault/migration-backup-files.ts";
+} from "../migration-backup-files.ts";
+import { probeVaultDatabase } from "../probe-vault-database.ts";
 
 export interface BackupRecord {
   readonly dbPath: string;
@@ -63,6 +64,22 @@ export class MigrationBackupService {
   async cleanupBackups(): Promise<void> {
     await Promise.allSettled([...this.#records.keys()].map(deleteMigrationBackups));
     this.#records.clear();
+  }
+
+  /**
+   * After a failed upgrade, which leaves the database as it was. Copies stay that hold more: of a database that can't be
+   * read any more, or has been damaged since, and those from before an earlier application upgraded it by half.
+   */
+  async discardBackup(dbPath: string, isDamaged: boolean): Promise<void> {
+    const copies = [migrationBackupPath(dbPath), ...(isDamaged ? [] : [firstMigrationBackupPath(dbPath)])];
+    try {
+      const { version } = probeVaultDatabase(dbPath);
+      const isNeedless = (copy: string) => existsSync(copy) && probeVaultDatabase(copy).version >= version;
+      await Promise.all(copies.filter(isNeedless).map((copy) => rm(copy)));
+      this.#records.delete(dbPath);
+    } catch {
+      // The next start's copy takes the place of this one.
+    }
   }
 
   getBackupPath(dbPath: string): string | undefined {

@@ -1,8 +1,8 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
-import { planFor } from "../../database/vault/migrations/testing/plan-for.ts";
-import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { planFor } from "../migrations/testing/plan-for.ts";
 import { MigrationWorkerPool } from "./migration-worker-pool.ts";
 
 function poolRunning(script: string): MigrationWorkerPool {

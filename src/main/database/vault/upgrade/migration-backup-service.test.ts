@@ -2,10 +2,10 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
-import type { Shell } from "../../../shell/api/shell.ts";
-import { providePlatformShell } from "../../core/platform/platform-shell.ts";
-import { readDatabase } from "../../database/vault/probe-vault-database.ts";
-import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import type { Shell } from "../../../../shell/api/shell.ts";
+import { providePlatformShell } from "../../../core/platform/platform-shell.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { readDatabase } from "../probe-vault-database.ts";
 import { MigrationBackupService } from "./migration-backup-service.ts";
 
 /** A database whose rows are in its write-ahead log only. */
