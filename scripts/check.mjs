@@ -1,6 +1,6 @@
 // npm run check -- FOLDER…: lint, types and tests of these folders only.
 import { spawnSync } from "node:child_process";
-import { readdirSync, statSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, statSync } from "node:fs";
 import { join, normalize } from "node:path";
 
 const folders = process.argv.slice(2).map((folder) => normalize(folder).replace(/\/$/, ""));
@@ -13,7 +13,7 @@ const lint = spawnSync("biome", ["check", "--write", "--error-on-warnings", ...f
   stdio: "inherit",
 });
 
-const types = spawnSync("tsc", ["--pretty", "false"], { encoding: "utf8", maxBuffer: 1 << 28 });
+const types = checkTypes();
 const typeErrors = types.stdout
   .split(/\n(?=\S)/)
   .filter((error) => folders.some((folder) => error.startsWith(folder)));
@@ -26,6 +26,19 @@ if (!tested) console.log("No tests here.");
 const failed = lint.status !== 0 || typeErrors.length > 0 || tests.status !== 0;
 console.log(failed ? "Check failed." : "Check passed.");
 process.exit(failed ? 1 : 0);
+
+/** What has not changed since the last check isn't checked again. Several checks may run at once. */
+function checkTypes() {
+  const cache = "node_modules/.cache";
+  const known = join(cache, "types.tsbuildinfo");
+  const own = join(cache, `types-${process.pid}.tsbuildinfo`);
+  mkdirSync(cache, { recursive: true });
+  if (existsSync(known)) copyFileSync(known, own);
+  const options = ["--pretty", "false", "--incremental", "--tsBuildInfoFile", own];
+  const result = spawnSync("tsc", options, { encoding: "utf8", maxBuffer: 1 << 28 });
+  if (existsSync(own)) renameSync(own, known);
+  return result;
+}
 
 function hasTests(path) {
   if (!statSync(path).isDirectory()) return path.includes(".test.");
