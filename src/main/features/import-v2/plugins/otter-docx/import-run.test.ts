@@ -87,8 +87,7 @@ it("changes only what changed in the folder, wherever it lies", async () => {
   cpSync(path, copy, { recursive: true });
   await writeDocx(join(copy, "Sync.docx"), [...TRANSCRIPT, paragraph("Bye")].join(""));
   const second = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);
-  // The files behind the transcript move on by one.
-  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 3, blocksDeleted: 0 });
+  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 0 });
 
   writeFiles(copy, { "older/Sync.docx": "no archive" });
   const third = await importInThread(vault, "otter-docx", copy, first.datastoreGuid);

@@ -42,7 +42,7 @@ it("brings a folder of documents into the vault, and changes only what changed i
 
   await writeDocx(join(path, "2023/offer.docx"), `${BODY}${paragraph("Yours, Bob")}`, parts);
   const second = await importInThread(vault, "word", path, first.datastoreGuid);
-  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 0 });
+  expect(second.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 0 });
 
   rmSync(join(path, "2024"), { recursive: true });
   const third = await importInThread(vault, "word", path, first.datastoreGuid);

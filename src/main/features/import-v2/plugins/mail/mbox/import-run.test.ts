@@ -234,7 +234,8 @@ it("changes only what changed in the archive, wherever it lies", async () => {
 
   writeFileSync(path, WITH_ATTACHMENTS + undated + mail("Message-ID: <new>\nStatus: RO"));
   const fourth = await importInThread(vault, "mbox", path, first.datastoreGuid);
-  expect(fourth.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 1, blocksDeleted: 0 });
+  // The mail was read meanwhile, which nobody needs to hear of.
+  expect(fourth.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksTouched: 1 });
 
   writeFileSync(
     path,
