@@ -2,6 +2,8 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
+import { extractReprocessSource } from "../../orchestration/reprocess/extract-reprocess-source.ts";
+import { resolveReprocessSource } from "../../orchestration/reprocess/resolve-reprocess-source.ts";
 import { eventDataDir } from "../../packages/event-folders.ts";
 import { writeEnex } from "../../plugins/evernote/testing/write-enex.ts";
 import { createTestVault, importInThread, type TestVault } from "../testing/import-worker-run.ts";
@@ -57,6 +59,26 @@ describe("an update from one of two notebooks", () => {
         ...[...ofFile(titles, file), ...ofFile(stay, TRAVEL), ...ofFile(["Soup", "Cake"], RECIPES)],
       ]),
     );
+  });
+
+  it("keeps it too when the source is read anew from the copy of that update", async () => {
+    const { datastoreId } = await importBoth();
+    writeFiles(folder, { [TRAVEL]: notebook("Rome") });
+    await importFiles("evernote", [TRAVEL], datastoreId);
+    const { db } = vault.client;
+    const resolution = await resolveReprocessSource(db, vault.folder, datastoreId);
+    if (!resolution.ok) throw new Error(resolution.error.message);
+    const { importSource } = extractReprocessSource({
+      source: resolution.source,
+      temporaryRoot: vault.folder,
+    });
+    const paths = importSource.type === "files" ? importSource.files.map(({ path }) => path) : [];
+    const { statistics } = await importInThread(vault, "evernote", paths, datastoreId);
+    expect(statistics).toMatchObject({
+      missingParts: { names: ["Recipes"] },
+      activity: { blocksDeleted: 0 },
+    });
+    expect(entries()).toEqual({ Rome: TRAVEL, Soup: RECIPES, Cake: RECIPES });
   });
 
   it("tells a note from its copy in the other one", async () => {
