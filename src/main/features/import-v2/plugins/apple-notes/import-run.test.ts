@@ -262,6 +262,20 @@ it("changes nothing from a copy elsewhere, even without its files, and keeps the
   expect(last.statistics.activity).toMatchObject({ ...nothing, blocksModified: 1 });
 });
 
+it("tells of one new line on top of a long note", async () => {
+  const vault = await createTestVault();
+  const importLines = async (folder: string, lines: readonly string[], datastoreGuid?: string) => {
+    const texts = ["List", ...lines].map((line): MadeText => [`${line}\n`]);
+    const note: MadeRow = { is: "ICNote", Z_PK: 1, ZIDENTIFIER: "LIST", ZTITLE1: "List", ...WRITTEN };
+    const path = writeMacFolder(join(vault.folder, folder), [{ ...note, body: encodeBody(...texts) }]);
+    return importInThread(vault, "apple-notes", path, datastoreGuid);
+  };
+  const lines = Array.from({ length: 30 }, (_, index) => `Line ${index}`);
+  const { datastoreGuid } = await importLines("first", lines);
+  const { statistics } = await importLines("next", ["New", ...lines], datastoreGuid);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 0 });
+});
+
 it("shows the pages of a scanned document in its place", async () => {
   const path = join(tempFolder(), "NoteStore.sqlite");
   const page = { is: "ICAttachment", ZTYPEUTI: "public.jpeg", ZPARENTATTACHMENT: 2 } as const;

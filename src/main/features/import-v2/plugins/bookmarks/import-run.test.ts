@@ -178,14 +178,14 @@ it("changes only what changed in the browser, and keeps what can't be read for o
   const copy = join(vault.folder, "copy");
   cpSync(profile, copy, { recursive: true });
   const moved = await importInThread(vault, "chromium-bookmarks", copy, first.datastoreGuid);
-  expect(moved.statistics.activity).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
+  expect(moved.statistics.activity).toMatchObject(unchanged);
   await importAgain();
 
   writeFiles(profile, { AccountBookmarks: ACCOUNT.slice(0, -9) });
   expect(await importAgain()).toMatchObject(unchanged);
 
   writeFiles(profile, {
-    Bookmarks: toText(RECIPES, link(6, "New", "https://new.example")),
+    Bookmarks: toText(link(6, "New", "https://new.example"), RECIPES),
     AccountBookmarks: ACCOUNT,
   });
   expect(await importAgain()).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });

@@ -144,6 +144,15 @@ it("finds nothing new in a calendar the next time, and refuses a damaged one", a
   const again = await importInThread(vault, "ics-calendar", copy, first.datastoreGuid);
   const unchanged = { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 };
   expect(again.statistics.activity).toMatchObject({ ...unchanged, blocksUnchanged: 3 });
+
+  const later = WEEKLY.map((line) => line.replace("20240301T", "20240308T"));
+  writeFiles(vault.folder, { "copy/Work.ics": calendar(...ZONE, ...later, ...HOLIDAY) });
+  const moved = await importInThread(vault, "ics-calendar", copy, first.datastoreGuid);
+  expect(moved.statistics.activity).toMatchObject({ ...unchanged, blocksModified: 1 });
+  const starts = `SELECT date_value FROM block_dates AS date JOIN block_date_types AS kind ON kind._id = date.type
+    WHERE kind.type = 'startDate' ORDER BY date_value DESC LIMIT 1`;
+  expect(vault.client.db.get(starts)).toEqual({ date_value: Date.UTC(2024, 2, 8, 9) });
+
   writeFiles(vault.folder, { "copy/Work.ics": "" });
   const damaged = importInThread(vault, "ics-calendar", copy, first.datastoreGuid);
   await expect(damaged).rejects.toThrow("None of the chosen files");
