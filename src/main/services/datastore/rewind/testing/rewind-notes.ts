@@ -9,13 +9,15 @@ export interface RewindOptions extends Partial<RewindTask> {
   readonly clearRemovedVectors?: ClearRemovedVectors;
 }
 
-export function locateNotes({ folder }: NotesVault, datastoreGuid: string): DatastoreLocation {
+type AnyVault = Pick<NotesVault, "folder">;
+
+export function locateNotes({ folder }: AnyVault, datastoreGuid: string): DatastoreLocation {
   return { vaultId: "vault-1", vaultPath: folder, vaultDbPath: join(folder, "vault.db"), datastoreGuid };
 }
 
 /** Takes the notes back as the application does, but in this thread. */
 export async function rewindNotes(
-  vault: NotesVault,
+  vault: AnyVault,
   datastoreGuid: string,
   targetSequence: number,
   { clearRemovedVectors = async () => {}, ...options }: RewindOptions = {},

@@ -1,0 +1,91 @@
+import { readdirSync, renameSync, utimesSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import {
+  createTestVault,
+  importInThread,
+  type TestVault,
+} from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
+import { readPackageHistory } from "../../../features/import-v2/pipeline/testing/package-history.ts";
+import { previewRewind } from "./run-rewind-task.ts";
+import { locateNotes, rewindNotes } from "./testing/rewind-notes.ts";
+
+const DEAR = "note 7.md";
+const textOf = (index: number) => `# Note ${index}\n\nWritten on day ${index}\n\n- One\n- Two\n`;
+
+let vault: TestVault;
+let notes: string;
+beforeEach(async () => {
+  vault = await createTestVault();
+  notes = join(vault.folder, "notes");
+  const files = Array.from({ length: 60 }, (_, index) => [`inbox/note ${index}.md`, textOf(index)]);
+  writeFiles(notes, Object.fromEntries(files));
+});
+
+const blocks = () =>
+  vault.client.db.all(`
+    SELECT block.source_uid, block.content, block.id_path, block.ctime, parent.source_uid AS container
+    FROM block LEFT JOIN block AS parent ON parent._id = block.container ORDER BY block.source_uid`);
+
+/** What hangs on the one note that somebody has put into a collection and tagged. */
+function dearNote(): Readonly<Record<string, unknown>> | undefined {
+  return vault.client.db.get(`
+    SELECT tagged.source_uid AS uid, (SELECT group_concat(content, ' ') FROM block WHERE container = tagged._id) AS text
+    FROM vault_collection_item JOIN block AS tagged ON tagged.source_uid = block_source_uid
+    JOIN tag_item_block ON block_id = tagged._id`);
+}
+
+function makeDear(): void {
+  const { db } = vault.client;
+  const { _id: block_id, source_uid: block_source_uid } = db.get<{ _id: number; source_uid: string }>(
+    "SELECT _id, source_uid FROM block WHERE is_entry AND source_uid LIKE ?",
+    `%${DEAR}`,
+  )!;
+  addRow(db, "vault_collection_item", {
+    collection_id: addRow(db, "vault_collection", {}),
+    block_source_uid,
+  });
+  addRow(db, "tag_item_block", { tag_id: addRow(db, "tag", {}), block_id });
+}
+
+it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed folder: %s", async (kind) => {
+  const { datastoreGuid: guid = "" } = await importInThread(vault, kind, notes);
+  makeDear();
+  const first = blocks();
+  renameSync(join(notes, "inbox"), join(notes, "archive"));
+  writeFiles(notes, { "archive/note 3.md": textOf(3).replace("Two", "Three") });
+  const { statistics } = await importInThread(vault, kind, notes, guid);
+  expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 1 });
+  expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`archive/${DEAR}`) });
+
+  writeFiles(notes, { [`archive/${DEAR}`]: "# Edited" });
+  await importInThread(vault, kind, notes, guid);
+  expect(dearNote()).toMatchObject({
+    uid: expect.stringContaining(`archive/${DEAR}`),
+    text: expect.stringContaining("Edited"),
+  });
+
+  const task = { ...locateNotes(vault, guid), targetSequence: 1, tempDir: join(vault.folder, "temp") };
+  const { returning, leaving } = await previewRewind(task);
+  expect(await rewindNotes(vault, guid, 1)).toMatchObject({
+    stats: { resurrected: returning.count, deleted: leaving.count },
+  });
+  expect(blocks()).toEqual(first);
+  expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`inbox/${DEAR}`) });
+  const history = await readPackageHistory(join(vault.folder, "datastores", guid));
+  const states = history.map(({ contents }) => contents);
+  expect(history.map(({ contentsBefore }) => contentsBefore)).toEqual([{}, ...states.slice(0, -1)]);
+  expect(states[3]).toEqual(states[0]);
+});
+
+it("finds files as old as before that were copied into a folder of another name", async () => {
+  const { datastoreGuid: guid = "" } = await importInThread(vault, "filesystem", notes);
+  const times = () => vault.client.db.all("SELECT ctime, mtime FROM block ORDER BY _id");
+  const before = times();
+  renameSync(join(notes, "inbox"), join(notes, "archive"));
+  for (const name of readdirSync(join(notes, "archive"))) utimesSync(join(notes, "archive", name), 9, 9);
+  await importInThread(vault, "filesystem", notes, guid);
+  expect(times()).toEqual(before);
+});
