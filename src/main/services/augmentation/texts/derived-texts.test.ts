@@ -48,6 +48,16 @@ it("translates in the background, and keeps blocks of the same name apart", asyn
   expect(JSON.stringify(job)).not.toContain("EINS");
 });
 
+it("replaces what it has derived from a block that has another name in its source now", async () => {
+  const { vault, addDatastore, addBlock, run, listDerived } = await openTexts();
+  const datastore = addDatastore();
+  const ids = ["eins", "zwei"].map((text) => addBlock(datastore, text, { source_uid: `old/${text}` }));
+  await run("augment.translate", { blockIds: ids });
+  vault.run("UPDATE block SET source_uid = 'new/eins', content = 'uno' WHERE _id = ?", ids[0]);
+  await run("augment.translate", { blockIds: ids });
+  expect(listDerived().map(({ content }) => content)).toEqual(["UNO", "ZWEI"]);
+});
+
 it("tells how work in the background goes on, and what has come of it", async () => {
   const { addDatastore, addBlock, registry, texts, user, workRuntime } = await openTexts();
   const datastore = addDatastore();

@@ -22,6 +22,15 @@ export interface AugmentationWriteResult {
 const DATASOURCE_NAME = "Kestrune";
 const DATASTORE_NAME = "Derived texts";
 
+const RENEW_NAMES = `
+  WITH name AS MATERIALIZED (
+    SELECT value ->> 'uid' AS uid, value ->> 'block' AS block, value ->> 'subtype' AS subtype,
+      value ->> 'variant' AS variant FROM json_each(?)
+  )
+  UPDATE block SET source_uid = uid FROM name
+  WHERE datastore = ? AND name.block = metadata ->> '$.augmentation.source_block_id' AND source_uid <> uid
+    AND subtype = metadata ->> '$.entity.subtype' AND variant = metadata ->> '$.entity.variant'`;
+
 /** A block's text replaces the one of the same kind that was derived from it before. Runs within a transaction. */
 export function writeAugmentationBlocks(
   vault: QueryConnection,
@@ -29,6 +38,7 @@ export function writeAugmentationBlocks(
 ): AugmentationWriteResult[] {
   const { datastoreId } = ensureAugmentationDatastore(vault);
   const now = Date.now();
+  renewNames(vault, datastoreId, records);
   return records.map((record) => {
     const { content, source } = record;
     const uid = toDerivedUid(record);
@@ -51,6 +61,19 @@ export function writeAugmentationBlocks(
     );
     return { sourceBlockId: source.id, augmentationBlockId: Number(lastInsertRowid), status: "created" };
   });
+}
+
+/** The sources may have other names than when the earlier texts were derived from them. Their numbers stay. */
+function renewNames(
+  vault: QueryConnection,
+  datastoreId: number,
+  records: readonly DerivedBlockRecord[],
+): void {
+  const names = records.map((record) => ({
+    ...{ block: record.source.id, subtype: record.entitySubtype, variant: record.entityVariant },
+    uid: toDerivedUid(record),
+  }));
+  vault.run(RENEW_NAMES, JSON.stringify(names), datastoreId);
 }
 
 export function ensureAugmentationDatastore(vault: QueryConnection): {
