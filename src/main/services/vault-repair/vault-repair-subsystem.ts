@@ -107,12 +107,14 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
       vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
     );
     const known = this.#listKnownDatastores(vaultId);
-    return { sources, missingCount: sources.filter(({ guid }) => !known.has(guid)).length };
+    return { sources, missingCount: known ? sources.filter(({ guid }) => !known.has(guid)).length : 0 };
   }
 
-  /** Those that were deleted included. */
-  #listKnownDatastores(vaultId: string): ReadonlySet<string> {
+  /** Those that were deleted included. Nothing while a sound database has to stay closed. */
+  #listKnownDatastores(vaultId: string): ReadonlySet<string> | undefined {
     const path = this.#parts.vaults.getVaultDatabasePath(vaultId);
+    const closed = findClosedVault(path);
+    if (closed && stateOf(closed) === "outdated") return undefined;
     // Opening a missing database would create an empty file in its place.
     if (!existsSync(path) || isKnownToBeDamaged(path)) return new Set();
     try {

@@ -1,6 +1,10 @@
 import { existsSync } from "node:fs";
+import { basename } from "node:path";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { deleteMigrationBackups } from "../../database/vault/upgrade/migration-backup-service.ts";
 import {
@@ -86,6 +90,7 @@ export class MigrationPipelineStep implements StartupStep {
         migrations: migrations.length,
       })),
     });
+    await closeVaults(plan);
     const result = await runVaultMigrations(plan, { appDataPath, showProgressWindow: mayShowWindows() });
     for (const { migrationId, version, dbName, message, code, backupPath } of result.errors) {
       const attributes = { migrationId, version, dbName, message, code, backupPath };
@@ -126,6 +131,16 @@ export class MigrationPipelineStep implements StartupStep {
     } catch (error) {
       this.#logger.warn("MigrationPipelineStep: Old migration backups stay", { error: messageOf(error) });
     }
+  }
+}
+
+/** What has begun during this start may have opened some. Nobody does any more until they are upgraded. */
+async function closeVaults({ batches }: Plan): Promise<void> {
+  const connections = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
+  for (const { dbPath } of batches) {
+    closeVault(dbPath);
+    VaultConnectionManager.getInstance().closeConnection(dbPath);
+    await connections?.closeConnection(basename(dbPath));
   }
 }
 

@@ -17,7 +17,7 @@ export function OutdatedVault({ vaultId, condition }: OutdatedVaultProps) {
       </h2>
       <p className="mt-2 mb-6 text-base text-text-secondary">
         {obstacle
-          ? `${explainObstacle(obstacle)} Until then, the vault stays closed. Nothing in it was changed.`
+          ? `${explainObstacle(obstacle)} Nothing in the vault was changed. It stays closed until it has the form that this version of Kestrune needs.`
           : "That can take a few minutes. Please leave Kestrune open."}
       </p>
       <VaultWaysBack vaultId={vaultId} condition={condition} />

@@ -2,7 +2,7 @@ import { RotateCw, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { Button } from "../primitives/button.tsx";
 import { explainProblem } from "./explain-problem.ts";
-import { findUnusableVault } from "./vault-condition.ts";
+import { findUnusableVault, isOfClosedVault } from "./vault-condition.ts";
 import { UnusableVaultWaysBack } from "./vault-ways-back.tsx";
 
 interface ProblemProps {
@@ -17,6 +17,8 @@ interface ProblemProps {
 /** An error in the place of what it prevented: what happened, why, and what to do now. */
 export function Problem({ what, error, onRetry, actions }: ProblemProps) {
   const { reason, remedy } = explainProblem(error);
+  // Its own way back is to try that again.
+  const canRetry = onRetry && !isOfClosedVault(error);
   const unusableVaultId = error instanceof Error && findUnusableVault(error.message);
   return (
     <div role="alert" className="flex items-start gap-3 rounded-lg bg-accent-destructive/8 p-3.5">
@@ -26,9 +28,9 @@ export function Problem({ what, error, onRetry, actions }: ProblemProps) {
         <p className="mt-0.5 break-words text-text-secondary">
           {reason} {remedy}
         </p>
-        {(onRetry || actions) && (
+        {(canRetry || actions) && (
           <div className="mt-3 flex flex-wrap gap-2">
-            {onRetry && (
+            {canRetry && (
               <Button size="small" icon={RotateCw} onClick={onRetry}>
                 Try again
               </Button>

@@ -43,6 +43,10 @@ export async function upgradeVault(vaultId: string): Promise<boolean> {
   return isUsable;
 }
 
+/** Whether a request failed because its vault is of an older version. */
+export const isOfClosedVault = (error: unknown): boolean =>
+  error instanceof Error && error.message.includes("so it stays closed");
+
 const UNUSABLE_VAULT =
   /\b(vault-[0-9a-f-]+)\.db\b.*(?:file is damaged|disk image is malformed|so it stays closed)/is;
 

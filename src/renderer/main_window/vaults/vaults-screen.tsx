@@ -10,7 +10,7 @@ import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
-import { useRebuildableVault } from "../problems/vault-condition.ts";
+import { isOfClosedVault, useRebuildableVault } from "../problems/vault-condition.ts";
 import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
@@ -128,8 +128,9 @@ function MissingSources({ vaultId }: { vaultId: string }) {
 }
 
 function VaultSize({ vaultId }: { vaultId: string }) {
-  const { data: entryCount, isError } = useEntryCount(vaultId);
+  const { data: entryCount, isError, error } = useEntryCount(vaultId);
   const { data: sourceCount } = useSourceCount(vaultId);
+  if (isOfClosedVault(error)) return "Could not be brought up to date";
   if (isError) return "Can’t be read";
   if (entryCount === undefined) return "Counting";
   if (entryCount === 0) return "Empty";

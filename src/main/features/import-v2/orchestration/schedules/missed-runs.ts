@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
 import { getScheduledTask } from "../../../../database/storage/scheduled-task-storage.ts";
 import { vaultNeedsMigration } from "../../../../database/vault/migrations/run-vault-migration-steps.ts";
+import { VaultClosedError } from "../../../../database/vault/upgrade/closed-vaults.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
@@ -75,8 +76,13 @@ async function wasMissed({
   return stored !== undefined && stored.created_at < dueTime;
 }
 
-/** Older vaults get the current schema during the start. */
+/** Older vaults get the current schema during the start, or stay closed until the user has tried again. */
 function isVaultReady({ actionInput }: ScheduledTaskConfig): boolean {
   const vaultId = String(actionInput.vaultId);
-  return !vaultNeedsMigration(openVaultDatabase(vaultId), vaultId);
+  try {
+    return !vaultNeedsMigration(openVaultDatabase(vaultId), vaultId);
+  } catch (error) {
+    if (error instanceof VaultClosedError) return false;
+    throw error;
+  }
 }
