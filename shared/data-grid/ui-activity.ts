@@ -1,3 +1,4 @@
+import type { LeftOutFiles } from "../imports/evaluation-report.ts";
 import type { MissingParts } from "../imports/import-statistics.ts";
 
 /** One entry of a vault's activity feed. */
@@ -16,4 +17,5 @@ export interface UiActivity {
   readonly datastoreGuid: string | null;
   /** Only of an update. */
   readonly missingParts?: MissingParts;
+  readonly leftOut?: LeftOutFiles;
 }

@@ -74,6 +74,13 @@ export const ImporterWarningSchema = z.object({
 });
 export type ImporterWarning = z.infer<typeof ImporterWarningSchema>;
 
+/** The files of a source that the vault lacks, or their text. */
+export interface LeftOutFiles {
+  readonly count: number;
+  /** Why. An import with a report tells it there. */
+  readonly warnings?: readonly ImporterWarning[];
+}
+
 /** What an import made of its source. A section that could not be measured is null, and a warning says why. */
 export const EvaluationReportSchema = z.object({
   schemaVersion: z.string(),

@@ -1,4 +1,4 @@
-import type { EvaluationReport } from "../../../../shared/imports/evaluation-report.ts";
+import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { explainImporterWarning, findDocumentTrouble } from "./explain-importer-warning.ts";
@@ -8,7 +8,11 @@ const MOST_SHOWN = 8;
 const MOST_NAMED = 50;
 
 /** What the importer had to say about its source. Documents with the same trouble are named together. */
-export function describeImporterWarnings({ importerWarnings = [] }: EvaluationReport): readonly Finding[] {
+export function describeImporterWarnings({
+  importerWarnings = [],
+}: {
+  readonly importerWarnings?: readonly ImporterWarning[] | undefined;
+}): readonly Finding[] {
   const documents = importerWarnings.map(findDocumentTrouble).filter((found) => found !== undefined);
   const troubles = [...Map.groupBy(documents, ({ trouble }) => trouble)].map(([trouble, found]) => {
     const { one, many, remedy } = trouble;

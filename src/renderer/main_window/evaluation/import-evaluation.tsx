@@ -1,8 +1,10 @@
 import { type ReactNode, Suspense } from "react";
+import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import { ScreenBoundary } from "../frame/screen-boundary.tsx";
 import { Section } from "../primitives/section.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { describeImporterWarnings } from "./describe-importer-warnings.ts";
 import { EvalWidgetLoader } from "./eval-widget-loader.tsx";
 import { EvaluationContext } from "./evaluation-context.ts";
 import { Findings } from "./findings.tsx";
@@ -16,6 +18,8 @@ interface ImportEvaluationProps {
   readonly importId: string;
   /** What came of the import, for one that had no source to report on. */
   readonly summary: string;
+  /** What the importer said of the source, for an import without a report. */
+  readonly warnings: readonly ImporterWarning[] | undefined;
   /** What is known of it without its report. */
   readonly children: ReactNode;
 }
@@ -26,11 +30,13 @@ export function ImportEvaluation({
   datastoreGuid,
   importId,
   summary,
+  warnings = [],
   children,
 }: ImportEvaluationProps) {
   const { data: report, isPending, error, refetch } = useEvaluationReport(datastoreGuid, importId);
   if (isPending) return <SkeletonLines />;
-  const inShort = <Findings findings={[{ text: `${summary}.`, isFlaw: false }]} />;
+  const troubles = report ? [] : describeImporterWarnings({ importerWarnings: warnings });
+  const inShort = <Findings findings={[{ text: `${summary}.`, isFlaw: false }, ...troubles]} />;
   if (!report) {
     return (
       <div className="flex flex-col gap-6">

@@ -61,19 +61,42 @@ export function useEarlierImport(importId: string) {
   });
 }
 
+/** What the latest import of a source could not bring. Nothing of one that brought all, or that an older version made. */
+export function useLatestLeftOut(datastoreGuid: string) {
+  const { id: vaultId } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "left-out", datastoreGuid],
+    queryFn: async () => {
+      const filters: readonly UiFilter[] = [
+        { field: "datastoreGuid", operator: "eq", value: datastoreGuid },
+        { field: "eventType", operator: "in", value: ["import", "update"] },
+      ];
+      const [latest] = await fetchActivities(vaultId, filters, 1);
+      return latest?.leftOut ? { importId: latest.guid, count: latest.leftOut.count } : null;
+    },
+  });
+}
+
 /** The operations say how the imports ended, the vault's own record how much they brought. */
 async function fetchRuns(vaultId: string, page: OperationsPage) {
   const { data: operations, hasMore } = await fetchOperations(page);
   const importIds = operations.map(({ _id }) => _id);
-  const { data: activities } = await ask<DataGridQueryResponse<UiActivity>>(DataGridIpcChannel.QUERY, {
-    database: vaultId,
-    entity: "activities",
-    filters: [{ field: "guid", operator: "in", value: importIds }],
-    sorts: [],
-    pagination: { limit: Math.max(1, importIds.length), offset: 0 },
-  } satisfies DataGridQueryRequest);
+  const filters: readonly UiFilter[] = [{ field: "guid", operator: "in", value: importIds }];
+  const activities = await fetchActivities(vaultId, filters, Math.max(1, importIds.length));
   const activityOf = new Map(activities.map((activity) => [activity.guid, activity]));
   return { runs: operations.map((operation) => toRun(operation, activityOf.get(operation._id))), hasMore };
+}
+
+/** What the vault itself has recorded, latest first. */
+async function fetchActivities(
+  vaultId: string,
+  filters: readonly UiFilter[],
+  limit: number,
+): Promise<readonly UiActivity[]> {
+  const { data } = await ask<DataGridQueryResponse<UiActivity>>(DataGridIpcChannel.QUERY, {
+    ...{ database: vaultId, entity: "activities", filters, sorts: [], pagination: { limit, offset: 0 } },
+  } satisfies DataGridQueryRequest);
+  return data;
 }
 
 export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun {
@@ -100,6 +123,10 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
         changed: activity.changedBlocks,
         ...(duration !== null && { durationMs: duration }),
         ...(activity.missingParts && { missingParts: activity.missingParts }),
+        ...(activity.leftOut && {
+          leftOutFiles: activity.leftOut.count,
+          ...(activity.leftOut.warnings && { warnings: activity.leftOut.warnings }),
+        }),
       },
     }),
   };

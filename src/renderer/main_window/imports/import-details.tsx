@@ -4,6 +4,7 @@ import { countOf } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
 import { describeKept, describeOutcome } from "./describe-end.ts";
+import { useEarlierImport } from "./earlier-imports.ts";
 import { isWholePath } from "./recognise-export.ts";
 import { useImportRun } from "./use-import-run.ts";
 
@@ -18,6 +19,8 @@ interface ImportDetailsProps {
 /** What a finished import brought. */
 export default function ImportDetails(details: ImportDetailsProps) {
   const { run } = useImportRun(details.importId);
+  // The vault knows more of it than the window has heard.
+  const { warnings } = useEarlierImport(details.importId).data?.outcome ?? {};
   if (!run) return null;
   const { source, outcome, operation, isRereading } = run;
   const { added, changed, removed, files, durationMs, missingParts } = outcome ?? {};
@@ -33,7 +36,7 @@ export default function ImportDetails(details: ImportDetailsProps) {
     ["Read from", isElsewhere && <FolderPath path={source} />],
   ] as const;
   return (
-    <ImportEvaluation {...details} summary={describeOutcome(run)}>
+    <ImportEvaluation {...details} summary={describeOutcome(run)} warnings={warnings}>
       {kept && <p className="mb-3 max-w-prose break-words">{kept}.</p>}
       <Facts facts={facts} />
     </ImportEvaluation>

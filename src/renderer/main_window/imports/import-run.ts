@@ -1,5 +1,5 @@
 import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
-
+import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 
 export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
@@ -13,6 +13,8 @@ export interface ImportOutcome {
   readonly files?: number;
   /** Files of the source that are not in the vault, or not their text. The import's report says why. */
   readonly leftOutFiles?: number;
+  /** The same of an import that changed nothing, and so has no report. */
+  readonly warnings?: readonly ImporterWarning[];
   readonly missingParts?: MissingParts;
   readonly durationMs?: number;
 }

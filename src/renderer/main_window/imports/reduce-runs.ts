@@ -115,7 +115,7 @@ function move(
 }
 
 function complete(run: ImportRun, event: ImportCompleted): ImportRun {
-  const { statistics, durationMs, datastore, eventSequence } = event;
+  const { statistics, durationMs, datastore } = event;
   const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
   return end(run, event, {
     state: "completed",
@@ -128,9 +128,7 @@ function complete(run: ImportRun, event: ImportCompleted): ImportRun {
       // Without the time for which it waited.
       durationMs: statistics.timing.totalDuration || durationMs,
       ...(statistics.missingParts && { missingParts: statistics.missingParts }),
-      // Without changes there is no report that could say more, and the person has heard of them before.
-      ...(eventSequence !== undefined &&
-        statistics.leftOutFiles && { leftOutFiles: statistics.leftOutFiles }),
+      ...(statistics.leftOutFiles && { leftOutFiles: statistics.leftOutFiles }),
     },
   });
 }

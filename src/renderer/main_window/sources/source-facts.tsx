@@ -7,6 +7,7 @@ import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { describeLeftOut } from "../imports/describe-end.ts";
+import { useLatestLeftOut } from "../imports/earlier-imports.ts";
 import { notify } from "../notifications/notify.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
@@ -51,13 +52,16 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
 
 /** What the latest import could not bring, with the way to why. */
 function LeftOut({ datastore: { guid, datasourceName } }: { datastore: UiDatastore }) {
+  const { data: latest } = useLatestLeftOut(guid);
+  // What older versions left out stands in the report alone.
   const { data: report } = useLatestReport(guid);
-  const told = describeLeftOut(report?.leftOutFiles, datasourceName)?.split(": ");
-  if (!report || !told) return null;
+  const importId = latest?.importId ?? report?.importId ?? "";
+  const told = describeLeftOut(latest?.count ?? report?.leftOutFiles, datasourceName)?.split(": ");
+  if (!told) return null;
   return (
     <Fact name={told[0]!}>
       <a
-        href={hrefTo(`/imports/${encodeURIComponent(report.importId)}`)}
+        href={hrefTo(`/imports/${encodeURIComponent(importId)}`)}
         className="rounded text-warning-foreground underline underline-offset-2"
       >
         {told[1]}

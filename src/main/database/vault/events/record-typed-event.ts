@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import type { ImportEventRow, ReparseEventRow, UpdateEventRow } from "./event-rows.ts";
 import {
@@ -25,6 +26,7 @@ export interface TypedEventContext {
     readonly datasourceName: string;
     readonly source: unknown;
   };
+  readonly leftOut?: LeftOutFiles;
 }
 
 export interface TypedEventStatistics {
@@ -141,7 +143,7 @@ function vaultIdOf({ vaultId, vaultPath }: TypedEventContext["executionContext"]
 }
 
 function buildMetadata(
-  { importId, refs, input }: TypedEventContext,
+  { importId, refs, input, leftOut }: TypedEventContext,
   { activity, missingParts }: TypedEventStatistics,
 ) {
   const datastoreName = refs.datastoreName || "unnamed";
@@ -158,6 +160,7 @@ function buildMetadata(
     actualBlockCountAfter: activity.actualBlockCountAfter,
     countIdentityResidual: activity.countIdentityResidual,
     missingParts,
+    leftOut,
   };
 }
 

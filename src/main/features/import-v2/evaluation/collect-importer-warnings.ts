@@ -5,7 +5,9 @@ import type { EvaluationReportInput } from "./evaluation-report-input.ts";
 const MOST_KINDS = 100;
 
 /** What the importer has told of its source, equal warnings counted together. Whoever reads them knows the importer. */
-export function collectImporterWarnings({ pipelineContext }: EvaluationReportInput): ImporterWarning[] {
+export function collectImporterWarnings({
+  pipelineContext,
+}: Pick<EvaluationReportInput, "pipelineContext">): ImporterWarning[] {
   const told = pipelineContext.warnings.filter(({ stage }) => stage === "transformation");
   const groups = Map.groupBy(told, ({ message }) => message.replace(/^\[[\w-]+\] /, ""));
   return [...groups].slice(0, MOST_KINDS).map(([message, warnings]) => {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import type { TypedEventContext } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { collectImporterWarnings } from "../evaluation/collect-importer-warnings.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { owesOlderPackage } from "../packages/owed-package.ts";
@@ -43,12 +44,21 @@ export function describeImportedDatastore(
 }
 
 export function toEventContext(
-  { importId, refs, executionContext, input }: PipelineContext,
+  context: PipelineContext,
   { datastoreId, datastoreGuid, eventId }: ImportedDatastore,
 ): TypedEventContext {
+  const { importId, refs, executionContext, input, leftOutFiles: count } = context;
+  // Without a package there is no report that could say why.
+  const isReported = refs.eventSequence !== null;
   return {
     ...{ importId, executionContext },
     input: { ...input, source: input.metadata?.originalSourceUri ?? input.source },
     refs: { ...refs, datastoreId, datastoreGuid, eventId },
+    ...(count > 0 && {
+      leftOut: {
+        count,
+        ...(!isReported && { warnings: collectImporterWarnings({ pipelineContext: context }) }),
+      },
+    }),
   };
 }

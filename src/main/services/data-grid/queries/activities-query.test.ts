@@ -20,7 +20,9 @@ function vaultOfEvents() {
   });
   const gone = { metadata: JSON.stringify({ datastoreName: "Gone_mail", datasourceName: "mbox" }) };
   addEvent(db, "import", 1, { datastore, added_blocks: 5, metadata: "damaged" });
-  const kept = { metadata: JSON.stringify({ missingParts: { count: 1, names: ["Sent"] } }) };
+  const kept = {
+    metadata: JSON.stringify({ missingParts: { count: 1, names: ["Sent"] }, leftOut: { count: 2 } }),
+  };
   addEvent(db, "update", 2, { datastore, added_blocks: 3, changed_blocks: 2, deleted_blocks: 1, ...kept });
   addEvent(db, "delete", 3, { ...gone, datastore_guid: "gone", deleted_blocks: 8 });
   addEvent(db, "reparse", 4, { datastore, reparsed_blocks: 7 });
@@ -59,7 +61,10 @@ describe("executeActivitiesUiQuery", () => {
       vaultName: null,
       datastoreGuid: "gone",
     });
-    expect(page.rows[4]).toMatchObject({ missingParts: { count: 1, names: ["Sent"] } });
+    expect(page.rows[4]).toMatchObject({
+      missingParts: { count: 1, names: ["Sent"] },
+      leftOut: { count: 2 },
+    });
     expect(page.rows[5]).toMatchObject({ datastoreGuid: "mail", datasourceName: null });
   });
 

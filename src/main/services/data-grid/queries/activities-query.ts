@@ -7,6 +7,7 @@ import type {
   UiQueryResult,
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
+import type { LeftOutFiles } from "../../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -22,8 +23,12 @@ import { where } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
 
-type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName" | "missingParts"> &
-  ActivityCounts & { readonly ctime: number; readonly missingParts: string | null };
+type ActivityRow = Omit<UiActivity, "ctime" | "summary" | "vaultName" | "missingParts" | "leftOut"> &
+  ActivityCounts & {
+    readonly ctime: number;
+    readonly missingParts: string | null;
+    readonly leftOut: string | null;
+  };
 
 const FIELDS = Object.entries(ACTIVITY_EVENTS_UI_TO_STORAGE_FIELD_MAP).map(
   ([field, expression]) => sql`${expression} AS ${sql.ref(field)}`,
@@ -62,7 +67,9 @@ function readActivities(
     SELECT ${sql.join(FIELDS)}, coalesce(eu.deleted_blocks, ed.deleted_blocks, 0) AS deletedBlocks,
       coalesce(er.reparsed_blocks, 0) AS reparsedBlocks, coalesce(ex.total_blocks, 0) AS exportedBlocks,
       coalesce(erh.datastores_succeeded, 0) AS datastoresSucceeded,
-      iif(json_valid(eu.metadata), eu.metadata -> 'missingParts', NULL) AS missingParts
+      iif(json_valid(eu.metadata), eu.metadata -> 'missingParts', NULL) AS missingParts,
+      iif(json_valid(coalesce(eu.metadata, ei.metadata)), coalesce(eu.metadata, ei.metadata) -> 'leftOut', NULL)
+        AS leftOut
     FROM ${ACTIVITY_RECORDS} ${where(condition)}
     ORDER BY ${sql.join(buildActivityOrder(sorts))} LIMIT ${limit} OFFSET ${offset}`;
   const stored = db.all(page.compile(db.compose));
@@ -90,6 +97,7 @@ function toActivity({
   exportedBlocks,
   datastoresSucceeded,
   missingParts,
+  leftOut,
   ...row
 }: ActivityRow): UiActivity {
   const { eventType, datastoreName, addedBlocks, changedBlocks } = row;
@@ -100,6 +108,7 @@ function toActivity({
     ...row,
     ...{ summary, ctime: new Date(row.ctime), vaultName: null },
     ...(missingParts !== null && { missingParts: JSON.parse(missingParts) as MissingParts }),
+    ...(leftOut !== null && { leftOut: JSON.parse(leftOut) as LeftOutFiles }),
   };
 }
 
