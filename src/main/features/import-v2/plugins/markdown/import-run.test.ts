@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
@@ -47,4 +47,15 @@ it("keeps a note whose drive is unplugged, and deletes what has left the folder"
   rmSync(join(folder, "disk"), { recursive: true });
   const second = await importNotes(vault, folder, datastoreGuid);
   expect(second.statistics.activity).toMatchObject({ ...UNCHANGED, blocksDeleted: 2 });
+});
+
+it("leaves the titles of notes as they are when it reads the copies in the archive", async () => {
+  const vault = await createTestVault();
+  writeFiles(vault.folder, { "A/plan.md": "One", "B/plan.md": "Two" });
+  const chosen = ["A/plan.md", "B/plan.md"].map((path) => join(vault.folder, path));
+  const { datastoreGuid } = await importInThread(vault, "markdown", chosen);
+  const copies = globSync(join(vault.folder, "datastores/*/events/*/data/*.md"));
+  expect(copies).toHaveLength(2);
+  const again = await importInThread(vault, "markdown", copies, datastoreGuid);
+  expect(again.statistics.activity).toMatchObject(UNCHANGED);
 });

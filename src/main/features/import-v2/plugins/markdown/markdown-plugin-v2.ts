@@ -17,6 +17,7 @@ import {
   detectDuplicates,
   fileTimesOf,
   getDeduplicatedTitle,
+  isMadeTitle,
   isMarkdownFile,
   type MarkdownFileEntry,
   type SourceMode,
@@ -119,7 +120,8 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     references: NoteReferences,
     context: PluginContext,
   ): Promise<void> {
-    const title = getDeduplicatedTitle(entry, duplicateFilenames, sourceMode);
+    const known = context.knownBlocks?.metadataOf(entry.relativePath)?.processed_data?.fileName;
+    const title = isMadeTitle(known) ? known : getDeduplicatedTitle(entry, duplicateFilenames, sourceMode);
     const note = await this.#attempt(entry, context, () => readNote(entry, title, context.fsApi));
     if (!note) return;
     this.#analyze(entry, note, context);

@@ -15,6 +15,7 @@ export type SourceMode = "directory" | "single_file" | "multi_file";
 
 const MARKDOWN = /\.(?:md|markdown)$/i;
 const HASH_DIGITS = 6;
+const HASH_AT_END = new RegExp(` \\([0-9a-f]{${HASH_DIGITS}}\\)$`);
 
 export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
 
@@ -48,3 +49,10 @@ export function getDeduplicatedTitle(
   if (sourceMode !== "multi_file") return title;
   return `${title} (${createHash("sha256").update(absolutePath).digest("hex").slice(0, HASH_DIGITS)})`;
 }
+
+/**
+ * Whether a title was made to tell a chosen file from others of its name. It can't be made again: the copy in the archive
+ * bears another name, and lies elsewhere.
+ */
+export const isMadeTitle = (title: unknown): title is string =>
+  typeof title === "string" && HASH_AT_END.test(title);
