@@ -82,7 +82,8 @@ function project(vaultDbPath: string): void {
     const sourceUids = Array.from({ length: Math.min(CHUNK_SIZE, MESSAGES - start) }, (_, index) =>
       uidOf(start + index),
     );
-    const payload = { kind: "graph.added", sourceUids, importId: "import-1", ...datastore } as const;
+    const change = { kind: "graph.added", sourceUids, formerNames: {} } as const;
+    const payload = { ...change, importId: "import-1", ...datastore };
     runGraphTask(`task-${start}`, { vaultDbPath, payload }, logger);
   }
   mainConnection.close();

@@ -40,7 +40,9 @@ CREATE TABLE IF NOT EXISTS previous_state (
   -- What the vault calls a block that its source names anew. Its source_uid is the new name then.
   previous_uid TEXT,
   -- The same of the block that holds it.
-  previous_container TEXT
+  previous_container TEXT,
+  -- Where only its name tells the folder that it lies in: how that has changed.
+  folder_change TEXT
 );
 CREATE INDEX IF NOT EXISTS idx_prev_state_sequence_id ON previous_state (sequence, id);
 CREATE INDEX IF NOT EXISTS idx_prev_state_previous_uid ON previous_state (previous_uid) WHERE previous_uid IS NOT NULL;
@@ -55,6 +57,12 @@ CREATE TABLE IF NOT EXISTS unread (
   -- Whether the importer knew without reading that it is as before.
   is_unchanged INTEGER NOT NULL
 );
+
+-- The stored files of blocks that were taken over from the vault.
+CREATE TABLE IF NOT EXISTS kept_file (
+  name TEXT PRIMARY KEY,
+  source_uid TEXT NOT NULL
+) WITHOUT ROWID;
 
 CREATE TABLE IF NOT EXISTS diff_result (
   source_uid TEXT NOT NULL UNIQUE ON CONFLICT IGNORE,

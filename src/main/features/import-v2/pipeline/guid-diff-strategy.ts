@@ -32,7 +32,8 @@ const tellChange = (name: string) =>
 // A block that has another name in its source now keeps its row in the vault, which takes the new name.
 const IS_RENAMED = "old.previous_uid IS NOT NULL";
 const RENAMING = `iif(${IS_RENAMED},
-  ',' || json_object('property', 'source_uid', 'oldValue', old.previous_uid, 'newValue', new.source_uid), '')`;
+  ',' || json_object('property', 'source_uid', 'oldValue', old.previous_uid, 'newValue', new.source_uid)
+  || coalesce(',' || old.folder_change, ''), '')`;
 
 // The vault keeps only numbers, and in an order of its own.
 const datesOf = (row: string) => `(

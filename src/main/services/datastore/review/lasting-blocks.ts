@@ -1,6 +1,7 @@
 import type { PropertyChange } from "../../../features/import-v2/framework/property-change.ts";
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
+import { type LeftBehind, MovedEntries } from "../../../features/import-v2/pipeline/pairing/moved-entries.ts";
 
 /** What is compared of a block, by the names of its columns. */
 const COLUMNS = {
@@ -22,6 +23,7 @@ interface Index {
   readonly places: ReadonlyMap<string, number>;
   /** By the old ones. */
   readonly newNames: ReadonlyMap<string, string>;
+  readonly moved: MovedEntries;
 }
 
 /** People look at one event after the other, page by page. */
@@ -40,10 +42,19 @@ export class LastingBlocks {
     this.#earlier = earlier;
   }
 
-  static async find(path: string, fileVersion: string): Promise<LastingBlocks> {
+  /** `hasLeftBehind` tells whether the vault has an entry there. */
+  static async find(
+    path: string,
+    fileVersion: string,
+    hasLeftBehind: (place: LeftBehind) => boolean,
+  ): Promise<LastingBlocks> {
     const csv = await PackageCsv.open(path);
     try {
-      if (latest?.fileVersion !== fileVersion) latest = { fileVersion, index: await readIndex(csv) };
+      if (latest?.fileVersion !== fileVersion) {
+        const index = await readIndex(csv);
+        index.moved.findRenamedFolders(hasLeftBehind);
+        latest = { fileVersion, index };
+      }
       return new LastingBlocks(latest.index, csv);
     } catch (error) {
       await csv.close();
@@ -65,11 +76,14 @@ export class LastingBlocks {
   async findChanges(record: DiffRecord): Promise<PropertyChange[]> {
     const before = await this.#readAt(this.#index.places.get(record.block_primary_key!)!);
     const container = this.nameNow(before.container) ?? before.container;
-    return Object.entries(COLUMNS).flatMap(([property, column]) => {
+    const changes = Object.entries(COLUMNS).flatMap(([property, column]) => {
       const oldValue = column === "container" ? container : before[column];
       const newValue = record[column];
       return oldValue === newValue ? [] : { property, oldValue, newValue };
     });
+    const { sourceUid: name = "" } = record;
+    const move = record.container ? undefined : this.#index.moved.findChange(before.sourceUid ?? name, name);
+    return move ? [...changes, move] : changes;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -89,15 +103,18 @@ async function readIndex(csv: PackageCsv): Promise<Index> {
   const added = new Map<string, string>();
   const places = new Map<string, number>();
   const newNames = new Map<string, string>();
+  const moved = new MovedEntries();
   for (;;) {
     const place = csv.position;
     const [record] = await csv.take(1);
-    if (!record) return { places, newNames };
-    const { diff_type, block_primary_key: row = "", sourceUid = "" } = record;
+    if (!record) return { places, newNames, moved };
+    const { diff_type, block_primary_key: row = "", sourceUid = "", container } = record;
     if (row && diff_type === "added") added.set(row, sourceUid);
     const newName = diff_type === "deleted" ? added.get(row) : undefined;
     if (newName === undefined) continue;
     places.set(row, place);
-    if (newName !== sourceUid) newNames.set(sourceUid, newName);
+    if (newName === sourceUid) continue;
+    newNames.set(sourceUid, newName);
+    if (!container) moved.add(sourceUid, newName);
   }
 }

@@ -6,6 +6,10 @@ import type { DiffRecord } from "../../../features/import-v2/packages/history/di
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
+import {
+  IS_LEFT_BEHIND,
+  type LeftBehind,
+} from "../../../features/import-v2/pipeline/pairing/moved-entries.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { LastingBlocks } from "./lasting-blocks.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
@@ -39,6 +43,7 @@ const KINDS: Readonly<Record<string, BlockChange["kind"]>> = {
 const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
   source_uid: "place",
   container: "place",
+  folder: "place",
   sequence: "place",
   ctime: "time",
   mtime: "time",
@@ -75,7 +80,9 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   const [version, position] = cursor?.split("@") ?? [fileVersion, undefined];
   if (version !== fileVersion) return { found: false, reason: "changed-meanwhile" };
   // The first event changed nothing.
-  await using lasting = isInitialFallback ? undefined : await LastingBlocks.find(path, fileVersion);
+  await using lasting = isInitialFallback
+    ? undefined
+    : await LastingBlocks.find(path, fileVersion, (place) => hasEntryAt(place, task));
   const rewritten = await RewrittenTexts.find(path, size, lasting);
   const csv = await PackageCsv.open(path);
   try {
@@ -90,6 +97,15 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   } finally {
     await csv.close();
   }
+}
+
+function hasEntryAt(place: LeftBehind, { vaultDbPath, datastoreGuid }: ChangesTask): boolean {
+  const sql = `
+    SELECT 1 FROM block
+    WHERE ${IS_LEFT_BEHIND} AND datastore = (SELECT _id FROM datastore WHERE guid = :datastoreGuid) LIMIT 1`;
+  return readDatabase(vaultDbPath, (database) =>
+    Boolean(new QueryConnection(database).get(sql, { ...place, datastoreGuid })),
+  );
 }
 
 /** What a record of a package says in words that people read; nothing when they would see no difference. */

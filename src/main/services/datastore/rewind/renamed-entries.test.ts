@@ -1,14 +1,16 @@
-import { readdirSync, renameSync, utimesSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import {
   createTestVault,
   importInThread,
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { readPackageHistory } from "../../../features/import-v2/pipeline/testing/package-history.ts";
+import { readChanges } from "../review/read-changes.ts";
 import { previewRewind } from "./run-rewind-task.ts";
 import { locateNotes, rewindNotes } from "./testing/rewind-notes.ts";
 
@@ -78,6 +80,27 @@ it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed 
   const states = history.map(({ contents }) => contents);
   expect(history.map(({ contentsBefore }) => contentsBefore)).toEqual([{}, ...states.slice(0, -1)]);
   expect(states[3]).toEqual(states[0]);
+});
+
+it("tells of notes that lie in another folder, but not of all in a folder that is called something else", async () => {
+  const names = ["note 1.md", "note 2.md"];
+  for (const name of names) writeFiles(notes, { [`inbox/${name}`]: `All about ${name}. `.repeat(20) });
+  const { datastoreGuid: guid = "" } = await importInThread(vault, "markdown", notes);
+  const update = async () => {
+    const { activity } = (await importInThread(vault, "markdown", notes, guid)).statistics;
+    const datastoreDir = join(vault.folder, "datastores", guid);
+    const eventSequence = Math.max(...(await listEventSequences(datastoreDir)));
+    const page = await readChanges({ ...locateNotes(vault, guid), datastoreDir, eventSequence, limit: 99 });
+    const told = page.found ? page.changes.map(({ sourceUid, others }) => [sourceUid, others[0]]) : [];
+    expect(activity).toMatchObject({ blocksAdded: 0, blocksModified: told.length, blocksDeleted: 0 });
+    return told;
+  };
+  renameSync(join(notes, "inbox"), join(notes, "archive"));
+  expect(await update()).toEqual([]);
+
+  mkdirSync(join(notes, "trips"));
+  for (const name of names) renameSync(join(notes, "archive", name), join(notes, "trips", name));
+  expect(await update()).toEqual(names.map((name) => [`trips/${name}`, "place"]));
 });
 
 it("finds files as old as before that were copied into a folder of another name", async () => {

@@ -5,6 +5,7 @@ import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
 import { fileNameIn, folderIn, respell } from "./names.ts";
+import { noteMovedEntries } from "./note-moved-entries.ts";
 import { pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
 import { pairTexts } from "./pair-texts.ts";
@@ -38,7 +39,10 @@ export function pairRenamedBlocks(context: PipelineContext): void {
     pairEntries(tempDb);
     pairFolders(tempDb);
     pairTexts(tempDb);
-    if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) giveNewNames(tempDb);
+    if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {
+      giveNewNames(tempDb);
+      noteMovedEntries(tempDb);
+    }
     keepUnrecognisedBlocks(context);
   } finally {
     for (const table of TABLES) tempDb.run(`DROP TABLE IF EXISTS temp.${table}`);
