@@ -48,9 +48,9 @@ export class ActiveVault {
       if (stored) this.#id = stored.id;
       const vault = stored ?? (await this.#findMostRecent(userId));
       if (!vault) return;
-      await this.#databases.ensureVaultMigrated(vault.id);
+      const isOpen = await this.#databases.ensureVaultMigrated(vault.id);
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
-      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
+      await this.#activateVaultInMemory(vault.id, isOpen);
     });
   }
 
@@ -63,8 +63,8 @@ export class ActiveVault {
       const vault = stored ?? (await this.#findMostRecent(userId));
       if (!vault) return null;
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
-      await this.#databases.ensureVaultMigrated(vault.id);
-      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
+      if (!(await this.#databases.ensureVaultMigrated(vault.id))) return null;
+      await this.#activateVaultInMemory(vault.id);
       return this.#id;
     });
   }
@@ -79,8 +79,9 @@ export class ActiveVault {
       } catch {
         return refuse("unavailable", "Data directory is not accessible", { path: dataPath, vaultName });
       }
+      let isOpen: boolean;
       try {
-        await this.#databases.ensureVaultMigrated(vaultId);
+        isOpen = await this.#databases.ensureVaultMigrated(vaultId);
       } catch (error) {
         return refuse("migration-failed", messageOf(error) || "Migration failed");
       }
@@ -88,7 +89,7 @@ export class ActiveVault {
       this.#id = vaultId;
       await this.#vaults.markVaultAccessed(vaultId);
       const vault = await this.#vaults.getVaultInfo(vaultId);
-      this.#publishVaultActivated(vault);
+      if (isOpen) this.#publishVaultActivated(vault);
       return { success: true, vault };
     });
   }
@@ -98,9 +99,9 @@ export class ActiveVault {
     return this.#inTurn(async () => {
       if (this.#isBeingDeleted(vaultId)) throw new Error(`Vault not found: ${vaultId}`);
       // First, so that a database that cannot be opened changes nothing.
-      await this.#databases.ensureVaultMigrated(vaultId);
+      const isOpen = await this.#databases.ensureVaultMigrated(vaultId);
       await this.#vaults.setActiveVault(vaultId, userId);
-      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vaultId));
+      await this.#activateVaultInMemory(vaultId, isOpen);
     });
   }
 
@@ -113,8 +114,8 @@ export class ActiveVault {
       await this.#vaults.setActiveVault(successor.id, userId);
       this.#id = successor.id;
       try {
-        await this.#databases.ensureVaultMigrated(successor.id);
-        this.#activateVaultInMemory(await this.#vaults.getVaultInfo(successor.id));
+        const isOpen = await this.#databases.ensureVaultMigrated(successor.id);
+        await this.#activateVaultInMemory(successor.id, isOpen);
       } catch (error) {
         const details = { vaultId: successor.id, error: messageOf(error) };
         this.#logger.error("Failed to migrate successor vault after delete", details);
@@ -146,9 +147,11 @@ export class ActiveVault {
     if (vault) await this.#vaults.setActiveVault(vault.id, userId);
   }
 
-  #activateVaultInMemory(vault: VaultInfo): void {
-    this.#id = vault.id;
-    this.#publishVaultActivated(vault);
+  /** A closed vault is shown by the window, but nothing begins to work with it. */
+  async #activateVaultInMemory(vaultId: string, isOpen = true): Promise<void> {
+    const vault = await this.#vaults.getVaultInfo(vaultId);
+    this.#id = vaultId;
+    if (isOpen) this.#publishVaultActivated(vault);
   }
 
   async #findStored(userId: string) {

@@ -80,15 +80,16 @@ export class VaultDatabases {
   }
 
   /**
-   * Creates the vault's database if it has none, and brings an older one to the newest version. One that stays closed is
-   * no failure: the window says why.
+   * Creates the vault's database if it has none, and brings an older one to the newest version. Answers whether it can be
+   * opened then: the window says why one has to stay closed.
    */
-  async ensureVaultMigrated(vaultId: string): Promise<void> {
+  async ensureVaultMigrated(vaultId: string): Promise<boolean> {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
-    if (findClosedVault(path)) return;
+    if (findClosedVault(path)) return false;
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
     if (vaultNeedsMigration(createSystemDatabaseAPI(), vaultId)) await this.#upgrade(vaultId);
     await this.cleanupOrphanedEvents(vaultId);
+    return !findClosedVault(path);
   }
 
   /** Removes, once in the process, events that a crash has left without their own record. Never fails. */
