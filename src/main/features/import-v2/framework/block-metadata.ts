@@ -50,8 +50,8 @@ export interface BlockMetadata {
    */
   readonly blockType?: string;
   /**
-   * Of an entry: the name of the chosen file or folder that it came from, where several can make up one source. Of some
-   * it is only known that it was one of these.
+   * Of an entry: the name of the chosen file or folder that it came from, where several can make up one source. More of
+   * them may hold it, or it is only known that one of these did.
    */
   readonly sourceFile?: string | readonly string[];
   /** Of a document: the `DOCUMENT_VERSION` by which it was cut into texts. */

@@ -18,8 +18,9 @@ beforeEach(async () => {
 const notebook = (...titles: readonly string[]) => writeEnex(titles.map((title) => ({ title })));
 
 async function importFiles(kind: string, names: readonly string[], datastoreId?: string) {
-  const paths = names.map((name) => join(folder, name));
-  const { datastoreGuid, statistics } = await importInThread(vault, kind, paths, datastoreId);
+  const [path, ...others] = names.map((name) => join(folder, name));
+  const chosen = others.length > 0 ? [path!, ...others] : path!;
+  const { datastoreGuid, statistics } = await importInThread(vault, kind, chosen, datastoreId);
   return { datastoreId: datastoreGuid!, kept: statistics.missingParts?.names };
 }
 
@@ -81,6 +82,16 @@ describe("an update from one of two notebooks", () => {
     expect(entries()).toEqual({ Rome: TRAVEL, Soup: RECIPES, Cake: RECIPES });
   });
 
+  it("keeps what is left of one whose notes have gone to several others", async () => {
+    const names = [TRAVEL, RECIPES, "Old.enex"];
+    const moved = { [TRAVEL]: notebook("Rome"), [RECIPES]: notebook("Soup") };
+    writeFiles(folder, { ...moved, "Old.enex": notebook("Oslo", "Cake", "Diary", "Poem") });
+    const { datastoreId } = await importFiles("evernote", names);
+    writeFiles(folder, { [TRAVEL]: notebook("Rome", "Oslo"), [RECIPES]: notebook("Soup", "Cake") });
+    expect((await importFiles("evernote", [TRAVEL, RECIPES], datastoreId)).kept).toEqual(["Old"]);
+    expect(Object.keys(entries())).toContain("Diary");
+  });
+
   it("tells a note from its copy in the other one", async () => {
     const copy = (text: string) => writeEnex([{ title: "Plan", body: text }]);
     writeFiles(folder, { [TRAVEL]: copy("By train"), [RECIPES]: copy("By hand") });
@@ -140,6 +151,24 @@ it("knows the appointments of an older vault by their calendar", async () => {
   const { kept } = await importFiles("ics-calendar", ["Work.ics", "Home.ics"], datastoreId);
   expect(kept).toEqual(["Club"]);
   expect(Object.keys(entries()).sort()).toEqual(["Club", "Gym", "Home", "Match", "Talk", "Work"]);
+});
+
+it("removes a mail when none of the mailboxes that held it has it any more", async () => {
+  const mailbox = (...titles: readonly string[]) => titles.map(mail).join("");
+  const mail = (title: string) =>
+    `From a@x.org Mon Jan 01 09:00:00 2024\nMessage-ID: <${title}@x.org>\nSubject: ${title}\n\nText\n\n`;
+  const [INBOX, STARRED] = ["Inbox.mbox", "Starred.mbox"] as const;
+  writeFiles(folder, { [INBOX]: mailbox("Tax", "Trip", "Talk", "Test", "Tea") });
+  const { datastoreId } = await importFiles("mbox", [INBOX]);
+  const update = async (name: string, ...titles: readonly string[]) => {
+    writeFiles(folder, { [name]: mailbox(...titles) });
+    await importFiles("mbox", [name], datastoreId);
+    return entries();
+  };
+  expect(await update(STARRED, "Tax", "Trip")).toMatchObject({ Tax: [INBOX, STARRED], Tea: INBOX });
+  expect(await update(STARRED, "Trip")).toMatchObject({ Tax: INBOX, Trip: [INBOX, STARRED] });
+  expect(await update(INBOX, "Talk", "Test", "Tea")).toMatchObject({ Trip: STARRED });
+  expect(Object.keys(await update(STARRED, "Tip")).sort()).toEqual(["Talk", "Tea", "Test", "Tip"]);
 });
 
 it("keeps chosen documents that are not chosen again, but none that has left its folder", async () => {

@@ -7,7 +7,7 @@ import { firstLine } from "../../shared/first-line.ts";
 import { namesToArchive } from "../../shared/source-archive-files.ts";
 import { takeOverBlocks } from "../take-over-blocks.ts";
 import type { TransformationMetadata } from "../transformation-stage.ts";
-import { EarlierFiles, type EntryCounts } from "./earlier-files.ts";
+import { EarlierFiles } from "./earlier-files.ts";
 
 type TempDb = PipelineContext["tempDb"];
 
@@ -15,28 +15,34 @@ type TempDb = PipelineContext["tempDb"];
 type FilesText = string | null;
 
 const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metadata -> '$.sourceFile', NULL)`;
-const isFound = (uid: string) => `EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = ${uid})`;
 
 // What lay in an entry that was read now, such as a calendar, would have come from the same file.
-const CREATE_ABSENT_ENTRIES = `
-  CREATE TEMP TABLE absent_entry AS
-  SELECT old.source_uid, old.content, COALESCE(
-    (SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
+const CREATE_EARLIER_ENTRIES = `
+  CREATE TEMP TABLE earlier_entry AS
+  SELECT old.source_uid, old.content, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in, coalesce(
+    iif(new.id IS NULL, (
+      SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry
+    ), NULL),
     ${filesOf("old")}
   ) AS files
-  FROM previous_state AS old WHERE old.is_entry AND NOT ${isFound("old.source_uid")}`;
+  FROM previous_state AS old LEFT JOIN new_state AS new ON new.source_uid = old.source_uid WHERE old.is_entry`;
 
-const COUNT_ENTRIES = `
-  SELECT ${filesOf("old")} AS files, COUNT(*) AS total, SUM(${isFound("old.source_uid")}) AS found
-  FROM previous_state AS old WHERE old.is_entry GROUP BY files`;
+const CREATE_OTHER_FILES = "CREATE TEMP TABLE other_files (files TEXT UNIQUE, others TEXT NOT NULL)";
+const ENTRIES_OF_OTHERS = "earlier_entry AS entry JOIN other_files AS other ON other.files IS entry.files";
+const SELECT_KEPT = `SELECT source_uid FROM ${ENTRIES_OF_OTHERS} WHERE is_absent`;
 
-const IS_OF_FILES = "COALESCE(files, '') IN (SELECT COALESCE(value, '') FROM json_each(?))";
+const setFiles = (files: string) =>
+  `UPDATE new_state SET metadata = json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile', json(${files}))`;
 
 // The importer names the file of each entry, so only those that were taken over from the vault can lack it.
 const IS_WITHOUT_FILE = `is_entry AND ${filesOf("new_state")} IS NULL`;
-const NOTE_FILE = `
-  UPDATE new_state SET metadata = json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile', json(?))
-  WHERE ${IS_WITHOUT_FILE}`;
+
+// Several files may hold the same mail or contact. It is gone when it is in none of them any more.
+const NOTE_OTHER_FILES = `
+  ${setFiles("coalesce(add_file(others, found_in), others)")}
+  FROM ${ENTRIES_OF_OTHERS}
+  WHERE new_state.source_uid = entry.source_uid
+    AND iif(is_absent, others IS NOT entry.files, found_in <> entry.files ->> '$')`;
 
 /** Leaves alone what is gone only because the file that held it was not among those that were chosen this time. */
 export async function keepBlocksOfOtherFiles(
@@ -47,20 +53,15 @@ export async function keepBlocksOfOtherFiles(
   const archive = context.getStageMetadata<TransformationMetadata>("transformation")?.sourceArchive;
   if (!importer?.isInParts || !archive || context.refs.eventType !== "update") return;
   const { tempDb } = context;
-  tempDb.run(CREATE_ABSENT_ENTRIES);
+  tempDb.run(CREATE_EARLIER_ENTRIES);
   const archived = await listFilesOfUnnoted(context, dbClient);
-  const unchosen = findUnchosen(tempDb, new Set(namesToArchive(archive)), archived);
-  if (unchosen.size > 0) {
-    takeOverBlocks(
-      tempDb,
-      `SELECT source_uid FROM absent_entry WHERE ${IS_OF_FILES}`,
-      JSON.stringify([...unchosen.keys()]),
-    );
-    const ofUnnoted = unchosen.get(null);
-    if (ofUnnoted) noteFiles(tempDb, ofUnnoted);
-    for (const name of nameParts(tempDb, unchosen, importer.supportedTypes)) context.noteMissingPart(name);
+  const others = findOtherFiles(tempDb, new Set(namesToArchive(archive)), archived);
+  if (others.size > 0) {
+    keepEntries(tempDb, others);
+    for (const name of nameKept(tempDb, importer.supportedTypes)) context.noteMissingPart(name);
+    tempDb.run("DROP TABLE other_files");
   }
-  tempDb.run("DROP TABLE absent_entry");
+  tempDb.run("DROP TABLE earlier_entry");
 }
 
 function findImporter({ input }: PipelineContext) {
@@ -79,71 +80,67 @@ async function listFilesOfUnnoted(
   const isUnread =
     tempDb.get("SELECT 1 FROM unread LIMIT 1") !== undefined &&
     tempDb.get(`SELECT 1 FROM new_state WHERE ${IS_WITHOUT_FILE} LIMIT 1`) !== undefined;
-  if (!isUnread && !tempDb.get("SELECT 1 FROM absent_entry WHERE files IS NULL LIMIT 1")) return [];
+  if (!isUnread && !tempDb.get("SELECT 1 FROM earlier_entry WHERE is_absent AND files IS NULL LIMIT 1")) {
+    return [];
+  }
   const datastore = { id: refs.datastoreId!, guid: refs.datastoreGuid!, vaultPath };
   const files = (await listArchivedFiles(dbClient.db, datastore)) ?? [];
-  if (isUnread) noteFiles(tempDb, files);
+  if (isUnread) tempDb.run(`${setFiles("?")} WHERE ${IS_WITHOUT_FILE}`, toFilesText(files));
   return files;
 }
 
-/** An entry that belongs to no known file can't go any more. */
-function noteFiles(tempDb: TempDb, files: readonly string[]): void {
-  tempDb.run(NOTE_FILE, JSON.stringify(files.length === 1 ? files[0] : files));
-}
+const readFiles = (files: string): readonly string[] => [JSON.parse(files) as string | string[]].flat();
 
-/** Of what is gone, the entries that stay: by what they say of their file, with those files that were not chosen. */
-function findUnchosen(
+const toFilesText = (files: readonly string[]): string =>
+  JSON.stringify(files.length === 1 ? files[0] : files.toSorted());
+
+/**
+ * Of what entries say of their files, those that were not chosen this time. An entry of none that is known can't go any
+ * more.
+ */
+function findOtherFiles(
   tempDb: TempDb,
   chosen: ReadonlySet<string>,
   filesOfUnnoted: readonly string[],
 ): ReadonlyMap<FilesText, readonly string[]> {
-  const read = (files: FilesText): readonly string[] =>
-    files === null ? filesOfUnnoted : [JSON.parse(files) as string | string[]].flat();
-  const gone = tempDb.all<{ files: FilesText }>("SELECT DISTINCT files FROM absent_entry");
-  const isChosenByName = (files: readonly string[]) =>
-    files.length > 0 && files.every((name) => chosen.has(name));
-  if (gone.every(({ files }) => isChosenByName(read(files)))) return new Map();
-  const earlier = new EarlierFiles(chosen, countEntries(tempDb, read));
-  const kept = gone.flatMap(({ files }) => {
-    const names = read(files);
+  const counts = tempDb.all<{ files: FilesText; foundIn: string | null; count: number }>(
+    "SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry GROUP BY files, found_in",
+  );
+  const earlier = new EarlierFiles(chosen);
+  const namesOf = new Map<FilesText, readonly string[]>();
+  for (const { files, foundIn, count } of counts) {
+    const names = files === null ? filesOfUnnoted : readFiles(files);
+    namesOf.set(files, names);
+    earlier.addEntries(names, count, foundIn);
+  }
+  const others = [...namesOf].flatMap(([files, names]) => {
     const unchosen = names.filter((name) => !earlier.isChosen(name));
     return unchosen.length > 0 || names.length === 0 ? [[files, unchosen] as const] : [];
   });
-  return new Map(kept);
+  return new Map(others);
 }
 
-function countEntries(
-  tempDb: TempDb,
-  read: (files: FilesText) => readonly string[],
-): ReadonlyMap<string, EntryCounts> {
-  const counts = new Map<string, EntryCounts>();
-  for (const row of tempDb.all<EntryCounts & { files: FilesText }>(COUNT_ENTRIES)) {
-    const names = read(row.files);
-    for (const name of names) {
-      const { total, found } = counts.get(name) ?? { total: 0, found: 0 };
-      counts.set(name, {
-        total: total + row.total,
-        found: found + (names.length === 1 ? row.found : 0),
-      });
-    }
+function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly string[]>): void {
+  tempDb.run(CREATE_OTHER_FILES);
+  for (const [files, others] of otherFiles) {
+    tempDb.run("INSERT INTO other_files VALUES (?, ?)", files, toFilesText(others));
   }
-  return counts;
+  takeOverBlocks(tempDb, SELECT_KEPT);
+  tempDb.defineFunction("add_file", (files, file) => toFilesText([...readFiles(files), file]));
+  tempDb.run(NOTE_OTHER_FILES);
 }
 
 /** "Recipes" for "Recipes.enex". Entries of no known file go by their own names. */
-function nameParts(
-  tempDb: TempDb,
-  unchosen: ReadonlyMap<FilesText, readonly string[]>,
-  endings: readonly string[],
-): readonly string[] {
+function nameKept(tempDb: TempDb, endings: readonly string[]): readonly string[] {
   const ending = new RegExp(`\\.(?:${endings.join("|")})$`, "i");
-  const ofUnknownFiles = [...unchosen].flatMap(([files, names]) => (names.length === 0 ? [files] : []));
+  const files = tempDb.all<{ others: string }>(
+    `SELECT DISTINCT others FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others <> '[]'`,
+  );
   const entries = tempDb.all<{ content: string }>(
-    `SELECT content FROM absent_entry WHERE ${IS_OF_FILES}`,
-    JSON.stringify(ofUnknownFiles),
+    `SELECT content FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others = '[]'`,
   );
   return [
-    ...[...unchosen.values()].flat().map((name) => name.replace(ending, "")),
+    ...files.flatMap(({ others }) => readFiles(others)).map((name) => name.replace(ending, "")),
     ...entries.map(({ content }) => firstLine(content)),
   ];
 }
