@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { EffectInput } from "../framework/import-effect.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -111,7 +112,7 @@ export class CommitCoordinator {
     await this.finalize();
     this.stashTelemetry();
     return this.#materialized.map(({ reference, hashFilename, copied, sizeBytes, materialization }) => {
-      const isKnown = materialization === "unchanged";
+      const isKnown = materialization === "unchanged" || isInside(datastoreDir, reference.sourcePath);
       return { reference, hashFilename, copied, sizeBytes, isKnown };
     });
   }

@@ -2,9 +2,9 @@ import { statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import type { ResourceReference } from "../framework/resource-reference.ts";
 import type { TransformationMetadata } from "../pipeline/transformation-stage.ts";
 import { CopyCosts } from "./copy-costs.ts";
+import { iterateEventFiles } from "./event-files.ts";
 import { sizeOf } from "./identify-resource.ts";
 import { measureSourceArchive } from "./measure-source-archive.ts";
 import type { RoomNeed } from "./require-room.ts";
@@ -56,12 +56,7 @@ export async function measureEvent(
   const { packageBytes, newRowBytes } = await measureTexts(context);
   const stagedBytes =
     packageBytes + (await measureSourceArchive(transformation?.sourceArchive, costs, context));
-  const attachmentBytes = await measureAttachments(
-    transformation?.resources?.stream(),
-    datastoreDir,
-    costs,
-    context,
-  );
+  const attachmentBytes = await measureAttachments(datastoreDir, costs, context);
   const growthBytes = Math.max(0, newRowBytes - vault.db.get<{ bytes: number }>(SELECT_FREE_PAGES)!.bytes);
   const logBytes = isAtomic ? Math.max(0, newRowBytes - sizeOfLog(dbPath)) : 0;
   return [
@@ -95,7 +90,6 @@ async function measureTexts({ tempDb }: PipelineContext) {
 const sizeOfLog = (dbPath: string) => statSync(`${dbPath}-wal`, { throwIfNoEntry: false })?.size ?? 0;
 
 async function measureAttachments(
-  references: AsyncIterable<ResourceReference> | undefined,
   datastoreDir: string,
   costs: CopyCosts,
   context: PipelineContext,
@@ -103,7 +97,7 @@ async function measureAttachments(
   const stored = new StoredAttachments(datastoreDir);
   const counted = new Set<string>();
   let total = 0;
-  for await (const reference of references ?? []) {
+  for await (const reference of iterateEventFiles(context, datastoreDir)) {
     context.cancellationToken.throwIfCancelled();
     const { sha256, originalName, sourcePath } = reference;
     const sizeBytes = reference.sizeBytes || sizeOf(sourcePath, context);

@@ -1,8 +1,11 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, type StatsFs } from "node:fs";
+import { statfs } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { runResourcePreflight } from "./resource-preflight.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 it("leaves nothing behind where files can be stored", async () => {
   const folders = { newEventDir: join(tempFolder(), "events/1/resources"), scratchDir: tempFolder() };
@@ -27,4 +30,17 @@ it("names the folder that can't be written to", async () => {
   });
   await expect(runResourcePreflight({ newEventDir, scratchDir }, refuse("EIO"))).rejects.toThrow("EIO: no");
   expect([readdirSync(newEventDir), readdirSync(scratchDir)]).toEqual([[], []]);
+});
+
+it("adds up what is to be written to one drive", async () => {
+  vi.mocked(statfs).mockResolvedValue({ blocks: 9, bavail: 100, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  const [newEventDir, scratchDir] = [tempFolder(), tempFolder()];
+  const preflight = (...sizes: number[]) =>
+    runResourcePreflight({
+      ...{ newEventDir, scratchDir },
+      measureNeeds: async () => sizes.map((bytes) => ({ folder: tempFolder(), bytes })),
+    });
+  await preflight(60, 40);
+  await expect(preflight(60, 41)).rejects.toMatchObject({ name: "NoRoomError" });
 });

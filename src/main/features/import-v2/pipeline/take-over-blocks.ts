@@ -1,4 +1,5 @@
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { joinStoredFiles, STORED_FILE_NAME } from "../packages/join-stored-files.ts";
 
 const isMissing = (uid: string) =>
   `NOT EXISTS (SELECT 1 FROM new_state AS new WHERE new.source_uid = ${uid})`;
@@ -32,6 +33,13 @@ const INSERT_NEW_STATE = `
   FROM kept_block CROSS JOIN previous_state AS old ON old.source_uid = kept_block.source_uid
   ORDER BY old.id`;
 
+// The import doesn't bring them, but its event needs them all the same.
+const INSERT_FILES = `
+  INSERT OR IGNORE INTO kept_file (name, source_uid)
+  SELECT ${STORED_FILE_NAME}, old.source_uid
+  FROM kept_block CROSS JOIN previous_state AS old ON old.source_uid = kept_block.source_uid
+  ${joinStoredFiles("old.metadata")}`;
+
 /**
  * Takes blocks of the previous state over as the vault has them, with all that lies below them and what holds them.
  * `selectKept` gives their names. Answers how many blocks these were.
@@ -46,6 +54,7 @@ export function takeOverBlocks(
   tempDb.run(insertKept(selectKept), ...parameters);
   tempDb.run(INSERT_PARENTS);
   const { changes } = tempDb.run(INSERT_NEW_STATE);
+  tempDb.run(INSERT_FILES);
   tempDb.run("DROP TABLE kept_block");
   return changes;
 }

@@ -6,6 +6,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ResourceReference } from "../framework/resource-reference.ts";
 import { CommitCoordinator, type ResourceCopyResult } from "../packages/commit-coordinator.ts";
 import { copySourceArchive } from "../packages/copy-source-archive.ts";
+import { iterateEventFiles } from "../packages/event-files.ts";
 import { eventResourcesFolder } from "../packages/event-folders.ts";
 import type { EventPackage } from "../packages/event-package.ts";
 import type { EventCommitOptions } from "../packages/event-package-metadata.ts";
@@ -29,7 +30,8 @@ export async function writeEventPackage(
   const transformation = context.getStageMetadata<TransformationMetadata>("transformation")!;
   context.emitProgress(10, "Copying resources");
   const references: ResourceReference[] = [];
-  for await (const reference of transformation.resources?.stream() ?? []) references.push(reference);
+  for await (const reference of iterateEventFiles(context, datastore.datastoreDir))
+    references.push(reference);
   const resources = await copyResources(references, context);
 
   context.emitProgress(20, "Archiving source data");
