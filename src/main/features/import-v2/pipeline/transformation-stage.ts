@@ -125,7 +125,7 @@ export class TransformationStage implements ContextPipelineStage {
     const knownBlocks = findKnownBlocks(context.refs, this.#vault);
     if (!plugin.isRemote) {
       const localAiSync = buildLocalAiSyncSurface(plugin.id, context, this.#vault);
-      const earlierImport = findEarlierImport(plugin.id, context.refs, this.#vault);
+      const earlierImport = findEarlierImport(plugin.id, context, this.#vault);
       return {
         pluginContext: {
           ...base,

@@ -261,13 +261,15 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
 
 function describeDocument(
   node: PluginBlockOutput,
-  { blocks, documentStats }: DocumentContent,
+  { hasText, documentStats, documentVersion }: DocumentContent,
 ): PluginBlockOutput {
-  if (blocks.length === 0) return withoutBlockifiedRenderer(node);
-  if (!documentStats) return node;
-  const { metadata } = node;
+  const { metadata, ...described } = hasText ? node : withoutBlockifiedRenderer(node);
   return {
-    ...node,
-    metadata: { ...metadata, processed_data: { ...metadata?.processed_data, documentStats } },
+    ...described,
+    metadata: {
+      ...metadata,
+      ...(documentStats && { processed_data: { ...metadata?.processed_data, documentStats } }),
+      ...(documentVersion !== undefined && { documentVersion }),
+    },
   };
 }
