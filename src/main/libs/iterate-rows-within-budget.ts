@@ -1,4 +1,5 @@
 import type { Statement } from "better-sqlite3";
+import { countChars } from "./count-chars.ts";
 import { type DbReadBudget, DbReadBudgetExceededError } from "./db-read-budget-exceeded-error.ts";
 
 /** Gives a query's rows one at a time, and fails instead of giving the row with which a budget is exceeded. */
@@ -22,11 +23,4 @@ export function* iterateRowsWithinBudget<Row>(
     }
     yield row;
   }
-}
-
-/** Texts and bytes are what makes rows large. */
-function countChars(row: unknown): number {
-  if (typeof row === "string" || row instanceof Uint8Array) return row.length;
-  if (typeof row !== "object" || row === null) return 0;
-  return Object.values(row).reduce((sum: number, value: unknown) => sum + countChars(value), 0);
 }

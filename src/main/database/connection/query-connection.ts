@@ -1,5 +1,6 @@
 import type Database from "better-sqlite3";
 import type { Compilable, CompiledQuery, Kysely } from "kysely";
+import { takePage } from "../../libs/pages.ts";
 import { nameFaultyFile } from "./file-fault.ts";
 import { type AnyTables, getQueryComposer } from "./query-composer.ts";
 
@@ -29,6 +30,15 @@ export class QueryConnection<Tables = AnyTables> {
     if (typeof query !== "string") return this.all(...compiled(query));
     try {
       return this.#prepare(query).all(...parameters);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
+  }
+
+  /** For blocks and whatever else can be large: the first page of what the query finds. */
+  page<Row extends object>(sql: string, ...parameters: unknown[]): Row[] {
+    try {
+      return takePage(this.#prepare(sql).iterate(...parameters) as Iterable<Row>);
     } catch (error) {
       throw nameFaultyFile(error, this.raw.name);
     }

@@ -20,7 +20,7 @@ export interface BlockWriterConfig {
    * it can only add blocks.
    */
   readonly transactionMode?: "atomic" | "per-batch";
-  /** Pages of a level with fewer blocks than this are written together. */
+  /** Pages of a level with fewer blocks than this are written together, unless their texts are large. */
   readonly batchSize: number;
   /** The parents that changed blocks name. Without it, every block of the datastore is looked up beforehand. */
   readonly existingMappings?: Iterable<readonly ExistingMapping[]>;

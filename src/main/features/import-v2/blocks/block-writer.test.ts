@@ -147,6 +147,17 @@ describe("adding blocks", () => {
     expect(transactions).toHaveBeenCalledTimes(3);
   });
 
+  it("joins small pages, but none with large texts", () => {
+    const pageOf = (uid: string, length: number) => [blockAt(uid, { content: "a".repeat(length) })];
+    const pages = [pageOf("a", 1), pageOf("b", 1), pageOf("c", 5_000_000), pageOf("d", 5_000_000)];
+    const transactions = vi.spyOn(client, "transactionSync");
+    writerWith({ transactionMode: "per-batch", batchSize: 100 }).writeBlocksByLevel({
+      ...levelsOf(pages.flat()),
+      getBlocksForLevel: () => pages,
+    });
+    expect(transactions).toHaveBeenCalledTimes(2);
+  });
+
   it("refuses in batches what it could not take back", async () => {
     const perBatch = { transactionMode: "per-batch" } as const;
     const journaling = writerWith({ ...perBatch, tempDb: await openTempDatabase() });

@@ -1,6 +1,7 @@
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { withSqliteRetrySync } from "../../../core/retry/sqlite-busy-retry.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { takePage } from "../../../libs/pages.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { annotationColumns, deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
 import { type BlockPlace, BlockPlaces } from "./block-places.ts";
@@ -185,11 +186,14 @@ export class BlockWriter {
     }
   }
 
-  /** Pages stay whole: one transaction costs much more than one block. */
+  /** Small pages are joined, since one transaction costs much more than one block, but not those with large texts. */
   *#iterateLevelBatches(source: BlockBatches): BlockBatches {
     let batch: readonly WriteBlockRow[] = [];
     for (const page of source) {
-      batch = batch.length === 0 ? page : [...batch, ...page];
+      const joined = [...batch, ...page];
+      const isOnePage = batch.length === 0 || takePage(joined).length === joined.length;
+      if (!isOnePage) yield batch;
+      batch = isOnePage ? joined : page;
       if (batch.length < this.#config.batchSize) continue;
       yield batch;
       batch = [];

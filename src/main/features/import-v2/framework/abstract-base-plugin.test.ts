@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from "vitest";
+import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import { AbstractBasePlugin } from "./abstract-base-plugin.ts";
 import { CancellationToken } from "./cancellation-token.ts";
 import type { PluginBlockOutput } from "./plugin-block-output.ts";
 import type { PluginContext, PluginInput } from "./plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "./recommended-batch-size.ts";
 import type { ResourceReference } from "./resource-reference.ts";
 import { createDefaultDetection, type SourceSchemaDetection } from "./source-schema-detection.ts";
 import { collect } from "./testing/collect.ts";

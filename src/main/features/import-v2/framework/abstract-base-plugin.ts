@@ -1,18 +1,18 @@
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { chunksOf } from "../../../libs/chunks-of.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { Pages } from "../../../libs/pages.ts";
 import { loadPluginManifest } from "./load-plugin-manifest.ts";
 import { type DateLike, normalizeBlock, normalizeDate, type PluginBlockDraft } from "./normalize-block.ts";
 import type { PluginBlockOutput } from "./plugin-block-output.ts";
 import type { PluginContext, PluginInput } from "./plugin-context.ts";
 import type { PluginResult } from "./plugin-result.ts";
-import { RECOMMENDED_BATCH_SIZE } from "./recommended-batch-size.ts";
 import type { ResourceReference } from "./resource-reference.ts";
 import { schemaCompatibilityVerdict } from "./schema-compatibility-verdict.ts";
 import type { SourceArchiveDescriptor } from "./source-archive.ts";
 import { createDefaultDetection, type SourceSchemaDetection } from "./source-schema-detection.ts";
 import { sourceTimeOrEpoch } from "./source-time-or-epoch.ts";
+import type { TempDbBlock } from "./temp-db-block.ts";
 import { toTempDbBlock } from "./to-temp-db-block.ts";
 
 export type BlockOptions = Partial<Omit<PluginBlockOutput, "source_uid" | "content" | "ctime" | "mtime">> & {
@@ -215,13 +215,13 @@ export abstract class AbstractBasePlugin<
     blocks: readonly PluginBlockDraft[],
     { tempDb, cancellationToken }: Pick<Context, "tempDb" | "cancellationToken">,
   ): Promise<number> {
-    for (const chunk of chunksOf(blocks, RECOMMENDED_BATCH_SIZE)) {
-      const rows = chunk.map((block) => {
-        cancellationToken.throwIfCancelled();
-        return toTempDbBlock(this.normalizeBlock(block));
-      });
-      await tempDb.insertNewStateBlocksBatch(rows);
+    const pages = new Pages<TempDbBlock>();
+    for (const block of blocks) {
+      cancellationToken.throwIfCancelled();
+      const page = pages.add(toTempDbBlock(this.normalizeBlock(block)));
+      if (page) await tempDb.insertNewStateBlocksBatch(page);
     }
+    if (blocks.length > 0) await tempDb.insertNewStateBlocksBatch(pages.end());
     return blocks.length;
   }
 

@@ -1,3 +1,4 @@
+import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import type {
   DataSourceArtifact,
   ImportedDataSource,
@@ -21,8 +22,6 @@ import type { TempDbBlock } from "./temp-db-block.ts";
 import { TempDbConnection } from "./temp-db-connection.ts";
 import { type ImportTempDbShapeSummary, TempDbShape } from "./temp-db-shape.ts";
 import type { DiffType } from "./write-block-row.ts";
-
-const ARTIFACT_PAGE_ROWS = 500;
 
 const INSERT_NEW_STATE = `
   INSERT INTO new_state (
@@ -94,7 +93,7 @@ export class TempDatabase extends TempDbConnection {
   }
 
   async *iterateChangedNewState(
-    pageSize = 1000,
+    pageSize = RECOMMENDED_BATCH_SIZE,
     diffTypes: readonly DiffType[] = ["added", "modified"],
   ): AsyncGenerator<NewStateRow[]> {
     if (diffTypes.length === 0) return;
@@ -408,12 +407,12 @@ export class TempDatabase extends TempDbConnection {
   /** The query takes the last id seen, its own arguments and the page size, in this order. */
   async *#pagesById<Row extends { readonly id: number }>(
     sql: string,
-    pageSize = ARTIFACT_PAGE_ROWS,
+    pageSize = RECOMMENDED_BATCH_SIZE,
     args: readonly unknown[] = [],
   ): AsyncGenerator<Row[]> {
     let lastId = 0;
     while (true) {
-      const page = this.all<Row>(sql, lastId, ...args, pageSize);
+      const page = this.page<Row>(sql, lastId, ...args, pageSize);
       const last = page.at(-1);
       if (!last) return;
       lastId = last.id;

@@ -1,6 +1,7 @@
 import type Database from "better-sqlite3";
 import { openTempSqliteFile } from "../../../database/connection/temp-sqlite-file.ts";
 import { redactSqlParams } from "../../../libs/diagnostic-redaction.ts";
+import { takePage } from "../../../libs/pages.ts";
 import { NEW_STATE_INDEXES, TEMP_DB_SCHEMA } from "./temp-db-schema.ts";
 
 export interface TempDatabaseOptions {
@@ -102,6 +103,12 @@ export class TempDbConnection {
     this.#report(sql, args);
     if (prepared.writes) this.tableWritten(prepared.writes);
     return prepared.statement.all(...args) as Row[];
+  }
+
+  /** For blocks and whatever else can be large: the first page of what the query finds. */
+  page<Row extends object>(sql: string, ...args: readonly unknown[]): Row[] {
+    this.#report(sql, args);
+    return takePage(this.#prepare(sql).statement.iterate(...args) as Iterable<Row>);
   }
 
   get<Row = Record<string, unknown>>(sql: string, ...args: readonly unknown[]): Row | undefined {

@@ -97,7 +97,6 @@ async function writeBlocksOfEvent(
     stats.totalBlocks += blocks.length;
     reportProgress(context, stats.totalBlocks, expectedBlocks);
     if (nextKey <= key) throw new Error("[EventPackageCsvWriter] Block CSV keyset did not advance");
-    if (blocks.length < CSV_CHUNK_SIZE) return stats;
     key = nextKey;
   }
 }
@@ -117,7 +116,6 @@ export async function streamDeletedBlocksToDiffCsv(
     if (nextKey <= key) {
       throw new Error("[EventPackageCsvWriter] Deleted-block CSV keyset did not advance");
     }
-    if (blocks.length < CSV_CHUNK_SIZE) return count;
     key = nextKey;
   }
 }

@@ -1,8 +1,9 @@
+import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { DiffType } from "../framework/write-block-row.ts";
 import type { CsvBlock } from "./csv-writer.ts";
 
-export const CSV_CHUNK_SIZE = 500;
+export const CSV_CHUNK_SIZE = RECOMMENDED_BATCH_SIZE;
 
 export interface BlockChunk {
   readonly blocks: readonly (CsvBlock & { readonly diff_type: DiffType })[];
@@ -91,6 +92,6 @@ export function loadDeletedBlockChunk(context: PipelineContext, key: number, lim
 }
 
 function loadChunk(sql: string, { tempDb }: PipelineContext, key: number, limit: number): BlockChunk {
-  const blocks = tempDb.all<BlockChunk["blocks"][number] & { readonly id: number }>(sql, key, limit);
+  const blocks = tempDb.page<BlockChunk["blocks"][number] & { readonly id: number }>(sql, key, limit);
   return { blocks, nextKey: blocks.at(-1)?.id ?? key };
 }

@@ -1,9 +1,8 @@
 import { pipeline } from "node:stream/promises";
+import { Pages } from "../../../libs/pages.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { GuidDiffStrategy } from "../pipeline/guid-diff-strategy.ts";
 import { type CsvRecord, createCsvParser } from "../shared/csv.ts";
-
-const BATCH_ROWS = 500;
 
 const INSERT_PREVIOUS = `
   INSERT INTO previous_state (source_uid, content, ctime, mtime, structure_type, container, sequence, metadata,
@@ -44,14 +43,12 @@ async function loadBlocksCsv(path: string, { fsApi, tempDb }: PipelineContext): 
     fsApi.createReadStream(path),
     createCsvParser(),
     async (records: AsyncIterable<CsvRecord>) => {
-      let batch: CsvRecord[] = [];
+      const pages = new Pages<CsvRecord>();
       for await (const record of records) {
-        batch.push(record);
-        if (batch.length < BATCH_ROWS) continue;
-        insert(batch);
-        batch = [];
+        const page = pages.add(record);
+        if (page) insert(page);
       }
-      insert(batch);
+      insert(pages.end());
     },
   );
 }

@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { messageOf } from "../../../libs/message-of.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -7,7 +8,6 @@ import type { ContextPipelineStage } from "../pipeline/context-pipeline-stage.ts
 import { kestruneBlockParser, plainBlockText } from "./parse-block.ts";
 import { ParsingStatistics } from "./parsing-statistics.ts";
 
-const PAGE_ROWS = 500;
 const PLAIN_TEXT_DATASOURCE = "plain-text";
 
 // What a text is annotated with depends on its metadata, too: a picture may come later than the message that shows it.
@@ -19,7 +19,7 @@ const SELECT_PAGE = `
     diff.diff_type = 'added' OR diff.diff_type = 'modified'
       AND EXISTS (SELECT 1 FROM json_each(diff.changes) WHERE value ->> 'property' IN ('content', 'metadata'))
   )
-  ORDER BY block.id LIMIT ${PAGE_ROWS}`;
+  ORDER BY block.id LIMIT ${RECOMMENDED_BATCH_SIZE}`;
 const SELECT_BLOCK = "SELECT source_uid, content, metadata FROM new_state WHERE id = ?";
 const INSERT_PARSED = "INSERT INTO parsed (source_uid, offset_content) VALUES (?, ?)";
 

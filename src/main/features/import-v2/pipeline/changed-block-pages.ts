@@ -1,3 +1,4 @@
+import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import type { ExistingMapping } from "../blocks/block-writer-config.ts";
 import type { Renaming } from "../blocks/rename-blocks.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
@@ -6,8 +7,6 @@ import type { TempDatabase } from "../framework/temp-database.ts";
 import type { DiffType, WriteBlockRow } from "../framework/write-block-row.ts";
 
 // The block writer reads these pages inside its transactions on the vault, so they can't wait for anything.
-
-const PAGE_ROWS = 500;
 
 /** A block of the temporary database with what the stages found out about it. */
 export interface JoinedBlockRow
@@ -39,33 +38,41 @@ const NEW_BLOCK = `
 // anew; but to find a few changes among a million blocks, it would hold up everybody who waits for the vault.
 const MANY_CHANGES = 1000;
 
+// The blocks themselves are joined last: their texts, which can be large, must not be sorted, nor read beyond the page.
 const selectLevelPage = (hasManyChanges: boolean) => `
-  SELECT ${NEW_BLOCK}, place.level, place.idPath AS id_path,
-    place.sequence AS key_sequence, place.new_state_id AS key_id
-  FROM ${
-    hasManyChanges
-      ? "hierarchy AS place INDEXED BY idx_hierarchy_level_sequence_id CROSS JOIN diff_result AS diff"
-      : "diff_result AS diff INDEXED BY idx_diff_result_type_source_uid CROSS JOIN hierarchy AS place"
-  } ON diff.source_uid = place.source_uid
-  CROSS JOIN new_state AS new ON new.id = place.new_state_id
+  SELECT ${NEW_BLOCK}, place.level, place.id_path, place.key_sequence, place.key_id
+  FROM (
+    SELECT place.source_uid, place.level, place.idPath AS id_path, diff.rowid AS diff_id,
+      place.sequence AS key_sequence, place.new_state_id AS key_id
+    FROM ${
+      hasManyChanges
+        ? "hierarchy AS place INDEXED BY idx_hierarchy_level_sequence_id CROSS JOIN diff_result AS diff"
+        : "diff_result AS diff INDEXED BY idx_diff_result_type_source_uid CROSS JOIN hierarchy AS place"
+    } ON diff.source_uid = place.source_uid
+    WHERE diff.diff_type IN ('added', 'modified')
+      AND place.level = ? AND (place.sequence, place.new_state_id) > (?, ?)
+    ORDER BY place.sequence, place.new_state_id LIMIT ?
+  ) AS place
+  CROSS JOIN diff_result AS diff ON diff.rowid = place.diff_id
+  CROSS JOIN new_state AS new ON new.id = place.key_id
   LEFT JOIN parsed ON parsed.source_uid = place.source_uid
-  LEFT JOIN previous_state AS old ON old.source_uid = place.source_uid
-  WHERE diff.diff_type IN ('added', 'modified')
-    AND place.level = ? AND (place.sequence, place.new_state_id) > (?, ?)
-  ORDER BY place.sequence, place.new_state_id LIMIT ?`;
+  LEFT JOIN previous_state AS old ON old.source_uid = place.source_uid`;
 
 const selectDeletedPage = (hasManyChanges: boolean) => `
   SELECT old.source_uid, old.content, old.ctime, old.mtime, old.structure_type, old.container, old.sequence,
-    diff.diff_type, place.level, place.idPath AS id_path, old.block_primary_key, old.block_root_id,
+    'deleted' AS diff_type, place.level, place.idPath AS id_path, old.block_primary_key, old.block_root_id,
     old.sequence AS key_sequence, old.id AS key_id
-  FROM ${
-    hasManyChanges
-      ? "previous_state AS old INDEXED BY idx_prev_state_sequence_id CROSS JOIN diff_result AS diff"
-      : "diff_result AS diff INDEXED BY idx_diff_result_type_source_uid CROSS JOIN previous_state AS old"
-  } ON diff.source_uid = old.source_uid
-  LEFT JOIN hierarchy AS place ON place.source_uid = old.source_uid
-  WHERE diff.diff_type = 'deleted' AND (old.sequence, old.id) > (?, ?)
-  ORDER BY old.sequence, old.id LIMIT ?`;
+  FROM (
+    SELECT old.id FROM ${
+      hasManyChanges
+        ? "previous_state AS old INDEXED BY idx_prev_state_sequence_id CROSS JOIN diff_result AS diff"
+        : "diff_result AS diff INDEXED BY idx_diff_result_type_source_uid CROSS JOIN previous_state AS old"
+    } ON diff.source_uid = old.source_uid
+    WHERE diff.diff_type = 'deleted' AND (old.sequence, old.id) > (?, ?)
+    ORDER BY old.sequence, old.id LIMIT ?
+  ) AS gone
+  CROSS JOIN previous_state AS old ON old.id = gone.id
+  LEFT JOIN hierarchy AS place ON place.source_uid = old.source_uid`;
 
 const selectContainerPage = (hasManyChanges: boolean) => `
   SELECT old.id, old.source_uid AS sourceUid, old.block_primary_key AS rowId, old.block_root_id AS rootId
@@ -96,12 +103,12 @@ const SELECT_REPARSED_PAGE = `
 /** The blocks of the vault on which added and modified blocks hang. */
 export function* loadExistingContainerMappings(
   { tempDb }: PipelineContext,
-  pageSize = PAGE_ROWS,
+  pageSize = RECOMMENDED_BATCH_SIZE,
 ): Generator<ExistingMapping[]> {
   const sql = selectContainerPage(hasManyChanges(tempDb));
   let lastId = 0;
   while (true) {
-    const page = tempDb.all<ExistingMapping & { readonly id: number }>(sql, lastId, pageSize);
+    const page = tempDb.page<ExistingMapping & { readonly id: number }>(sql, lastId, pageSize);
     const last = page.at(-1);
     if (!last) return;
     lastId = last.id;
@@ -119,10 +126,13 @@ export function hasRenamedBlocks({ tempDb }: PipelineContext): boolean {
 }
 
 /** The blocks that have another name in their source now. */
-export function* loadRenamedBlocks({ tempDb }: PipelineContext, pageSize = PAGE_ROWS): Generator<Renaming[]> {
+export function* loadRenamedBlocks(
+  { tempDb }: PipelineContext,
+  pageSize = RECOMMENDED_BATCH_SIZE,
+): Generator<Renaming[]> {
   let lastUid = "";
   while (true) {
-    const page = tempDb.all<Renaming>(SELECT_RENAMED_PAGE, lastUid, pageSize);
+    const page = tempDb.page<Renaming>(SELECT_RENAMED_PAGE, lastUid, pageSize);
     const last = page.at(-1);
     if (!last) return;
     lastUid = last.oldUid;
@@ -134,7 +144,7 @@ export function* loadRenamedBlocks({ tempDb }: PipelineContext, pageSize = PAGE_
 export function loadBlocksForLevelPaginated(
   context: PipelineContext,
   level: number,
-  pageSize = PAGE_ROWS,
+  pageSize = RECOMMENDED_BATCH_SIZE,
 ): Generator<WriteBlockRow[]> {
   return pagesBySequence(context, selectLevelPage, [level], pageSize);
 }
@@ -143,19 +153,19 @@ export function loadBlocksForLevelPaginated(
 export function* loadDeletesForLevelPaginated(
   context: PipelineContext,
   level: number,
-  pageSize = PAGE_ROWS,
+  pageSize = RECOMMENDED_BATCH_SIZE,
 ): Generator<WriteBlockRow[]> {
   if (level === 1) yield* pagesBySequence(context, selectDeletedPage, [], pageSize);
 }
 
 export function* loadReparsedBlocksPaginated(
   { tempDb, cancellationToken }: PipelineContext,
-  pageSize = PAGE_ROWS,
+  pageSize = RECOMMENDED_BATCH_SIZE,
 ): Generator<WriteBlockRow[]> {
   let lastUid = "";
   while (true) {
     cancellationToken.throwIfCancelled();
-    const page = tempDb.all<JoinedBlockRow>(SELECT_REPARSED_PAGE, lastUid, pageSize);
+    const page = tempDb.page<JoinedBlockRow>(SELECT_REPARSED_PAGE, lastUid, pageSize);
     const last = page.at(-1);
     if (!last) return;
     lastUid = last.source_uid;
@@ -193,7 +203,7 @@ function* pagesBySequence(
   let cursor = [Number.MIN_SAFE_INTEGER, 0];
   while (true) {
     cancellationToken.throwIfCancelled();
-    const page = tempDb.all<KeyedRow>(sql, ...args, ...cursor, pageSize);
+    const page = tempDb.page<KeyedRow>(sql, ...args, ...cursor, pageSize);
     const last = page.at(-1);
     if (!last) return;
     cursor = [last.key_sequence, last.key_id];

@@ -3,8 +3,6 @@ import { countWords } from "../../../libs/count-words.ts";
 import type { NewStateRow } from "../framework/new-state-row.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 
-const PAGE_ROWS = 1000;
-
 type NewStateText = Pick<NewStateRow, "id" | "content" | "container">;
 
 /** What a datastore holds after an import, the blocks that did not change included. */
@@ -12,8 +10,8 @@ export function countDatastoreTotals({ tempDb }: PipelineContext): ImportStatist
   const totals = { rootBlockCount: 0, blockCount: 0, wordCount: 0, charCount: 0 };
   let lastId: number | undefined = 0;
   while (lastId !== undefined) {
-    const page: NewStateText[] = tempDb.all(
-      `SELECT id, content, container FROM new_state NOT INDEXED WHERE id > ? ORDER BY id LIMIT ${PAGE_ROWS}`,
+    const page: NewStateText[] = tempDb.page(
+      `SELECT id, content, container FROM new_state NOT INDEXED WHERE id > ? ORDER BY id`,
       lastId,
     );
     for (const { content, container } of page) {

@@ -3,7 +3,6 @@ import type { WorkerDbClient } from "../../../database/worker/worker-db-client.t
 import { preserveReservedMetadataKey } from "../blocks/block-metadata.ts";
 import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import type { PropertyChange } from "../framework/property-change.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import type { DiffMetadata, DiffStats, DiffStrategy } from "./diff-strategy.ts";
 import { keepKnownDates } from "./keep-known-dates.ts";
@@ -13,7 +12,6 @@ import { pairRenamedBlocks } from "./pairing/pair-renamed-blocks.ts";
 import { readVaultBlocks } from "./read-vault-blocks.ts";
 
 const MAX_DIAGNOSTICS = 5;
-const METADATA_PAGE_ROWS = 500;
 
 // Changes are listed in this order. The metadata must stay last: see `dropEquivalentMetadata`.
 const COMPARED_PROPERTIES = [
@@ -166,12 +164,12 @@ export class GuidDiffStrategy implements DiffStrategy {
     let lastId = 0;
     while (true) {
       cancellationToken.throwIfCancelled();
-      const page = tempDb.all<{ id: number; old_metadata: string; new_metadata: string }>(
+      const page = tempDb.page<{ id: number; old_metadata: string; new_metadata: string }>(
         `SELECT rowid AS id, changes ->> '$[#-1].oldValue' AS old_metadata,
            changes ->> '$[#-1].newValue' AS new_metadata
          FROM diff_result NOT INDEXED
          WHERE rowid > ? AND diff_type = 'modified' AND changes ->> '$[#-1].property' = 'metadata'
-         ORDER BY rowid LIMIT ${METADATA_PAGE_ROWS}`,
+         ORDER BY rowid`,
         lastId,
       );
       const last = page.at(-1);
@@ -197,12 +195,13 @@ export class GuidDiffStrategy implements DiffStrategy {
   }
 
   #logDiagnostics({ tempDb, logger }: PipelineContext): void {
-    const rows = tempDb.all<{ source_uid: string; changes: string }>(
-      "SELECT source_uid, changes FROM diff_result WHERE diff_type = 'modified' ORDER BY source_uid LIMIT ?",
+    const rows = tempDb.all<{ source_uid: string; properties: string }>(
+      `SELECT source_uid, (SELECT json_group_array(value ->> 'property') FROM json_each(changes)) AS properties
+       FROM diff_result WHERE diff_type = 'modified' ORDER BY source_uid LIMIT ?`,
       MAX_DIAGNOSTICS,
     );
-    for (const { source_uid, changes } of rows) {
-      const changedProperties = (JSON.parse(changes) as PropertyChange[]).map(({ property }) => property);
+    for (const { source_uid, properties } of rows) {
+      const changedProperties: unknown = JSON.parse(properties);
       logger.debug("Diff modification diagnostic", { source_uid, changedProperties });
     }
   }

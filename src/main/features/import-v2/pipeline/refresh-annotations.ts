@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { Pages, RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
 import { createRawDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { annotationColumns } from "../blocks/block-annotations.ts";
 import { BlockWriter } from "../blocks/block-writer.ts";
@@ -11,20 +12,16 @@ import { parseImportedText } from "../parsing/parsing-stage.ts";
 import { type JoinedBlockRow, mapWriteBlockRow } from "./changed-block-pages.ts";
 
 const VERSION_KEY = "textParserVersion";
-const PAGE_ROWS = 100;
-/** Of texts that are held in memory; one alone may be longer. */
-const MAX_CHARACTERS_AT_ONCE = 2_000_000;
 
 const SELECT_PAGE = `
-  SELECT new.id, length(new.content) AS length FROM new_state AS new
+  SELECT new.*, 'modified' AS diff_type, old.block_primary_key, old.block_root_id FROM new_state AS new
   CROSS JOIN hierarchy ON hierarchy.source_uid = new.source_uid AND hierarchy.new_state_id = new.id
   CROSS JOIN previous_state AS old ON old.source_uid = new.source_uid
-  WHERE new.id > ? ORDER BY new.id LIMIT ${PAGE_ROWS}`;
-const SELECT_BLOCK = `
-  SELECT new.*, 'modified' AS diff_type, old.block_primary_key, old.block_root_id FROM new_state AS new
-  JOIN previous_state AS old ON old.source_uid = new.source_uid WHERE new.id = ?`;
+  WHERE new.id > ? ORDER BY new.id`;
 const SELECT_STORED =
   "SELECT annotations_text, annotations_blocks, annotations_marks FROM block WHERE _id = ?";
+
+type StoredRow = JoinedBlockRow & { readonly id: number };
 
 /**
  * An import parses only what has changed. When the parser itself has changed, the other texts of the datastore are
@@ -52,31 +49,29 @@ export async function refreshAnnotations(
 }
 
 async function parseAnew(context: PipelineContext, vault: WorkerDbClient, datastoreId: number) {
-  const writer = new BlockWriter({ dbClient: vault, datastoreId, batchSize: PAGE_ROWS });
+  const writer = new BlockWriter({ dbClient: vault, datastoreId, batchSize: RECOMMENDED_BATCH_SIZE });
+  const outdated = new Pages<WriteBlockRow>();
   let updated = 0;
-  let lastId = 0;
-  while (true) {
+  const update = (rows: readonly WriteBlockRow[]) => {
+    if (rows.length > 0) updated += writer.updateAnnotationsOnly(rows).updated;
+  };
+  let lastId: number | undefined = 0;
+  while (lastId !== undefined) {
     context.cancellationToken.throwIfCancelled();
-    const page = context.tempDb.all<{ id: number; length: number }>(SELECT_PAGE, lastId);
-    if (page.length === 0) break;
-    const outdated: WriteBlockRow[] = [];
-    let characters = 0;
-    for (const { id, length } of page) {
-      lastId = id;
-      characters += length;
-      const row = parseRow(context, id);
-      if (isOutdated(vault, row)) outdated.push(row);
-      if (characters > MAX_CHARACTERS_AT_ONCE) break;
+    const page: StoredRow[] = context.tempDb.page(SELECT_PAGE, lastId);
+    for (const stored of page) {
+      const row = parseRow(context, stored);
+      if (isOutdated(vault, row)) update(outdated.add(row) ?? []);
     }
-    if (outdated.length > 0) updated += writer.updateAnnotationsOnly(outdated).updated;
+    lastId = page.at(-1)?.id;
     // Lets a cancellation through.
     await setImmediate();
   }
+  update(outdated.end());
   context.logger.info("Parsed the texts of a datastore anew", { datastoreId, updated });
 }
 
-function parseRow(context: PipelineContext, id: number): WriteBlockRow {
-  const row = context.tempDb.get<JoinedBlockRow>(SELECT_BLOCK, id)!;
+function parseRow(context: PipelineContext, row: StoredRow): WriteBlockRow {
   const { parsed } = parseImportedText(context, { content: row.content, metadata: row.metadata ?? "{}" });
   return { ...mapWriteBlockRow(row), offset_content: parsed };
 }

@@ -3,7 +3,6 @@ import type { WorkerDbClient } from "../../../database/worker/worker-db-client.t
 import { isRecord } from "../../../libs/parse-record.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
 import type { StructureType } from "../framework/structure-type.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { READWISE_DATASETS } from "./readwise-datasets.ts";
@@ -26,7 +25,7 @@ const SELECT_PAGE = `
      WHERE date.block = block._id) AS additional_dates
   FROM block INDEXED BY idx_block_datastore
   LEFT JOIN block AS parent ON parent._id = block.container AND parent.datastore = block.datastore
-  WHERE block.datastore = ? AND block._id > ? ORDER BY block._id LIMIT ?`;
+  WHERE block.datastore = ? AND block._id > ? ORDER BY block._id`;
 
 /** Takes the blocks that a datastore has for what its source gave, so that they are parsed anew. */
 export async function reloadDatastoreBlocks(
@@ -50,8 +49,7 @@ export async function reloadDatastoreBlocks(
   let blockCount = 0;
   for (let cursor = 0; ; ) {
     cancellationToken.throwIfCancelled();
-    const { rows } = await vault.execute(SELECT_PAGE, [datastoreId, cursor, RECOMMENDED_BATCH_SIZE]);
-    const page = rows as unknown as VaultBlockRow[];
+    const page = vault.db.page<VaultBlockRow>(SELECT_PAGE, datastoreId, cursor);
     const last = page.at(-1);
     if (!last) break;
     cursor = last._id;

@@ -26,7 +26,7 @@ it("prepares an import in its thread and writes no block that the main part does
   const vault = await createTestVault();
   const { result, messages } = await runInThread(vault, { source: ONE_PAGE }, refuse);
 
-  const steps = messages.filter(({ type }) => type !== "progress" && type !== "log-record");
+  const steps = messages.filter(({ type }) => !["progress", "log-record", "writing"].includes(type));
   expect(steps.map((step) => ("stage" in step ? step.stage : step.type))).toEqual([
     ...["extraction", "transformation", "duplicate-resolution", "diff", "hierarchy", "parsing"],
     "commit-gate-request",
@@ -44,9 +44,12 @@ it("prepares an import in its thread and writes no block that the main part does
 
 it("writes the import into the vault once the main part allows it", async () => {
   const vault = await createTestVault();
-  const { result } = await runInThread(vault, { source: ONE_PAGE }, (message, port) => {
+  const { result, messages } = await runInThread(vault, { source: ONE_PAGE }, (message, port) => {
     if (message.type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
   });
+  // Others wait only until the end of a transaction, of which each level has its own.
+  const isWriting = messages.flatMap((message) => ("isWriting" in message ? message.isWriting : []));
+  expect(isWriting.slice(-4)).toEqual([true, false, true, false]);
   expect(result.data).toMatchObject({
     success: true,
     eventSequence: 1,

@@ -1,9 +1,9 @@
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { Pages } from "../../../libs/pages.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { PluginContext } from "../framework/plugin-context.ts";
 import type { PluginResult } from "../framework/plugin-result.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
 import { findEarlierImport } from "../plugins/filesystem/earlier-import.ts";
@@ -223,15 +223,13 @@ async function writeBlocksToTempDb(
   cancellationToken: PipelineContext["cancellationToken"],
 ): Promise<number> {
   let count = 0;
-  let batch: TempDbBlock[] = [];
+  const pages = new Pages<TempDbBlock>();
   for await (const block of blocks) {
     cancellationToken.throwIfCancelled();
-    batch.push(toTempDbBlock(block));
+    const page = pages.add(toTempDbBlock(block));
+    if (page) await tempDb.insertNewStateBlocksBatch(page);
     count++;
-    if (batch.length < RECOMMENDED_BATCH_SIZE) continue;
-    await tempDb.insertNewStateBlocksBatch(batch);
-    batch = [];
   }
-  if (batch.length > 0) await tempDb.insertNewStateBlocksBatch(batch);
+  if (count > 0) await tempDb.insertNewStateBlocksBatch(pages.end());
   return count;
 }

@@ -1,14 +1,14 @@
 import { setImmediate } from "node:timers/promises";
+import { Pages } from "../../../libs/pages.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
 import type { PluginContext } from "../framework/plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../framework/recommended-batch-size.ts";
 import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "./to-temp-db-block.ts";
 
-/** Hands blocks to the import's database, a batch at a time. */
+/** Hands blocks to the import's database, a page at a time. */
 export class BlockWriter {
   readonly #context: Pick<PluginContext, "tempDb" | "cancellationToken">;
-  #rows: TempDbBlock[] = [];
+  readonly #pages = new Pages<TempDbBlock>();
   blocksWritten = 0;
 
   constructor(context: Pick<PluginContext, "tempDb" | "cancellationToken">) {
@@ -16,15 +16,20 @@ export class BlockWriter {
   }
 
   async write(blocks: readonly PluginBlockOutput[]): Promise<void> {
-    for (const block of blocks) this.#rows.push(toTempDbBlock(block));
-    if (this.#rows.length >= RECOMMENDED_BATCH_SIZE) await this.flush();
+    for (const block of blocks) {
+      const page = this.#pages.add(toTempDbBlock(block));
+      if (page) await this.#insert(page);
+    }
   }
 
   async flush(): Promise<void> {
+    await this.#insert(this.#pages.end());
+  }
+
+  async #insert(page: readonly TempDbBlock[]): Promise<void> {
     const { tempDb, cancellationToken } = this.#context;
-    if (this.#rows.length > 0) await tempDb.insertNewStateBlocksBatch(this.#rows);
-    this.blocksWritten += this.#rows.length;
-    this.#rows = [];
+    if (page.length > 0) await tempDb.insertNewStateBlocksBatch(page);
+    this.blocksWritten += page.length;
     // Lets a cancellation through.
     await setImmediate();
     cancellationToken.throwIfCancelled();

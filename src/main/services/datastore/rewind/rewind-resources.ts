@@ -53,7 +53,7 @@ const CREATE_REFS = `
   CREATE TABLE IF NOT EXISTS rewind_resource_refs (hash TEXT PRIMARY KEY, ext TEXT NOT NULL) WITHOUT ROWID`;
 const SELECT_REFERRING = `
   SELECT id, content, metadata FROM new_state NOT INDEXED
-  WHERE id > ? AND (instr(content, 'res://') OR instr(metadata, 'res://')) ORDER BY id LIMIT ${PAGE_ROWS}`;
+  WHERE id > ? AND (instr(content, 'res://') OR instr(metadata, 'res://')) ORDER BY id`;
 const SELECT_REFS = `SELECT hash, ext FROM rewind_resource_refs WHERE hash > ? ORDER BY hash LIMIT ${PAGE_ROWS}`;
 
 /** Finds the attachments of the blocks that come back. Their files stay in the events that brought them. */
@@ -152,7 +152,7 @@ export function restoreRewindResourceSet(plan: ResourceManifestPlan): RewindReso
 function collectRewindResourceRefs(tempDb: TempDatabase): void {
   tempDb.run(CREATE_REFS);
   for (let lastId = 0; ; ) {
-    const page = tempDb.all<{ id: number; content: string; metadata: string }>(SELECT_REFERRING, lastId);
+    const page = tempDb.page<{ id: number; content: string; metadata: string }>(SELECT_REFERRING, lastId);
     const last = page.at(-1);
     if (!last) return;
     lastId = last.id;

@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { takePage } from "../../../libs/pages.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import { bodyTextOf, type EmbeddedBlock } from "./embedding-text-context.ts";
 
@@ -8,8 +9,6 @@ const COLUMNS = `
 const WITH_PARENT = "LEFT JOIN block AS parent ON parent._id = block.container";
 
 type BlockRow = Omit<SourceBlock, "position"> & { readonly rowId: number };
-
-const PAGE_ROWS = 1000;
 
 /** All that a vault holds of a datastore. */
 export class DatastoreSource implements EmbeddingSource {
@@ -44,16 +43,17 @@ export class DatastoreSource implements EmbeddingSource {
     if (this.#onlyRemovals) return;
     const nextPage = this.#vault.prepare<unknown[], BlockRow>(
       `SELECT ${COLUMNS} FROM block INDEXED BY idx_block_datastore ${WITH_PARENT}
-        WHERE block.datastore = ? AND block._id > ? ORDER BY block._id LIMIT ?`,
+        WHERE block.datastore = ? AND block._id > ? ORDER BY block._id`,
     );
     let lastRowId = Number(position ?? 0);
     while (true) {
-      const page = nextPage.all(this.#datastoreId, lastRowId, PAGE_ROWS);
+      const page = takePage(nextPage.iterate(this.#datastoreId, lastRowId));
       for (const { rowId, ...block } of page) {
         if (bodyTextOf(block)) yield { ...block, position: String(rowId) };
       }
-      if (page.length < PAGE_ROWS) return;
-      lastRowId = page.at(-1)!.rowId;
+      const last = page.at(-1);
+      if (!last) return;
+      lastRowId = last.rowId;
     }
   }
 

@@ -1,6 +1,7 @@
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { type ChainOfDatastore, ChainWalk, DEFAULT_PAGE_ROWS } from "./chain-walk.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
+import { type ChainOfDatastore, ChainWalk } from "./chain-walk.ts";
 import type { HistoryPage, HistoryRow } from "./history-row.ts";
 import { KnownFailures } from "./known-failures.ts";
 import type { LinkVerification, Verdict } from "./verification-marker.ts";
@@ -72,7 +73,7 @@ export async function backfillVerifyChain(
   options: ChainVerifyOptions,
   deps: ChainVerifyDeps,
 ): Promise<ChainVerifyReport> {
-  const { datastoreGuid, onlyUnverified = false, pageSize = DEFAULT_PAGE_ROWS } = options;
+  const { datastoreGuid, onlyUnverified = false, pageSize = RECOMMENDED_BATCH_SIZE } = options;
   const links = collectChain(deps.listChain);
   const tip = links.length > 0 ? Math.max(...links.map(({ sequence }) => sequence)) : null;
   const sequencedCount = links.length;

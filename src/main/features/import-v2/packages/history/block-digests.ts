@@ -1,4 +1,5 @@
 import { chunksOf } from "../../../../libs/chunks-of.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { type CanonicalColumns, digestBlock } from "./digest-block.ts";
@@ -6,7 +7,6 @@ import { RollingSnapshotHash, type StateHash } from "./rolling-snapshot-hash.ts"
 
 const HASHED_AT_ONCE = 10_000;
 const INSERTED_AT_ONCE = 100;
-const DEFAULT_PAGE_ROWS = 1000;
 
 const CANONICAL_COLUMNS = "source_uid, content, ctime, mtime, structure_type, container, sequence, metadata";
 
@@ -32,7 +32,7 @@ export class BlockDigests {
     tempDb.run("CREATE TABLE block_digest (source_uid TEXT NOT NULL, digest TEXT NOT NULL)");
     for (let lastId = 0; ; ) {
       signal?.throwIfAborted();
-      const page = tempDb.all<CanonicalColumns & { readonly id: number }>(
+      const page = tempDb.page<CanonicalColumns & { readonly id: number }>(
         `SELECT id, ${CANONICAL_COLUMNS} FROM new_state WHERE id > ? ORDER BY id LIMIT ?`,
         lastId,
         pageSize,
@@ -115,7 +115,7 @@ export class BlockDigests {
 /** Hashes the blocks in the `new_state` of a temporary database. */
 export async function hashTempDbState(
   tempDb: TempDatabase,
-  pageSize = DEFAULT_PAGE_ROWS,
+  pageSize = RECOMMENDED_BATCH_SIZE,
 ): Promise<StateHash> {
   return (await BlockDigests.create(tempDb, pageSize)).hash();
 }

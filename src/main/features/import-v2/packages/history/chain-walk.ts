@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import type { TempDbManager } from "../../framework/temp-db-manager.ts";
@@ -29,8 +30,6 @@ import {
   VerificationMarkerSchema,
 } from "./verification-marker.ts";
 import { writeVerificationMarker } from "./write-verification-marker.ts";
-
-export const DEFAULT_PAGE_ROWS = 1000;
 
 /** A datastore whose history is verified, and what the work needs. */
 export interface ChainOfDatastore {
@@ -90,7 +89,7 @@ export class ChainWalk {
 
   /** Stamps the event unless its snapshot differs from the rebuilt state. Of several events, the latest comes first. */
   async verify(sequence: number): Promise<LinkVerification> {
-    const { datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, vaultDb } = this.#chain;
+    const { datastoreGuid, pageSize = RECOMMENDED_BATCH_SIZE, vaultDb } = this.#chain;
     const verifiedAt = Date.now();
     const events = await this.#listEventsAfter(sequence);
     const kind = this.#isLegacy ? "legacy" : "v2";
@@ -204,7 +203,7 @@ export class ChainWalk {
   }
 
   async #rebuildNewest(): Promise<RebuiltState> {
-    const { datastoreDir, datastoreGuid, pageSize = DEFAULT_PAGE_ROWS, signal, vaultDb } = this.#chain;
+    const { datastoreDir, datastoreGuid, pageSize = RECOMMENDED_BATCH_SIZE, signal, vaultDb } = this.#chain;
     const tempDb = await reconstructBlockState({ ...this.#chain, targetSequence: this.#tip });
     try {
       const digests = await BlockDigests.create(tempDb, pageSize, signal);
@@ -220,7 +219,7 @@ export class ChainWalk {
   }
 
   async #undo(event: number, { tempDb, digests, drift }: RebuiltState): Promise<void> {
-    const { pageSize = DEFAULT_PAGE_ROWS } = this.#chain;
+    const { pageSize = RECOMMENDED_BATCH_SIZE } = this.#chain;
     await applyBackwardDelta(tempDb, event, {
       ...{ ...this.#chain, pageSize, diffs: this.#diffs },
       onChange: (sourceUids) => drift.follow(digests.refresh(sourceUids)),

@@ -1,11 +1,10 @@
 import { join } from "node:path";
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import { pathExists } from "../../../../libs/path-exists.ts";
 import { eventPackageDir } from "../event-folders.ts";
 import { BLOCKS_DIFF_CSV_FILENAME } from "../event-package.ts";
 import type { DiffPage, DiffPageRequest } from "./diff-page.ts";
 import { PackageCsv } from "./package-csv.ts";
-
-const DEFAULT_PAGE_ROWS = 1000;
 
 interface OpenDiff {
   readonly path: string;
@@ -21,7 +20,7 @@ export class DiffStream {
   #open: OpenDiff | undefined;
 
   readonly readPage = async (request: DiffPageRequest): Promise<DiffPage> => {
-    const { datastoreDir, eventSequence, pageOffset = 0, pageSize = DEFAULT_PAGE_ROWS } = request;
+    const { datastoreDir, eventSequence, pageOffset = 0, pageSize = RECOMMENDED_BATCH_SIZE } = request;
     const folder = eventPackageDir(datastoreDir, eventSequence);
     const path = join(folder, BLOCKS_DIFF_CSV_FILENAME);
     if (!(await pathExists(path))) {
@@ -31,7 +30,8 @@ export class DiffStream {
     const rows = await diff.csv.take(pageSize);
     diff.nextPageOffset += rows.length;
     const { nextPageOffset } = diff;
-    return { found: true, isInitialFallback: false, rows, hasMore: rows.length === pageSize, nextPageOffset };
+    const hasMore = rows.length === pageSize || diff.csv.hasReadAhead;
+    return { found: true, isInitialFallback: false, rows, hasMore, nextPageOffset };
   };
 
   async close(): Promise<void> {

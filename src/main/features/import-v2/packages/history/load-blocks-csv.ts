@@ -1,10 +1,9 @@
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { csvRowToTempDbBlock } from "../../pipeline/rehydration/csv-row-to-temp-db-block.ts";
 import type { CsvRecord } from "../../shared/csv.ts";
 import type { Cancellation } from "./cancellation.ts";
 import { type CsvFailures, PackageCsv } from "./package-csv.ts";
-
-const BATCH_ROWS = 1000;
 
 export const SNAPSHOT_FAILURES: CsvFailures = {
   parsing: "Snapshot CSV parse error in",
@@ -29,7 +28,7 @@ export async function loadBlocksCsv(
   try {
     while (true) {
       signal?.throwIfAborted();
-      const records = await csv.take(BATCH_ROWS);
+      const records = await csv.take(RECOMMENDED_BATCH_SIZE);
       if (records.length === 0) return count;
       const named = records.filter(({ sourceUid }) => sourceUid);
       await tempDb.insertNewStateBlocksBatch(complete(named).map(csvRowToTempDbBlock));

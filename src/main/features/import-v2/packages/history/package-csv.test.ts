@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { upTo } from "../../../../libs/testing/random-from.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
-import { parseCsvSync } from "../../shared/csv.ts";
+import { type CsvRecord, parseCsvSync } from "../../shared/csv.ts";
 import { toCsvLine } from "../csv-line.ts";
 import { PackageCsv } from "./package-csv.ts";
 
@@ -11,7 +11,13 @@ async function read(text: string) {
   const path = join(tempFolder(), "blocks.csv");
   writeFileSync(path, text);
   const csv = await PackageCsv.open(path);
-  return { csv, path, records: await csv.take(Number.POSITIVE_INFINITY).finally(() => csv.close()) };
+  const records: CsvRecord[] = [];
+  try {
+    for (let page = await csv.take(1000); page.length > 0; page = await csv.take(1000)) records.push(...page);
+  } finally {
+    await csv.close();
+  }
+  return { csv, path, records };
 }
 
 it.each([
@@ -25,6 +31,16 @@ it.each([
   ["nothing", ""],
 ])("reads what the library would read: %s", async (_, text) => {
   expect((await read(text)).records).toEqual(parseCsvSync(text));
+});
+
+it("ends a page before a text that would make it too large", async () => {
+  const lines = ["short", "long ".repeat(2_000_000), "end"].map((text) => toCsvLine([text]));
+  const { path } = await read(`a\n${lines.join("")}`);
+  const csv = await PackageCsv.open(path);
+  const lengths: number[] = [];
+  for (let page = await csv.take(10); page.length > 0; page = await csv.take(10)) lengths.push(page.length);
+  expect(lengths).toEqual([1, 1, 1]);
+  await csv.close();
 });
 
 it("goes on where it is told to", async () => {

@@ -1,5 +1,6 @@
 import { type FileHandle, open } from "node:fs/promises";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { Pages } from "../../../../libs/pages.ts";
 import type { CsvRecord } from "../../shared/csv.ts";
 import { CsvText } from "./csv-text.ts";
 
@@ -58,6 +59,11 @@ export class PackageCsv {
     return this.#position;
   }
 
+  /** Whether the next record is there already, as when it was too large for the last page. */
+  get hasReadAhead(): boolean {
+    return this.#next < this.#pending.length;
+  }
+
   get columns(): readonly string[] {
     return this.#columns;
   }
@@ -73,15 +79,16 @@ export class PackageCsv {
     for (let skipped = 0; skipped < count && (await this.#takeFields()); ) skipped += 1;
   }
 
-  /** The next records; fewer only at the end of the file. */
+  /** The next records, as far as they are one page. There are none only at the end of the file. */
   async take(count: number): Promise<CsvRecord[]> {
-    const records: CsvRecord[] = [];
-    while (records.length < count) {
-      const fields = this.#next < this.#pending.length ? this.#takePending() : await this.#takeFields();
-      if (!fields) break;
-      records.push(nameFields(this.#columns, fields));
+    const pages = new Pages<CsvRecord>(count);
+    for (let taken = 0; taken < count; taken += 1) {
+      if (this.#next >= this.#pending.length && !(await this.#hasMore())) break;
+      const page = pages.add(nameFields(this.#columns, this.#pending[this.#next]!.fields));
+      if (page) return page;
+      this.#takePending();
     }
-    return records;
+    return pages.end();
   }
 
   async close(): Promise<void> {
@@ -99,8 +106,12 @@ export class PackageCsv {
   }
 
   async #takeFields(): Promise<readonly string[] | undefined> {
-    while (this.#next >= this.#pending.length) if (!(await this.#readOn())) return undefined;
-    return this.#takePending();
+    return (await this.#hasMore()) ? this.#takePending() : undefined;
+  }
+
+  async #hasMore(): Promise<boolean> {
+    while (this.#next >= this.#pending.length) if (!(await this.#readOn())) return false;
+    return true;
   }
 
   #takePending(): readonly string[] {

@@ -43,8 +43,9 @@ export async function readBookmarkedDiffPage(request: BookmarkedRequest): Promis
     else await csv.skip(pageOffset);
     const rows = await csv.take(limit);
     const nextPageOffset = pageOffset + rows.length;
+    const hasMore = rows.length === limit || csv.hasReadAhead;
     return {
-      page: { found: true, isInitialFallback, rows, hasMore: rows.length === limit, nextPageOffset },
+      page: { found: true, isInitialFallback, rows, hasMore, nextPageOffset },
       bookmark: { fileVersion, pageOffset: nextPageOffset, position: csv.position },
     };
   } finally {

@@ -1,5 +1,6 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { EventStoreReader } from "../../../../services/event-store/event-store-reader.ts";
 import type { RegionScope } from "../../framework/region-scope.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
@@ -12,8 +13,6 @@ import { listEventsBetween } from "./event-chain.ts";
 import { findReconstructableTip } from "./find-reconstructable-tip.ts";
 import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
 import { seedNewestState } from "./seed-newest-state.ts";
-
-const DEFAULT_PAGE_ROWS = 1000;
 
 export interface ReconstructionOptions {
   readonly datastoreGuid: string;
@@ -41,7 +40,7 @@ const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
  */
 export async function reconstructBlockState(options: ReconstructionOptions): Promise<TempDatabase> {
   const { datastoreGuid, datastoreId, targetSequence, tempDbManager } = options;
-  const { pageSize = DEFAULT_PAGE_ROWS } = options;
+  const { pageSize = RECOMMENDED_BATCH_SIZE } = options;
   const tip = findTip(options);
   log.info("Reconstructing block-state", { datastoreGuid, datastoreId, targetSequence, tip, pageSize });
   const tempDb = await tempDbManager.create(`reconstruct-${datastoreGuid}-${targetSequence}`);

@@ -13,7 +13,6 @@ import { loadBlocksCsv } from "./load-blocks-csv.ts";
 import type { ReconstructionOptions } from "./reconstruct-block-state.ts";
 import { BlockStateReconstructionError } from "./reconstruction-errors.ts";
 
-const VAULT_PAGE_ROWS = 1000;
 const SEED_FAILURES = { parsing: "Seed CSV parse error in", reading: "Seed CSV read error for" };
 
 const log = OTelLoggerFactory.getLogger("kestrune.datastore.reconstruction");
@@ -34,7 +33,7 @@ const selectPage = (regionClause: string) => `
      FROM block_dates AS date JOIN block_date_types AS name ON name._id = date.type
      WHERE date.block = b._id) AS additional_dates
   FROM block AS b INDEXED BY idx_block_datastore LEFT JOIN block AS parent ON parent._id = b.container
-  WHERE b.datastore = ? AND b._id > ? ${regionClause} ORDER BY b._id LIMIT ?`;
+  WHERE b.datastore = ? AND b._id > ? ${regionClause} ORDER BY b._id`;
 
 /**
  * Fills `new_state` with the newest state of a datastore that is known, and tells after which event it was so. That is the
@@ -87,7 +86,7 @@ async function seedFromVault(
   const sql = selectPage(clause);
   for (let lastId = 0; ; ) {
     signal?.throwIfAborted();
-    const page = vaultDb.all<VaultBlock>(sql, datastoreId, lastId, ...params, VAULT_PAGE_ROWS);
+    const page = vaultDb.page<VaultBlock>(sql, datastoreId, lastId, ...params);
     const last = page.at(-1);
     if (!last) return;
     lastId = last.id;

@@ -1,5 +1,6 @@
 import { pipeline } from "node:stream/promises";
 import { CsvError } from "csv-parse";
+import { Pages } from "../../../../libs/pages.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { StageLogger } from "../../framework/stage-logger.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
@@ -9,7 +10,6 @@ import type { ContextPipelineStage } from "../context-pipeline-stage.ts";
 import { csvRowToTempDbBlock } from "./csv-row-to-temp-db-block.ts";
 
 export const MAX_CSV_BYTES = 2 * 1024 ** 3;
-const BATCH_ROWS = 500;
 
 const INSERT_DIFF = "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, 'added', '[]')";
 
@@ -48,12 +48,11 @@ export class CsvReadStage implements ContextPipelineStage {
     const file = fsApi.createReadStream(this.#csvPath);
     let blockCount = 0;
     let rowId = 0;
-    let batch: TempDbBlock[] = [];
-    const flush = async () => {
-      if (batch.length === 0) return;
-      await this.flushBatch(tempDb, batch, logger);
-      blockCount += batch.length;
-      batch = [];
+    const pages = new Pages<TempDbBlock>();
+    const write = async (page: readonly TempDbBlock[]) => {
+      if (page.length === 0) return;
+      await this.flushBatch(tempDb, page, logger);
+      blockCount += page.length;
       if (fileSize) context.emitProgress((file.bytesRead / fileSize) * 100, `Read ${blockCount} blocks`);
     };
     const readRows = async (rows: AsyncIterable<Partial<CsvRecord>>) => {
@@ -63,11 +62,11 @@ export class CsvReadStage implements ContextPipelineStage {
           logger.warn("Skipping row with missing sourceUid", { rowId });
           continue;
         }
-        batch.push(csvRowToTempDbBlock(row));
-        // The parser waits meanwhile, so no more than a batch is in memory.
-        if (batch.length === BATCH_ROWS) await flush();
+        const page = pages.add(csvRowToTempDbBlock(row));
+        // The parser waits meanwhile, so no more than a page is in memory.
+        if (page) await write(page);
       }
-      await flush();
+      await write(pages.end());
     };
     try {
       await pipeline(file, createCsvParser({ relaxColumnCount: true }), readRows);

@@ -1,7 +1,7 @@
 import { join } from "node:path";
+import { Pages, RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../../framework/recommended-batch-size.ts";
 import { createResourceReference } from "../../shared/vocabulary/create-resource-reference.ts";
 import { EnexNotesAnalyzer } from "./analysis/analyze-enex-notes.ts";
 import type { EnexNote } from "./enex/enex-note.ts";
@@ -47,7 +47,7 @@ export class EnexImporter {
   readonly #context: PluginContext;
   readonly #writeBlocks: WriteBlocks;
   readonly #blockifier: EnexBlockifier;
-  #batch: PluginBlockOutput[] = [];
+  readonly #pages = new Pages<PluginBlockOutput>();
 
   constructor(outputDir: string, context: PluginContext, writeBlocks: WriteBlocks) {
     this.#outputDir = outputDir;
@@ -78,7 +78,7 @@ export class EnexImporter {
     });
     cancellationToken.throwIfCancelled();
     errors.throwDiskFailure();
-    await this.#flush();
+    this.blocksWritten += await this.#writeBlocks(this.#pages.end());
     await this.#storeAttachments(file);
     const dataSource = this.#blockifier.getResourceWriter().getProcessedDataSource(file.path);
     await tempDb.insertDataSources([{ importFileIndex: file.index, dataSource }]);
@@ -98,18 +98,13 @@ export class EnexImporter {
     this.stats.missingAttachments += resourceStats.unresolved.length;
     this.stats.totalTasks += taskStats.total;
     this.stats.completedTasks += taskStats.completed;
-    for (const block of this.#blockifier.processNote(note, { sourceFile: file.name }))
-      this.#batch.push(block);
-    if (this.#batch.length >= RECOMMENDED_BATCH_SIZE) await this.#flush();
+    for (const block of this.#blockifier.processNote(note, { sourceFile: file.name })) {
+      const page = this.#pages.add(block);
+      if (page) this.blocksWritten += await this.#writeBlocks(page);
+    }
     const { resourceCount } = this.#blockifier.getStatistics();
     if (resourceCount >= RECOMMENDED_BATCH_SIZE) await this.#storeAttachments(file);
     return [...errors, ...warnings];
-  }
-
-  async #flush(): Promise<void> {
-    const blocks = this.#batch;
-    this.#batch = [];
-    this.blocksWritten += await this.#writeBlocks(blocks);
   }
 
   /** One that is shown again later is named again. */

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { chunksOf } from "../../../../../libs/chunks-of.ts";
+import { Pages, RECOMMENDED_BATCH_SIZE } from "../../../../../libs/pages.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
@@ -10,7 +10,7 @@ type Place = Pick<
   "container" | "sequence" | "structure_type" | "is_boundary" | "is_entry"
 >;
 
-export const LOCAL_AI_TEMPDB_BATCH_SIZE = 1000;
+export const LOCAL_AI_TEMPDB_BATCH_SIZE = RECOMMENDED_BATCH_SIZE;
 /** Millions of blocks carry four of them, two in the cache: they only tell a block from its successor. */
 const HASH_LENGTH = 12;
 
@@ -38,13 +38,13 @@ export async function flushLocalAiBlocksToTempDb(
   { tempDb, cancellationToken }: Pick<PluginContext, "tempDb" | "cancellationToken">,
   batchSize = LOCAL_AI_TEMPDB_BATCH_SIZE,
 ): Promise<number> {
-  for (const batch of chunksOf(blocks, batchSize)) {
-    const rows = batch.map((block) => {
-      cancellationToken.throwIfCancelled();
-      return toHashedTempDbBlock(block);
-    });
-    await tempDb.insertNewStateBlocksBatch(rows);
+  const pages = new Pages<TempDbBlock>(batchSize);
+  for (const block of blocks) {
+    cancellationToken.throwIfCancelled();
+    const page = pages.add(toHashedTempDbBlock(block));
+    if (page) await tempDb.insertNewStateBlocksBatch(page);
   }
+  if (blocks.length > 0) await tempDb.insertNewStateBlocksBatch(pages.end());
   return blocks.length;
 }
 

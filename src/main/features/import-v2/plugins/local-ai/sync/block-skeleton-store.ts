@@ -20,7 +20,6 @@ const SCHEMA = `
 
 const OF_FILE = "datastore_guid = ? AND normalized_relative_path = ?";
 const FROM_FILE = `FROM local_ai_block_skeleton INDEXED BY idx_local_ai_skeleton_file WHERE ${OF_FILE}`;
-const PAGE_ROWS = 1000;
 
 /** Keeps the blocks of each file, so that an unchanged one need not be read again. */
 export class LocalAiBlockSkeletonStore {
@@ -61,8 +60,8 @@ export class LocalAiBlockSkeletonStore {
   *pagesForFile(datastoreGuid: string, path: string): Generator<TempDbBlock[]> {
     for (let lastId = 0; ; ) {
       // The rows of a file were written together, in the order of its blocks.
-      const page = this.#vault.all<{ _id: number; temp_db_block: string }>(
-        `SELECT _id, temp_db_block ${FROM_FILE} AND _id > ? ORDER BY _id LIMIT ${PAGE_ROWS}`,
+      const page = this.#vault.page<{ _id: number; temp_db_block: string }>(
+        `SELECT _id, temp_db_block ${FROM_FILE} AND _id > ? ORDER BY _id`,
         datastoreGuid,
         path,
         lastId,
@@ -70,7 +69,6 @@ export class LocalAiBlockSkeletonStore {
       const last = page.at(-1);
       if (!last) return;
       yield page.map(({ temp_db_block }) => JSON.parse(temp_db_block));
-      if (page.length < PAGE_ROWS) return;
       lastId = last._id;
     }
   }

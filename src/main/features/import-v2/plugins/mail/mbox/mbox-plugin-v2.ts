@@ -1,9 +1,9 @@
 import { mapAhead } from "../../../../../libs/map-ahead.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
+import { Pages } from "../../../../../libs/pages.ts";
 import { AbstractBasePlugin } from "../../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../../../framework/recommended-batch-size.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
@@ -115,7 +115,7 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
     } finally {
       await bodies.close();
     }
-    await this.#flush(context);
+    await this.#insert(this.#state.pages.end(), context);
     this.#reportEnd(context);
     return [];
   }
@@ -177,16 +177,14 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
 
   async #write(blocks: readonly PluginBlockOutput[], context: PluginContext): Promise<void> {
     for (const block of blocks) {
-      this.#state.rows.push(toTempDbBlock(block));
-      if (this.#state.rows.length >= RECOMMENDED_BATCH_SIZE) await this.#flush(context);
+      const page = this.#state.pages.add(toTempDbBlock(block));
+      if (page) await this.#insert(page, context);
     }
   }
 
-  async #flush({ tempDb, cancellationToken }: PluginContext): Promise<void> {
-    const { rows, counts } = this.#state;
-    this.#state.rows = [];
-    if (rows.length > 0) await tempDb.insertNewStateBlocksBatch(rows);
-    counts.blocksWritten += rows.length;
+  async #insert(page: readonly TempDbBlock[], { tempDb, cancellationToken }: PluginContext): Promise<void> {
+    if (page.length > 0) await tempDb.insertNewStateBlocksBatch(page);
+    this.#state.counts.blocksWritten += page.length;
     cancellationToken.throwIfCancelled();
   }
 
@@ -262,7 +260,7 @@ const startState = () => ({
   },
   bodies: new BodyConverter(),
   attachments: new AttachmentTracker(),
-  rows: [] as TempDbBlock[],
+  pages: new Pages<TempDbBlock>(),
   analyses: [] as MboxSourceAnalysis[],
   copies: { emailCount: 0, attachmentCount: 0 } as MessageStager["copies"],
 });

@@ -1,6 +1,6 @@
+import { Pages } from "../../../../../libs/pages.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { RECOMMENDED_BATCH_SIZE } from "../../../framework/recommended-batch-size.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 
@@ -23,23 +23,25 @@ const COUNTERS: Readonly<Record<string, Counter>> = {
 /** Writes the blocks of one import in batches, and counts what they are. */
 export class RaindropBlockWriter {
   readonly stats = createStats();
-  #pending: TempDbBlock[] = [];
+  readonly #pages = new Pages<TempDbBlock>();
 
   async write(blocks: Iterable<PluginBlockOutput>, context: PluginContext): Promise<void> {
     for (const block of blocks) {
       this.recordBlockStats(block);
-      this.#pending.push(toTempDbBlock(block));
-      if (this.#pending.length < RECOMMENDED_BATCH_SIZE) continue;
-      await this.flush(context);
+      const page = this.#pages.add(toTempDbBlock(block));
+      if (!page) continue;
+      await this.#insert(page, context);
       context.cancellationToken.throwIfCancelled();
     }
   }
 
-  async flush({ tempDb }: PluginContext): Promise<void> {
-    if (this.#pending.length === 0) return;
-    await tempDb.insertNewStateBlocksBatch(this.#pending);
-    this.stats.blocksWritten += this.#pending.length;
-    this.#pending = [];
+  async flush(context: PluginContext): Promise<void> {
+    await this.#insert(this.#pages.end(), context);
+  }
+
+  async #insert(page: readonly TempDbBlock[], { tempDb }: PluginContext): Promise<void> {
+    if (page.length > 0) await tempDb.insertNewStateBlocksBatch(page);
+    this.stats.blocksWritten += page.length;
   }
 
   recordBlockStats({ metadata }: PluginBlockOutput): void {
