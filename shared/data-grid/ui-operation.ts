@@ -1,3 +1,5 @@
+import type { PlannedDeletion } from "../imports/deletion-consent.ts";
+
 /** What the application did or is doing, such as an import. */
 export interface UiOperation {
   readonly _id: string;
@@ -23,7 +25,12 @@ export interface UiOperation {
   /** Why a failed operation didn't end by itself. */
   readonly reason: "interrupted" | null;
   /** What is kept of why an import failed: no more than quotes nothing of its source. */
-  readonly failure: { readonly code: string | null; readonly explanation: string | null } | null;
+  readonly failure: {
+    readonly code: string | null;
+    readonly explanation: string | null;
+    /** What it would have taken out, when it was refused for that. */
+    readonly deletion: PlannedDeletion | null;
+  } | null;
   /** Whether an interrupted operation won't be tried again. */
   readonly retryExhausted: boolean | null;
 }

@@ -115,7 +115,11 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     ...(datastoreId !== null && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),
     ...(failure && {
-      error: { message: failure.explanation ?? "", ...(failure.code && { code: failure.code }) },
+      error: {
+        message: failure.explanation ?? "",
+        ...(failure.code && { code: failure.code }),
+        ...(failure.deletion && { deletion: failure.deletion }),
+      },
     }),
     ...(activity && {
       outcome: {

@@ -90,7 +90,12 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
   );
   for (const run of turned) if (!isActive(run)) void tellEnd(run);
   // Progress comes several times a second, and is asked for anew after a reload.
-  const isNews = turned.length > 0 || runs.some((run, index) => run.isRepeated !== before[index]?.isRepeated);
+  const isNews =
+    turned.length > 0 ||
+    runs.some(({ isRepeated, isByHand }, index) => {
+      const earlier = before[index];
+      return isRepeated !== earlier?.isRepeated || isByHand !== earlier?.isByHand;
+    });
   if (isNews) rememberedRuns.set(runs.slice(0, KEPT_RUNS));
 }
 

@@ -63,6 +63,19 @@ it("tells what became of an import that the event store has followed", async () 
   ]);
 });
 
+it("tells what a refused update would have taken out, and nothing that quotes its source", async () => {
+  const { connection, publish } = await openTestStore(["update.started", "update.failed"]);
+  const run = { importId: "run-1", vaultId: "vault-1a" };
+  const deletion = { plannedDeletions: 60, previousCount: 70 };
+  publish("update.started", run);
+  publish("update.failed", {
+    ...run,
+    error: { message: "Dear Ann", code: "MASS_DELETION_BLOCKED", deletion },
+  });
+  const { rows } = executeEventstoreOperationsUiQuery(connection, [], [], {}, ["vault-1a"]);
+  expect(rows[0]?.failure).toEqual({ code: "MASS_DELETION_BLOCKED", explanation: null, deletion });
+});
+
 it.each([
   ["import", "failed", false],
   ["update", "failed", true],

@@ -1,4 +1,5 @@
 import type { UiOperation } from "../../../../../shared/data-grid/ui-operation.ts";
+import { PlannedDeletionSchema } from "../../../../../shared/imports/deletion-consent.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import type { Operation } from "../../event-store/event-store-row.ts";
@@ -74,11 +75,12 @@ function findDatastore(data: PlainRecord = {}) {
 
 function findFailure(data: PlainRecord = {}): UiOperation["failure"] {
   if (!isRecord(data.error)) return null;
-  const { code, explanation } = data.error;
+  const { code, explanation, deletion } = data.error;
   return {
     code: isFilledText(code) ? code : null,
     // What was found to quote something is a marker now.
     explanation: isFilledText(explanation) && !explanation.startsWith("[redacted:") ? explanation : null,
+    deletion: PlannedDeletionSchema.safeParse(deletion).data ?? null,
   };
 }
 
