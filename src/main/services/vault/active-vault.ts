@@ -48,9 +48,9 @@ export class ActiveVault {
       if (stored) this.#id = stored.id;
       const vault = stored ?? (await this.#findMostRecent(userId));
       if (!vault) return;
-      const isOpen = await this.#databases.ensureVaultMigrated(vault.id);
+      await this.#databases.ensureVaultMigrated(vault.id);
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
-      await this.#activateVaultInMemory(vault.id, isOpen);
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
     });
   }
 
@@ -63,8 +63,8 @@ export class ActiveVault {
       const vault = stored ?? (await this.#findMostRecent(userId));
       if (!vault) return null;
       if (!stored) await this.#vaults.setActiveVault(vault.id, userId);
-      if (!(await this.#databases.ensureVaultMigrated(vault.id))) return null;
-      await this.#activateVaultInMemory(vault.id);
+      await this.#databases.ensureVaultMigrated(vault.id);
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vault.id));
       return this.#id;
     });
   }
@@ -79,9 +79,8 @@ export class ActiveVault {
       } catch {
         return refuse("unavailable", "Data directory is not accessible", { path: dataPath, vaultName });
       }
-      let isOpen: boolean;
       try {
-        isOpen = await this.#databases.ensureVaultMigrated(vaultId);
+        await this.#databases.ensureVaultMigrated(vaultId);
       } catch (error) {
         return refuse("migration-failed", messageOf(error) || "Migration failed");
       }
@@ -89,7 +88,7 @@ export class ActiveVault {
       this.#id = vaultId;
       await this.#vaults.markVaultAccessed(vaultId);
       const vault = await this.#vaults.getVaultInfo(vaultId);
-      if (isOpen) this.#publishVaultActivated(vault);
+      this.#publishVaultActivated(vault);
       return { success: true, vault };
     });
   }
@@ -99,9 +98,9 @@ export class ActiveVault {
     return this.#inTurn(async () => {
       if (this.#isBeingDeleted(vaultId)) throw new Error(`Vault not found: ${vaultId}`);
       // First, so that a database that cannot be opened changes nothing.
-      const isOpen = await this.#databases.ensureVaultMigrated(vaultId);
+      await this.#databases.ensureVaultMigrated(vaultId);
       await this.#vaults.setActiveVault(vaultId, userId);
-      await this.#activateVaultInMemory(vaultId, isOpen);
+      this.#activateVaultInMemory(await this.#vaults.getVaultInfo(vaultId));
     });
   }
 
@@ -114,8 +113,8 @@ export class ActiveVault {
       await this.#vaults.setActiveVault(successor.id, userId);
       this.#id = successor.id;
       try {
-        const isOpen = await this.#databases.ensureVaultMigrated(successor.id);
-        await this.#activateVaultInMemory(successor.id, isOpen);
+        await this.#databases.ensureVaultMigrated(successor.id);
+        this.#activateVaultInMemory(await this.#vaults.getVaultInfo(successor.id));
       } catch (error) {
         const details = { vaultId: successor.id, error: messageOf(error) };
         this.#logger.error("Failed to migrate successor vault after delete", details);
@@ -147,11 +146,9 @@ export class ActiveVault {
     if (vault) await this.#vaults.setActiveVault(vault.id, userId);
   }
 
-  /** A closed vault is shown by the window, but nothing begins to work with it. */
-  async #activateVaultInMemory(vaultId: string, isOpen = true): Promise<void> {
-    const vault = await this.#vaults.getVaultInfo(vaultId);
-    this.#id = vaultId;
-    if (isOpen) this.#publishVaultActivated(vault);
+  #activateVaultInMemory(vault: VaultInfo): void {
+    this.#id = vault.id;
+    this.#publishVaultActivated(vault);
   }
 
   async #findStored(userId: string) {

@@ -80,16 +80,15 @@ export class VaultDatabases {
   }
 
   /**
-   * Creates the vault's database if it has none, and brings an older one to the newest version. Answers whether it can be
-   * opened then: the window says why one has to stay closed.
+   * Creates the vault's database if it has none, and brings an older one to the newest version. One that stays closed is
+   * no failure: the window says why.
    */
-  async ensureVaultMigrated(vaultId: string): Promise<boolean> {
+  async ensureVaultMigrated(vaultId: string): Promise<void> {
     const path = this.#vaults.getVaultDatabasePath(vaultId);
-    if (findClosedVault(path)) return false;
+    if (findClosedVault(path)) return;
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
     if (vaultNeedsMigration(createSystemDatabaseAPI(), vaultId)) await this.#upgrade(vaultId);
     await this.cleanupOrphanedEvents(vaultId);
-    return !findClosedVault(path);
   }
 
   /** Removes, once in the process, events that a crash has left without their own record. Never fails. */

@@ -7,7 +7,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { addVault } from "../../database/testing/temp-actors-database.ts";
 import { listKeptDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../database/vault/schema/vault-schema-version.ts";
-import { closeVault, reopenVault } from "../../database/vault/upgrade/closed-vaults.ts";
+import { closeVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
 import { bind, startVaults } from "./testing/start-vaults.ts";
 import { VaultDatabases } from "./vault-databases.ts";
@@ -83,19 +83,13 @@ describe("the active vault", () => {
     ]);
   });
 
-  it("is shown while it stays closed, but nothing begins to work with it before it is upgraded", async () => {
-    const { create, subsystem, events, ask } = await startVaults();
-    const { id: vaultId, databasePath } = await create("One");
+  it("can be one that had to stay closed, so that nothing goes into another meanwhile", async () => {
+    const { create, subsystem } = await startVaults();
+    await create("One");
+    const { id: vaultId, databasePath } = await create("Two");
     closeVault(databasePath, { code: "MIGRATION_FAILED", message: "no such column" });
-    expect(await ask(VaultIpcChannel.GET_ACTIVE_VAULT)).toMatchObject({ vault: { id: vaultId } });
     expect(await subsystem.handleSetActiveVault({ vaultId })).toMatchObject({ success: true });
-    expect([subsystem.getActiveVaultId(), await subsystem.resolveActiveVaultId()]).toEqual([null, null]);
-    expect(events).toEqual([]);
-
-    reopenVault(databasePath);
-    await subsystem.handleSetActiveVault({ vaultId });
-    expect(subsystem.getActiveVaultId()).toBe(vaultId);
-    expect(events).toMatchObject([[VaultEventType.VAULT_SELECTED, { vault: { id: vaultId } }]]);
+    expect(await subsystem.resolveActiveVaultId()).toBe(vaultId);
   });
 
   it("stays when another cannot be activated", async () => {

@@ -12,7 +12,6 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { followWaiting } from "../../database/people-waiting.ts";
-import { findClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -138,16 +137,14 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return this.#vaultService;
   }
 
-  /** Reads no database: null until a vault was activated since the start, and while the active one stays closed. */
+  /** Reads no database: null until a vault was activated since the start. */
   getActiveVaultId(): string | null {
-    const { id } = this.#activeVault;
-    const isOpen = id !== null && !findClosedVault(this.#vaultService.getVaultDatabasePath(id));
-    return isOpen ? id : null;
+    return this.#activeVault.id;
   }
 
   /** The active vault's id. Activates the user's vault if none is active yet. */
   async resolveActiveVaultId(): Promise<string | null> {
-    if (this.#activeVault.id !== null) return this.getActiveVaultId();
+    if (this.#activeVault.id !== null) return this.#activeVault.id;
     try {
       const userId = await this.#getActiveUserId();
       return userId ? await this.#activeVault.resolve(userId) : null;
