@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
+import { Pages } from "../../../libs/pages.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { AugmentationJobDb, NewTask } from "../../augmentation/jobs/augmentation-job-db.ts";
 import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
@@ -56,8 +57,8 @@ class QueueFiller {
   readonly #queue: JobQueue;
   readonly #hierarchy: HierarchyReader;
   readonly #collectionKey: string;
-  #tasks: NewTask[] = [];
-  #records: SemanticTextRecord[] = [];
+  readonly #tasks = new Pages<NewTask>(TASK_FLUSH_COUNT);
+  readonly #records: Pages<SemanticTextRecord>;
   #deleteGuids: string[];
   #position: string | undefined;
   #taskCount: number;
@@ -70,6 +71,7 @@ class QueueFiller {
     this.#queue = queue;
     this.#hierarchy = new HierarchyReader((sourceUid) => source.findBlock(sourceUid));
     this.#collectionKey = collectionKeyOf(config);
+    this.#records = new Pages(config.defaults.batchSize);
     this.#deleteGuids = [...progress.deleteGuids];
     this.#position = progress.position;
     this.#taskCount = progress.taskCount;
@@ -79,20 +81,19 @@ class QueueFiller {
 
   fill(deadline: number): QueueProgress {
     if (this.#position === undefined) this.#addRemovals();
-    for (const block of this.#source.blocksAfter(this.#position)) {
-      this.#records.push(this.#toRecord(block));
-      if (this.#records.length < this.#config.defaults.batchSize) continue;
-      this.#closeTask();
-      this.#position = block.position;
-      if (this.#tasks.length < TASK_FLUSH_COUNT) continue;
-      this.#flush();
-      if (performance.now() >= deadline) return this.#describe(false);
+    let position = this.#position;
+    for (const block of this.#source.blocksAfter(position)) {
+      const records = this.#records.add(this.#toRecord(block));
+      const hasFlushed = records && this.#closeTask(records);
+      if (records) this.#position = position;
+      if (hasFlushed && performance.now() >= deadline) return this.#end(false);
+      position = block.position;
     }
-    if (this.#records.length > 0) this.#closeTask();
+    const records = this.#records.end();
+    if (records.length > 0) this.#closeTask(records);
     this.#addDeletions(this.#source.formerNames());
     if (this.#deleteGuids.length > 0) this.#closeTask();
-    this.#flush();
-    return this.#describe(true);
+    return this.#end(true);
   }
 
   #addRemovals(): void {
@@ -107,7 +108,6 @@ class QueueFiller {
   #addDeletions(sourceUids: Iterable<string>): void {
     for (const sourceUid of sourceUids) {
       if (this.#deleteGuids.length === DELETIONS_PER_TASK) this.#closeTask();
-      if (this.#tasks.length === TASK_FLUSH_COUNT) this.#flush();
       this.#deleteGuids.push(sourceUid);
       this.#deleteCount += 1;
     }
@@ -129,18 +129,17 @@ class QueueFiller {
     };
   }
 
-  #closeTask(): void {
-    const records = this.#records;
+  #closeTask(records: readonly SemanticTextRecord[] = []): boolean {
     const deleteGuids = this.#deleteGuids;
-    this.#addTask({ records, ...(deleteGuids.length > 0 && { deleteGuids }) });
     this.#recordCount += records.length;
-    this.#records = [];
     this.#deleteGuids = [];
+    return this.#addTask({ records, ...(deleteGuids.length > 0 && { deleteGuids }) });
   }
 
+  /** Answers whether the tasks before it were written. */
   #addTask(
     work: Pick<EmbeddingTaskPayload, "records" | "deleteGuids" | "clearDatastore" | "vaultDbPath">,
-  ): void {
+  ): boolean {
     const { provider, modelKey, modelPath, consumerName, defaults, semanticDbPath, vectorStore } =
       this.#config;
     const { model, dimensions, batchSize } = defaults;
@@ -149,20 +148,18 @@ class QueueFiller {
       ...{ provider, modelKey, modelPath, consumerName, model, dimensions, batchSize },
       ...{ semanticDbPath, vectorStore },
     };
-    this.#tasks.push({
+    const tasks = this.#tasks.add({
       taskId: randomUUID(),
       sequence: this.#taskCount,
       payloadJson: JSON.stringify(payload),
     });
     this.#taskCount += 1;
+    if (tasks) this.#queue.insertTasks(tasks);
+    return tasks !== undefined;
   }
 
-  #flush(): void {
-    this.#queue.insertTasks(this.#tasks);
-    this.#tasks = [];
-  }
-
-  #describe(isComplete: boolean): QueueProgress {
+  #end(isComplete: boolean): QueueProgress {
+    this.#queue.insertTasks(this.#tasks.end());
     return {
       isComplete,
       taskCount: this.#taskCount,

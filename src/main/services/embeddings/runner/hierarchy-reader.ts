@@ -1,3 +1,4 @@
+import { Pages } from "../../../libs/pages.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { EmbeddedBlock, HierarchyAncestor, HierarchyContext } from "./embedding-text-context.ts";
 
@@ -5,12 +6,11 @@ type KnownAncestor = Omit<HierarchyAncestor, "level">;
 
 const KEPT_ANCESTORS = 2000;
 
-/**
- * Looks up where blocks stand. Neighbours share their ancestors, whose metadata can be large, so the last ones are kept.
- */
+/** Looks up where blocks stand. Neighbours share their ancestors, so the last ones are kept: a page of them at most. */
 export class HierarchyReader {
   readonly #findBlock: (sourceUid: string) => EmbeddedBlock | undefined;
   readonly #kept = new Map<string, KnownAncestor | null>();
+  readonly #page = new Pages<{ readonly ancestor: KnownAncestor | null }>(KEPT_ANCESTORS);
 
   constructor(findBlock: (sourceUid: string) => EmbeddedBlock | undefined) {
     this.#findBlock = findBlock;
@@ -31,7 +31,7 @@ export class HierarchyReader {
     if (kept !== undefined) return kept;
     const block = this.#findBlock(sourceUid);
     const ancestor = block ? { ...block, parsedMeta: parseRecord(block.metadata) ?? {} } : null;
-    if (this.#kept.size >= KEPT_ANCESTORS) this.#kept.delete(this.#kept.keys().next().value!);
+    if (this.#page.add({ ancestor })) this.#kept.clear();
     this.#kept.set(sourceUid, ancestor);
     return ancestor;
   }

@@ -9,22 +9,19 @@ export interface LoadedBlock {
   readonly entity: ProjectedEntity | undefined;
 }
 
-const BLOCKS_AT_ONCE = 500;
-
 /** Reads on as the caller goes on. Blocks that are not in the datastore are passed over. */
 export function* loadBlocks(
   db: QueryConnection,
   datastoreGuid: string,
   sourceUids: readonly string[],
 ): Generator<LoadedBlock> {
-  for (let start = 0; start < sourceUids.length; start += BLOCKS_AT_ONCE) {
-    const rows = db.all<{ id: number; sourceUid: string; metadata: string | null }>(
-      `SELECT _id AS id, source_uid AS sourceUid, metadata FROM block
-        WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?)
-          AND source_uid IN (SELECT value FROM json_each(?))`,
-      ...[datastoreGuid, JSON.stringify(sourceUids.slice(start, start + BLOCKS_AT_ONCE))],
+  for (const sourceUid of sourceUids) {
+    const rows = db.all<{ id: number; metadata: string | null }>(
+      `SELECT _id AS id, metadata FROM block
+        WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND source_uid = ?`,
+      ...[datastoreGuid, sourceUid],
     );
-    for (const { id, sourceUid, metadata: text } of rows) {
+    for (const { id, metadata: text } of rows) {
       const metadata = parseRecord(text);
       yield { id, sourceUid, metadata, entity: extractEntity(metadata) };
     }

@@ -1,3 +1,4 @@
+import { Pages } from "../../../../../../libs/pages.ts";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
 import type { ThreadedEmail } from "../blocks/threaded-email.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
@@ -6,9 +7,6 @@ import { threadIdOf } from "../thread-id-of.ts";
 export const STAGED_EMAIL_TABLE = "mbox_staged_emails";
 /** Also of mails that are read back at once. */
 export const STAGED_EMAIL_BATCH_SIZE = 250;
-
-/** Some mails bring whole logs. */
-const MAX_PENDING_LENGTH = 20_000_000;
 
 export interface ThreadSummary {
   readonly threadId: string;
@@ -53,8 +51,7 @@ export class StagedEmails {
   /** Of the added mails, those that came before. The import keeps only one of them. */
   readonly copies = { emailCount: 0, attachmentCount: 0 };
   readonly #database: TempDatabase;
-  #pending: PendingEmail[] = [];
-  #pendingLength = 0;
+  readonly #pages = new Pages<PendingEmail>(STAGED_EMAIL_BATCH_SIZE);
 
   constructor(database: TempDatabase) {
     this.#database = database;
@@ -65,18 +62,12 @@ export class StagedEmails {
   }
 
   add(email: EmailMessage, contentHash: string): void {
-    this.#pending.push({ email, contentHash });
-    this.#pendingLength += (email.textContent?.length ?? 0) + (email.htmlContent?.length ?? 0);
-    const isFull = this.#pending.length >= STAGED_EMAIL_BATCH_SIZE;
-    if (isFull || this.#pendingLength >= MAX_PENDING_LENGTH) this.flush();
+    const page = this.#pages.add({ email, contentHash });
+    if (page) this.#write(page);
   }
 
   flush(): void {
-    const pending = this.#pending;
-    [this.#pending, this.#pendingLength] = [[], 0];
-    this.#database.transactionSync(() => {
-      for (const { email, contentHash } of pending) this.#insert(email, contentHash);
-    });
+    this.#write(this.#pages.end());
   }
 
   /** The thread whose first mail is the oldest comes first. */
@@ -89,19 +80,24 @@ export class StagedEmails {
   *iterateThreadEmails(threadId: string, pageSize = STAGED_EMAIL_BATCH_SIZE): Generator<ThreadedEmail[]> {
     let [timestamp, id, sequence] = [Number.MIN_SAFE_INTEGER, 0, 0];
     while (true) {
-      const page = this.#database.all<StagedEmailRow>(
+      const page = this.#database.page<StagedEmailRow>(
         `SELECT id, unique_email_id, sort_timestamp, email_json, text_content, html_content
          FROM ${STAGED_EMAIL_TABLE}
          WHERE thread_id = ? AND (sort_timestamp, id) > (?, ?) ORDER BY sort_timestamp, id LIMIT ?`,
         ...[threadId, timestamp, id, pageSize],
       );
-      const firstSequence = sequence;
-      if (page.length > 0)
-        yield page.map((row, index) => toThreadedEmail(row, threadId, firstSequence + index));
       const last = page.at(-1);
-      if (!last || page.length < pageSize) return;
+      if (!last) return;
+      const firstSequence = sequence;
+      yield page.map((row, index) => toThreadedEmail(row, threadId, firstSequence + index));
       [timestamp, id, sequence] = [last.sort_timestamp, last.id, sequence + page.length];
     }
+  }
+
+  #write(page: readonly PendingEmail[]): void {
+    this.#database.transactionSync(() => {
+      for (const { email, contentHash } of page) this.#insert(email, contentHash);
+    });
   }
 
   #insert(email: EmailMessage, contentHash: string): void {
