@@ -22,7 +22,7 @@ export const CLAUDE: ImportableDatasource = {
         name: "conversations.json",
         pattern: /^conversations\.json$/,
         holds: "Conversations",
-        neighbours: /^(users|projects|memories)\.json$/,
+        neighbours: /^(users|projects|memories)(\.json)?$/,
       },
     },
     manifest: {

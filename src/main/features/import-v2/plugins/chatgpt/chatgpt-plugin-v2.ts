@@ -21,7 +21,7 @@ import type { ChatGptConversation, ExportManifest, UserRecord } from "./export-r
 import { exportTime } from "./export-time.ts";
 import { mergeChatGptAnalyses } from "./merge-analyses.ts";
 import { MessageBlocks } from "./message-blocks.ts";
-import { findMissingFiles, keepMissingConversations } from "./missing-conversations.ts";
+import { keepMissingConversations } from "./missing-conversations.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 
 interface ExtractedExport {
@@ -97,11 +97,8 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       context.reportUnread({ rootsFrom: ACCOUNT_UID, isUnchanged: true });
     }
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
-    if (manifest) {
-      warnOfMissingShards(manifest, conversations, context);
-      const missing = findMissingFiles(manifest, conversations.fileNames);
-      keepMissingConversations(missing, conversations.messageNames, context);
-    }
+    if (manifest) warnOfMissingShards(manifest, conversations, context);
+    keepMissingConversations(manifest, conversations, context);
     const fileRegistry = isDirectory ? await this.buildFileRegistry(sourcePath, context) : null;
     logger.info("[ChatGPT] ChatGPT extraction complete", {
       conversationCount: conversations.count,

@@ -29,6 +29,7 @@ export class ConversationFiles {
   readonly analyses: ChatGptSourceAnalysis[] = [];
   readonly messageNames = new MessageNames();
   readonly fileNames: string[] = [];
+  readonly conversationIds = new Set<string>();
   count = 0;
   totalMessages = 0;
   /** Those that can't be imported. */
@@ -68,6 +69,7 @@ export class ConversationFiles {
         const messageIds = getConversationMessages(mapping).map(({ message }) => message.id);
         this.totalMessages += messageIds.length;
         this.messageNames.note(id, create_time || 0, messageIds);
+        this.conversationIds.add(id);
       } else {
         this.invalidCount += 1;
       }

@@ -105,4 +105,15 @@ it("removes nothing when files of the export are missing, and names them", async
     activity: { blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 },
     ...{ leftOutFiles: 1, missingParts: { count: 1, names: ["conversations-001.json"] } },
   });
+
+  const one = await importInThread(
+    vault,
+    "chatgpt",
+    join(path, "conversations-002.json"),
+    whole.datastoreGuid,
+  );
+  expect(one.statistics).toMatchObject({
+    activity: { blocksDeleted: 0 },
+    missingParts: { names: ["About original"] },
+  });
 });
