@@ -184,23 +184,27 @@ it("keeps chosen documents that are not chosen again, but none that has left its
   expect(Object.keys(entries()).sort()).toEqual(["a", "b", "c"]);
 });
 
-it.each(["knows", "doesn't know"])(
-  "leaves an invitation in the calendar of another file: the vault %s files",
-  async (what) => {
-    const invitation = (title: string) =>
-      `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:party\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`;
-    writeFiles(folder, { "Home.ics": invitation("Party"), "Work.ics": invitation("Party") });
-    const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
-    if (what !== "knows") forgetFiles();
-    writeFiles(folder, { "Work.ics": invitation("Party") });
-    await importFiles("ics-calendar", ["Work.ics"], datastoreId);
-    const events = vault.client.db.all(
-      `SELECT calendar.content AS calendar, event.content AS event
-     FROM block AS event JOIN block AS calendar ON calendar._id = event.container ORDER BY calendar`,
-    );
-    expect(events).toEqual([
-      { calendar: "Home", event: "Party" },
-      { calendar: "Work", event: "Party" },
-    ]);
-  },
-);
+it.each([
+  ["knows", ["Party"]],
+  ["knows", ["Gym"]],
+  ["doesn't know", ["Party"]],
+  ["doesn't know", ["Gym"]],
+])("leaves an invitation in the calendar of another file: the vault %s files, %s", async (what, before) => {
+  const calendar = (...titles: readonly string[]) =>
+    ["BEGIN:VCALENDAR", ...titles.map(appointment), "END:VCALENDAR"].join("\r\n");
+  const appointment = (title: string) =>
+    `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
+  writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar(...before) });
+  const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
+  if (what !== "knows") forgetFiles();
+  writeFiles(folder, { "Work.ics": calendar("Party") });
+  await importFiles("ics-calendar", ["Work.ics"], datastoreId);
+  const events = vault.client.db.all(
+    `SELECT calendar.content AS calendar, group_concat(event.content, ' ' ORDER BY event.sequence) AS events
+     FROM block AS event JOIN block AS calendar ON calendar._id = event.container GROUP BY 1 ORDER BY 1`,
+  );
+  expect(events).toEqual([
+    { calendar: "Home", events: "Party Tea Tax" },
+    { calendar: "Work", events: "Party" },
+  ]);
+});

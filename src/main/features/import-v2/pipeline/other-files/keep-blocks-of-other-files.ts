@@ -1,13 +1,10 @@
-import { IMPORTABLE_DATASOURCES } from "../../../../../../shared/datasources/datasources.ts";
 import type { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { listArchivedFiles } from "../../orchestration/reprocess/list-archived-files.ts";
-import { DATASOURCE_ALIASES } from "../../shared/datasource-aliases.ts";
 import { firstLine } from "../../shared/first-line.ts";
-import { namesToArchive } from "../../shared/source-archive-files.ts";
 import { takeOverBlocks } from "../take-over-blocks.ts";
-import type { TransformationMetadata } from "../transformation-stage.ts";
 import { EarlierFiles } from "./earlier-files.ts";
+import { findChosenFiles } from "./find-chosen-files.ts";
 
 type TempDb = PipelineContext["tempDb"];
 
@@ -49,24 +46,18 @@ export async function keepBlocksOfOtherFiles(
   context: PipelineContext,
   dbClient: WorkerDbClient,
 ): Promise<void> {
-  const importer = findImporter(context);
-  const archive = context.getStageMetadata<TransformationMetadata>("transformation")?.sourceArchive;
-  if (!importer?.isInParts || !archive || context.refs.eventType !== "update") return;
+  const chosen = findChosenFiles(context);
+  if (!chosen) return;
   const { tempDb } = context;
   tempDb.run(CREATE_EARLIER_ENTRIES);
   const archived = await listFilesOfUnnoted(context, dbClient);
-  const others = findOtherFiles(tempDb, new Set(namesToArchive(archive)), archived);
+  const others = findOtherFiles(tempDb, chosen.names, archived);
   if (others.size > 0) {
     keepEntries(tempDb, others);
-    for (const name of nameKept(tempDb, importer.supportedTypes)) context.noteMissingPart(name);
+    for (const name of nameKept(tempDb, chosen.types)) context.noteMissingPart(name);
     tempDb.run("DROP TABLE other_files");
   }
   tempDb.run("DROP TABLE earlier_entry");
-}
-
-function findImporter({ input }: PipelineContext) {
-  const id = DATASOURCE_ALIASES.get(input.datasourceName);
-  return IMPORTABLE_DATASOURCES.find((datasource) => datasource.id === id)?.importer;
 }
 
 /**

@@ -4,6 +4,7 @@ import type { TempDatabase } from "../../framework/temp-database.ts";
 import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
+import { leaveOtherFiles } from "./leave-other-files.ts";
 import { fileNameIn, folderIn, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
 import { pairEntries } from "./pair-entries.ts";
@@ -37,6 +38,7 @@ export function pairRenamedBlocks(context: PipelineContext): void {
     tempDb.run(CREATE_PAIRS);
     tempDb.run(PAIR_RESPELLED);
     pairEntries(tempDb);
+    leaveOtherFiles(context);
     pairFolders(tempDb);
     pairTexts(tempDb);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {

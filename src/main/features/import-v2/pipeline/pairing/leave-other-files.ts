@@ -1,0 +1,58 @@
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { EarlierFiles } from "../other-files/earlier-files.ts";
+import { findChosenFiles } from "../other-files/find-chosen-files.ts";
+
+// As JSON, since it can be several. Some importers have always told it.
+const filesOf = (block: string) => `iif(json_valid(${block}.metadata),
+  coalesce(${block}.metadata -> '$.sourceFile', ${block}.metadata -> '$.processed_data.sourceFileName'), NULL)`;
+
+// In older vaults, appointments don't tell it. Those of a calendar came from one file, whatever that was called.
+const OLD_FILES = `coalesce(
+  ${filesOf("old")},
+  (SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
+  (SELECT json_quote(source_uid) FROM previous_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry))`;
+
+const PAIRED_ENTRIES = "pair CROSS JOIN previous_state AS old ON old.id = old_id AND old.is_entry";
+
+const HAS_CHANGED_FILES = `
+  SELECT 1 FROM ${PAIRED_ENTRIES} CROSS JOIN new_state AS new ON new.id = new_id
+  WHERE ${OLD_FILES} <> ${filesOf("new")} LIMIT 1`;
+
+const COUNT_ENTRIES = `
+  SELECT ${OLD_FILES} AS files, ${filesOf("new")} ->> '$' AS foundIn, count(*) AS count
+  FROM previous_state AS old LEFT JOIN pair ON old_id = old.id
+  LEFT JOIN new_state AS new
+    ON new.id = coalesce(new_id, (SELECT min(id) FROM new_state WHERE source_uid = old.source_uid))
+  WHERE old.is_entry GROUP BY 1, 2`;
+
+const SEPARATE = `
+  DELETE FROM pair WHERE old_id IN (
+    SELECT old_id FROM ${PAIRED_ENTRIES} WHERE ${OLD_FILES} IN (SELECT value FROM json_each(?))
+  )`;
+
+interface EntryCount {
+  readonly files: string | null;
+  readonly foundIn: string | null;
+  readonly count: number;
+}
+
+/**
+ * What a file holds that was not chosen this time is still there. The same in one of the chosen files is another one, such
+ * as an invitation that somebody has put into a second calendar.
+ */
+export function leaveOtherFiles(context: PipelineContext): void {
+  const { tempDb } = context;
+  const chosen = findChosenFiles(context);
+  if (!chosen || !tempDb.get(HAS_CHANGED_FILES)) return;
+  const earlier = new EarlierFiles(chosen.names);
+  const counts = tempDb.all<EntryCount>(COUNT_ENTRIES);
+  for (const { files, foundIn, count } of counts) earlier.addEntries(readFiles(files), count, foundIn);
+  const others = counts.flatMap(({ files }) => {
+    const names = readFiles(files);
+    return names.length === 0 || names.some((name) => earlier.isChosen(name)) ? [] : [files];
+  });
+  tempDb.run(SEPARATE, JSON.stringify(others));
+}
+
+const readFiles = (files: string | null): readonly string[] =>
+  files === null ? [] : [JSON.parse(files) as string | string[]].flat();
