@@ -47,7 +47,7 @@ function useHistory(filters: ActivityFilters) {
 export function History({ filters }: { filters: ActivityFilters }) {
   const history = useHistory(filters);
   const { data, hasNextPage } = history;
-  const { data: datastores } = useDatastores();
+  const { data: datastores, error: sourcesError } = useDatastores();
   const entriesOf = useBroughtEntries();
   const pushed = useStore(pushedActivity);
   const place = JSON.stringify([useVault().id, filters]);
@@ -64,14 +64,12 @@ export function History({ filters }: { filters: ActivityFilters }) {
     return [...recorded, ...others].sort((one, other) => other.time - one.time);
   }, [data, datastores, entriesOf, pushed, isFiltered, hasNextPage]);
 
-  if (history.isError) {
+  // A vault that can't be read seems to have no history.
+  const error = history.error ?? (happenings.length === 0 ? sourcesError : null);
+  if (error) {
     return (
       <div className="max-w-2xl px-5 py-6">
-        <Problem
-          what="The history could not be read."
-          error={history.error}
-          onRetry={() => void history.refetch()}
-        />
+        <Problem what="The history could not be read." error={error} onRetry={() => void history.refetch()} />
       </div>
     );
   }

@@ -76,7 +76,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     /could not be brought up to date, so it stays closed/,
     {
       reason: "The vault could not be brought up to date.",
-      remedy: "Nothing in it was changed. Home says why.",
+      remedy: "Nothing in it was changed.",
     },
   ],
   [

@@ -1,5 +1,5 @@
 import type { VaultCondition } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
-import { explainBriefly } from "./explain-problem.ts";
+import { explainObstacle } from "./explain-obstacle.ts";
 import { VaultWaysBack } from "./vault-ways-back.tsx";
 
 interface OutdatedVaultProps {
@@ -23,15 +23,4 @@ export function OutdatedVault({ vaultId, condition }: OutdatedVaultProps) {
       <VaultWaysBack vaultId={vaultId} condition={condition} />
     </section>
   );
-}
-
-const TOO_LITTLE_ROOM = /Required: (.+), Available: (.+)$/;
-
-function explainObstacle(message: string): string {
-  const [, required, available] = TOO_LITTLE_ROOM.exec(message) ?? [];
-  if (required) {
-    return `For a while, this takes ${required} of free space, and the drive has ${available}. Make room on it, then try again.`;
-  }
-  const explanation = explainBriefly(new Error(message));
-  return explanation === message ? `The database says: ${message}.` : explanation;
 }

@@ -4,10 +4,10 @@ import type { VaultCondition } from "../../../main/services/vault-repair/vault-r
 import { formatDay } from "../formats/times.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button, type ButtonProps } from "../primitives/button.tsx";
-import { cx } from "../primitives/cx.ts";
 import { openFolder, showFile } from "../vaults/folders.ts";
 import { forgetSwitch } from "../vaults/switch-vault.ts";
 import { openVaultDialog } from "../vaults/vault-dialog-state.ts";
+import { explainObstacle } from "./explain-obstacle.ts";
 import { explainBriefly } from "./explain-problem.ts";
 import {
   isBeingUpgraded,
@@ -20,12 +20,11 @@ import {
 interface VaultWaysBackProps {
   readonly vaultId: string;
   readonly condition: VaultCondition;
-  readonly className?: string;
   readonly size?: ButtonProps["size"];
 }
 
 /** What the user can do about a vault whose database can't be used or was replaced. */
-export function VaultWaysBack({ vaultId, condition, className, size }: VaultWaysBackProps) {
+export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) {
   const { state, obstacle, file, folder, backupTime } = condition;
   const upgrade = useMutation({
     mutationFn: () => upgradeVault(vaultId),
@@ -43,7 +42,7 @@ export function VaultWaysBack({ vaultId, condition, className, size }: VaultWays
   const canUpgrade = state === "outdated" || obstacle !== undefined;
   const canRebuild = rebuildable !== undefined && rebuildable.sources.length > 0;
   return (
-    <div className={cx("flex flex-wrap gap-2", className)}>
+    <div className="flex flex-wrap gap-2">
       {canUpgrade && (
         <Button
           kind="primary"
@@ -92,9 +91,21 @@ export function VaultWaysBack({ vaultId, condition, className, size }: VaultWays
   );
 }
 
-/** The same for a vault of which a failure says that it can't be used. */
-export function UnusableVaultWaysBack(place: Omit<VaultWaysBackProps, "condition">) {
-  const { data: condition } = useVaultCondition(place.vaultId);
-  const isUnusable = condition?.state === "damaged" || condition?.state === "outdated";
-  return isUnusable && <VaultWaysBack {...place} condition={condition} />;
+interface UnusableVaultWaysBackProps extends Omit<VaultWaysBackProps, "condition"> {
+  readonly className?: string;
+}
+
+/** The same for a vault of which a failure says that it can't be used, with the reason. */
+export function UnusableVaultWaysBack({ vaultId, size, className }: UnusableVaultWaysBackProps) {
+  const { data: condition } = useVaultCondition(vaultId);
+  if (condition?.state !== "damaged" && condition?.state !== "outdated") return null;
+  const { state, obstacle } = condition;
+  return (
+    <div className={className}>
+      {state === "outdated" && obstacle && (
+        <p className="mb-3 break-words text-text-secondary">{explainObstacle(obstacle)}</p>
+      )}
+      <VaultWaysBack vaultId={vaultId} condition={condition} size={size} />
+    </div>
+  );
 }

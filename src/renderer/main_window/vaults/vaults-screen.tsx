@@ -11,6 +11,7 @@ import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { isOfClosedVault, useRebuildableVault } from "../problems/vault-condition.ts";
+import { UnusableVaultWaysBack } from "../problems/vault-ways-back.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
@@ -77,7 +78,7 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
         >
           <VaultPlace vault={vault} />
         </button>
-        <MissingSources vaultId={vault.id} />
+        <WaysBack vaultId={vault.id} />
       </div>
       {!isActive && (
         <Button busy={isOpening} aria-label={`Open ${vault.name}`} onClick={() => switchVault(vault)}>
@@ -109,6 +110,12 @@ function VaultRow({ vault }: { vault: VaultInfo }) {
       </Menu>
     </li>
   );
+}
+
+function WaysBack({ vaultId }: { vaultId: string }) {
+  const { isError } = useEntryCount(vaultId);
+  if (isError) return <UnusableVaultWaysBack vaultId={vaultId} size="small" className="mt-2" />;
+  return <MissingSources vaultId={vaultId} />;
 }
 
 /** For a vault whose database was lost. Nothing while it has all that its folder holds. */
