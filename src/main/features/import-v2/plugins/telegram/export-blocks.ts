@@ -21,7 +21,7 @@ import {
 import type { ExportMedia } from "./media/export-media.ts";
 import { extractMessageText } from "./message-text.ts";
 import type { ExportedChat } from "./read-export.ts";
-import { uidOfChat, uidOfMessage } from "./uids.ts";
+import { ACCOUNT_UID, uidOfChat, uidOfMessage } from "./uids.ts";
 
 const KEPT_OF_MESSAGE: readonly string[] = [
   ...["id", "type", "date", "date_unixtime", "from", "from_id", "actor", "actor_id", "photo", "file"],
@@ -58,7 +58,7 @@ export class ExportBlocks {
 
   buildAccountBlock(owner: TelegramOwner): PluginBlockOutput {
     const { user_id, first_name, last_name, phone_number, username } = owner;
-    return this.#createBlock(`telegram_account_${user_id}`, `Telegram Account: ${nameOfOwner(owner)}`, {
+    return this.#createBlock(`${ACCOUNT_UID}${user_id}`, `Telegram Account: ${nameOfOwner(owner)}`, {
       ...{ container: FOLDERS.contacts.sourceUid, is_boundary: true, is_entry: true },
       metadata: {
         ...extractAccountEntity(owner),

@@ -182,13 +182,40 @@ it("reads the files of a message again only when their size has changed", async 
   const { context } = await createPluginContext(folder);
   const first = await runPlugin(new TelegramPluginV2(), folder, context);
   writeFiles(folder, { "photos/a.bin": "new", "photos/b.bin": "longer" });
-  const knownBlocks = { metadataOf: (uid: string) => first.find(uid)?.metadata } as KnownBlocks;
+  const known: Partial<KnownBlocks> = {
+    metadataOf: (uid) => first.find(uid)?.metadata,
+    childrenOf: () => [],
+  };
+  const knownBlocks = known as KnownBlocks;
   const { context: next } = await createPluginContext(folder);
   const again = await runPlugin(new TelegramPluginV2(), folder, { ...next, knownBlocks });
   const filesOf = ({ blocks }: typeof first) =>
     blocks.flatMap(({ metadata }) => metadata.display_metadata.resourceRefs ?? []);
   const [one, two] = filesOf(first);
   expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two)]);
+});
+
+it("leaves alone what an export of a single chat, or of a part of the account, doesn't hold", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "export");
+  const chat = (id: number, type: string, count: number) => ({
+    ...{ id, type, name: `Chat ${id}` },
+    messages: Array.from({ length: count }, (_, index) => message(index + 1)),
+  });
+  const whole = { ...ACCOUNT, chats: { list: [chat(1, "personal_chat", 2), chat(2, "personal_chat", 2)] } };
+  const update = async (result: unknown, datastoreId?: string) => {
+    writeFiles(folder, { "result.json": JSON.stringify(result) });
+    const { datastoreGuid, statistics } = await importInThread(vault, "telegram", folder, datastoreId);
+    const { blocksAdded, blocksModified, blocksDeleted } = statistics.activity;
+    const counts = [blocksAdded, blocksModified, blocksDeleted];
+    return { datastoreGuid: datastoreGuid!, counts, kept: statistics.missingParts?.names };
+  };
+  const { datastoreGuid } = await update(whole);
+  const single = await update(chat(1, "personal_chat", 3), datastoreGuid);
+  expect(single).toMatchObject({ counts: [1, 0, 0], kept: ["Contacts", "Private Chats"] });
+  const part = { chats: { list: [chat(1, "personal_chat", 3), chat(3, "private_group", 1)] } };
+  // Chat 2 with its messages is gone.
+  expect(await update(part, datastoreGuid)).toMatchObject({ counts: [3, 0, 3], kept: ["Contacts"] });
 });
 
 it("finds nothing new in a chat the next time, and keeps pictures that a later export lacks", async () => {

@@ -14,6 +14,7 @@ import { type ChatKind, classifyChatType } from "./chat-types.ts";
 import { FOLDERS } from "./entities/folder-entity.ts";
 import { ExportBlocks } from "./export-blocks.ts";
 import { readMessage, timeOfContact } from "./export-records.ts";
+import { keepOtherChats, recallOwnerId } from "./keep-other-chats.ts";
 import { EarlierFiles } from "./media/earlier-files.ts";
 import { ExportMedia } from "./media/export-media.ts";
 import { MessageUids } from "./message-uids.ts";
@@ -61,7 +62,9 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
     await media.scanMediaFiles();
     logger.info("[Telegram] Media scan complete", { resourcesCollected: media.count });
     const sourceTotalSizeBytes = (await fsApi.stat(sourcePath)).size;
-    Object.assign(this.#state, { exportFormat, media, sourceTotalSizeBytes, collectedAnalyses: [analysis] });
+    const keptFolders = keepOtherChats(read, context);
+    const collectedAnalyses = [analysis];
+    Object.assign(this.#state, { exportFormat, media, sourceTotalSizeBytes, collectedAnalyses, keptFolders });
     return read;
   }
 
@@ -127,7 +130,8 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       const ofKind = chats.filter(({ type }) => classifyChatType(type) === kind);
       if (ofKind.length === 0) continue;
       const times = ofKind.flatMap(({ facts }) => [facts.earliest ?? [], facts.latest ?? []].flat());
-      yield blocks.buildFolderBlock(kind, ofKind.length, position, spanOf(times));
+      const folder = blocks.buildFolderBlock(kind, ofKind.length, position, spanOf(times));
+      if (!this.#state.keptFolders.has(folder.source_uid)) yield folder;
       position += 1;
       for (const [sequence, chat] of ofKind.entries()) {
         if (chat.id == null) {
@@ -150,8 +154,9 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
   async *#buildMessages(
     { file, chats, owner, analysis }: TelegramExport,
     blocks: ExportBlocks,
-    { emitProgress }: PluginContext,
+    context: PluginContext,
   ): AsyncGenerator<PluginBlockOutput> {
+    const ownerId = owner?.user_id ?? recallOwnerId(context);
     const positions = new Map<string, number>();
     const uids = new MessageUids();
     let count = 0;
@@ -161,7 +166,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       count += 1;
       if (count % MESSAGES_PER_PROGRESS === 0) {
         const percent = (count / analysis.totalMessages) * 80 + 10;
-        emitProgress(percent, `Processing chat ${chatIndex + 1}/${chats.length}`);
+        context.emitProgress(percent, `Processing chat ${chatIndex + 1}/${chats.length}`);
       }
       const tellsNothing = message.type === "service" && !message.action;
       if (chat.id == null || tellsNothing) continue;
@@ -169,7 +174,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       const sequence = positions.get(chatUid) ?? 0;
       positions.set(chatUid, sequence + 1);
       const named = { sourceUid: uids.next(chatUid, message), sequence };
-      const isFromMe = isSenderMe(senderIdOf(message), owner?.user_id);
+      const isFromMe = isSenderMe(senderIdOf(message), ownerId);
       yield blocks.buildMessageBlock(message, record, named, { chatUid, chatType: chat.type, isFromMe });
       this.#state.messagesProcessed += 1;
     }
@@ -214,6 +219,8 @@ const startState = () => ({
   ...{ chatsProcessed: 0, messagesProcessed: 0, contactsProcessed: 0, accountProcessed: false },
   ...{ errorsEncountered: 0, blocksWritten: 0, collectedAnalyses: [] as TelegramSourceAnalysis[] },
   media: undefined as ExportMedia | undefined,
+  /** The names of those that the vault has and this export tells only a part of. */
+  keptFolders: new Set<string>() as ReadonlySet<string>,
 });
 
 function spanOf(times: readonly Date[]): { readonly ctime: Date | null; readonly mtime: Date | null } {

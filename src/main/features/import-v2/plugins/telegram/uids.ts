@@ -7,6 +7,9 @@ import {
 
 export const uidOfChat = ({ id }: Pick<TelegramChat, "id">): string => `telegram_chat_${id}`;
 
+/** The number of the account follows. */
+export const ACCOUNT_UID = "telegram_account_";
+
 export const uidOfMessage = (chatUid: string, id: TelegramMessage["id"]): string =>
   `telegram_msg_${chatUid}_${id}`;
 
