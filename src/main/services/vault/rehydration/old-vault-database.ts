@@ -54,7 +54,8 @@ export function readOldNumbers(path: string): OldNumbers {
 
 /**
  * Takes over what no import brings back: projects with what is written in them, collections and packages. Of a damaged
- * database, it takes what can still be read. Nobody may write to either of them.
+ * database, it takes what can still be read; of an older one, what has had the same form since. Nobody may write to either
+ * of them.
  */
 export function takeOverFromOldDatabase(path: string, oldPath: string): void {
   const raw = new Database(path);
@@ -69,7 +70,7 @@ export function takeOverFromOldDatabase(path: string, oldPath: string): void {
   try {
     raw.pragma("foreign_keys = ON");
     raw.prepare("ATTACH ? AS old").run(oldPath);
-    if (raw.pragma("old.user_version", { simple: true }) !== CURRENT_VAULT_SCHEMA_VERSION) return;
+    if (Number(raw.pragma("old.user_version", { simple: true })) > CURRENT_VAULT_SCHEMA_VERSION) return;
     takeOver("projects", () => {
       copyDocuments(vault);
       for (const table of TABLES_OF_PROJECTS) copyRows(vault, table);

@@ -213,7 +213,8 @@ describe("the database that the vault has", () => {
     const path = join(databaseFolder(vault), `${ID}.db`);
     const old = new Database(path);
     old.pragma("foreign_keys = OFF");
-    old.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION}`);
+    // As one that could not be upgraded.
+    old.pragma(`user_version = ${CURRENT_VAULT_SCHEMA_VERSION - 1}`);
     old.prepare("UPDATE datastore SET _id = 70 WHERE guid = ?").run(notesGuid);
     const rows = new QueryConnection(old);
     for (const text of ["", "An imported text that can't be read any more", ""]) {
