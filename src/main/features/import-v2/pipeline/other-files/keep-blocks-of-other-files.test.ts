@@ -153,6 +153,18 @@ it("knows the appointments of an older vault by their calendar", async () => {
   expect(Object.keys(entries()).sort()).toEqual(["Club", "Gym", "Home", "Match", "Talk", "Work"]);
 });
 
+it("updates the contacts of one address book, though another one has people of the same names", async () => {
+  const card = (name: string, phone: string) => `BEGIN:VCARD\r\nFN:${name}\r\nTEL:${phone}\r\nEND:VCARD\r\n`;
+  writeFiles(folder, { "Home.vcf": card("Dan", "1"), "Work.vcf": card("Dan", "2") + card("Eve", "3") });
+  const { datastoreId } = await importFiles("vcf-contacts", ["Home.vcf", "Work.vcf"]);
+  const blocks = () =>
+    vault.client.db.all("SELECT _id, content FROM block WHERE is_entry OR container IS NULL ORDER BY _id");
+  const before = blocks();
+  writeFiles(folder, { "Work.vcf": card("Dan", "4") + card("Eve", "3") });
+  expect((await importFiles("vcf-contacts", ["Work.vcf"], datastoreId)).kept).toEqual(["Home"]);
+  expect(blocks()).toEqual(before);
+});
+
 it("removes a mail when none of the mailboxes that held it has it any more", async () => {
   const mailbox = (...titles: readonly string[]) => titles.map(mail).join("");
   const mail = (title: string) =>

@@ -16,7 +16,7 @@ const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metada
 // What lay in an entry that was read now, such as a calendar, would have come from the same file.
 const CREATE_EARLIER_ENTRIES = `
   CREATE TEMP TABLE earlier_entry AS
-  SELECT old.source_uid, old.content, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in, coalesce(
+  SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in, coalesce(
     iif(new.id IS NULL, (
       SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry
     ), NULL),
@@ -27,6 +27,14 @@ const CREATE_EARLIER_ENTRIES = `
 const CREATE_OTHER_FILES = "CREATE TEMP TABLE other_files (files TEXT UNIQUE, others TEXT NOT NULL)";
 const ENTRIES_OF_OTHERS = "earlier_entry AS entry JOIN other_files AS other ON other.files IS entry.files";
 const SELECT_KEPT = `SELECT source_uid FROM ${ENTRIES_OF_OTHERS} WHERE is_absent`;
+
+// It can bear the name of the file, and tell how much that holds.
+const KEEP_HOLDERS = `
+  UPDATE new_state SET content = holder.content, metadata = holder.metadata
+  FROM previous_state AS holder
+  WHERE holder.source_uid = new_state.source_uid AND NOT new_state.is_entry AND holder.source_uid IN (
+    SELECT container FROM (${SELECT_KEPT}) CROSS JOIN previous_state USING (source_uid)
+  )`;
 
 const setFiles = (files: string) =>
   `UPDATE new_state SET metadata = json_set(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile', json(${files}))`;
@@ -117,6 +125,7 @@ function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly
     tempDb.run("INSERT INTO other_files VALUES (?, ?)", files, toFilesText(others));
   }
   takeOverBlocks(tempDb, SELECT_KEPT);
+  tempDb.run(KEEP_HOLDERS);
   tempDb.defineFunction("add_file", (files, file) => toFilesText([...readFiles(files), file]));
   tempDb.run(NOTE_OTHER_FILES);
 }
@@ -128,7 +137,8 @@ function nameKept(tempDb: TempDb, endings: readonly string[]): readonly string[]
     `SELECT DISTINCT others FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others <> '[]'`,
   );
   const entries = tempDb.all<{ content: string }>(
-    `SELECT content FROM ${ENTRIES_OF_OTHERS} WHERE is_absent AND others = '[]'`,
+    `SELECT content FROM ${ENTRIES_OF_OTHERS} CROSS JOIN previous_state USING (source_uid)
+     WHERE is_absent AND others = '[]'`,
   );
   return [
     ...files.flatMap(({ others }) => readFiles(others)).map((name) => name.replace(ending, "")),

@@ -12,11 +12,9 @@ const OLD_FILES = `coalesce(
   (SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry),
   (SELECT json_quote(source_uid) FROM previous_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry))`;
 
-const PAIRED_ENTRIES = "pair CROSS JOIN previous_state AS old ON old.id = old_id AND old.is_entry";
-
-const HAS_CHANGED_FILES = `
-  SELECT 1 FROM ${PAIRED_ENTRIES} CROSS JOIN new_state AS new ON new.id = new_id
-  WHERE ${OLD_FILES} <> ${filesOf("new")} LIMIT 1`;
+const GONE_ENTRIES = "gone_entry CROSS JOIN previous_state AS old USING (id)";
+const HAS_OTHERS = `
+  SELECT 1 FROM ${GONE_ENTRIES} WHERE old.is_entry AND ${OLD_FILES} ->> '$' NOT IN (SELECT value FROM json_each(?)) LIMIT 1`;
 
 const COUNT_ENTRIES = `
   SELECT ${OLD_FILES} AS files, ${filesOf("new")} ->> '$' AS foundIn, count(*) AS count
@@ -25,10 +23,14 @@ const COUNT_ENTRIES = `
     ON new.id = coalesce(new_id, (SELECT min(id) FROM new_state WHERE source_uid = old.source_uid))
   WHERE old.is_entry GROUP BY 1, 2`;
 
-const SEPARATE = `
-  DELETE FROM pair WHERE old_id IN (
-    SELECT old_id FROM ${PAIRED_ENTRIES} WHERE ${OLD_FILES} IN (SELECT value FROM json_each(?))
-  )`;
+const LEAVE = [
+  `CREATE TEMP TABLE left_entry AS
+   SELECT id, uid FROM ${GONE_ENTRIES} WHERE old.is_entry AND ${OLD_FILES} IN (SELECT value FROM json_each(?))`,
+  "DELETE FROM pair WHERE old_id IN (SELECT id FROM left_entry)",
+  "DELETE FROM gone_entry WHERE id IN (SELECT id FROM left_entry)",
+  "DELETE FROM gone_block WHERE id IN (SELECT id FROM left_entry) OR entry IN (SELECT uid FROM left_entry)",
+  "DROP TABLE left_entry",
+];
 
 interface EntryCount {
   readonly files: string | null;
@@ -38,12 +40,12 @@ interface EntryCount {
 
 /**
  * What a file holds that was not chosen this time is still there. The same in one of the chosen files is another one, such
- * as an invitation that somebody has put into a second calendar.
+ * as an invitation that somebody has put into a second calendar. Answers whether there is anything of other files.
  */
-export function leaveOtherFiles(context: PipelineContext): void {
+export function leaveOtherFiles(context: PipelineContext): boolean {
   const { tempDb } = context;
   const chosen = findChosenFiles(context);
-  if (!chosen || !tempDb.get(HAS_CHANGED_FILES)) return;
+  if (!chosen || !tempDb.get(HAS_OTHERS, JSON.stringify([...chosen.names]))) return false;
   const earlier = new EarlierFiles(chosen.names);
   const counts = tempDb.all<EntryCount>(COUNT_ENTRIES);
   for (const { files, foundIn, count } of counts) earlier.addEntries(readFiles(files), count, foundIn);
@@ -51,7 +53,11 @@ export function leaveOtherFiles(context: PipelineContext): void {
     const names = readFiles(files);
     return names.length === 0 || names.some((name) => earlier.isChosen(name)) ? [] : [files];
   });
-  tempDb.run(SEPARATE, JSON.stringify(others));
+  if (others.length === 0) return false;
+  const [find, ...remove] = LEAVE;
+  tempDb.run(find!, JSON.stringify(others));
+  for (const sql of remove) tempDb.run(sql);
+  return true;
 }
 
 const readFiles = (files: string | null): readonly string[] =>

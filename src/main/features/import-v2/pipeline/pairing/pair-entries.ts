@@ -102,8 +102,7 @@ const contactsWithoutId = ({ entries, paired }: Side) => `
     WHERE is_entry AND type = 'Contact' AND full_name <> '' GROUP BY full_name HAVING count(*) = 1
   ) WHERE own_id IS NULL AND id NOT IN (SELECT ${paired} FROM pair)`;
 
-/** Finds out which entries are the same under another name. */
-export function pairEntries(tempDb: TempDatabase): void {
+export function describeEntries(tempDb: TempDatabase): void {
   for (const [side] of SIDES) {
     tempDb.run(createTable(side));
     tempDb.run(describe(side));
@@ -113,6 +112,10 @@ export function pairEntries(tempDb: TempDatabase): void {
     tempDb.run(digestTexts(side, other));
     tempDb.run(digestTitles(side));
   }
+}
+
+/** Finds out which entries are the same under another name. */
+export function pairEntries(tempDb: TempDatabase): void {
   for (const [condition, sameIn] of RULES) {
     tempDb.run(`INSERT INTO pair ${selectPairs(unpairedEntries(condition), sameIn)}`);
   }

@@ -7,7 +7,7 @@ import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
 import { leaveOtherFiles } from "./leave-other-files.ts";
 import { fileNameIn, folderIn, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
-import { pairEntries } from "./pair-entries.ts";
+import { describeEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
 import { pairTexts } from "./pair-texts.ts";
 import { selectPairs } from "./sides.ts";
@@ -37,8 +37,10 @@ export function pairRenamedBlocks(context: PipelineContext): void {
     defineFunctions(tempDb);
     tempDb.run(CREATE_PAIRS);
     tempDb.run(PAIR_RESPELLED);
+    describeEntries(tempDb);
     pairEntries(tempDb);
-    leaveOtherFiles(context);
+    // Some may have had several counterparts until now.
+    if (leaveOtherFiles(context)) pairEntries(tempDb);
     pairFolders(tempDb);
     pairTexts(tempDb);
     if (tempDb.get("SELECT 1 FROM pair LIMIT 1")) {

@@ -121,7 +121,11 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     context: PluginContext,
   ): Promise<PluginBlockOutput[]> {
     const { photos, source, uids, warnings } = this.#state;
-    const { uid: sourceUid, isRepeated } = uids.next(buildContactStem(contact, file, source.sourceMode));
+    // Of one that was chosen together with others before, the contacts keep the names that they got then.
+    const earlier = buildContactStem(contact, file, "multi_file");
+    const isKnown = context.knownBlocks?.find(earlier) !== undefined;
+    const stem = isKnown ? earlier : buildContactStem(contact, file, source.sourceMode);
+    const { uid: sourceUid, isRepeated } = uids.next(stem);
     if (isRepeated && contact.uid) warnings.track("VCF_DUPLICATE_UID", `uid:${contact.uid}`);
     const extraction = await photos.extract(contact, sourceUid, context);
     const block = buildContactBlock(contact, extraction, {
