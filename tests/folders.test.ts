@@ -40,5 +40,5 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.read("The selected folder no longer exists");
   await ada.drop(moved);
   await ada.click("button", "Update");
-  await ada.read("Changed 5 texts");
+  await ada.read("Nothing had changed");
 });

@@ -8,6 +8,15 @@ const facts = (old: object, fresh: object) => [
 const paragraph = (paragraphIndex: number, text = "Rye") =>
   change("content", "", JSON.stringify({ text, paragraphIndex }));
 const ofSubtype = (subtype: string, properties: object) => ({ entity: { subtype, properties } });
+const file = (hash: string, hasExtractedText?: boolean) => ({
+  entity: { subtype: "filesystem", properties: { hash } },
+  processed_data: { documentStats: { hasExtractedText } },
+});
+const folder = (name: string, isRoot?: boolean) => ({ isRoot, entity: { properties: { name } } });
+const renameFolder = (isRoot?: boolean) => [
+  change("content", "Letters", "Letters (1)"),
+  ...facts(folder("Letters", isRoot), folder("Letters (1)", isRoot)),
+];
 
 it.each([
   ["a text", [change("content", "a", "b")]],
@@ -23,6 +32,8 @@ it.each([
     facts(ofSubtype("pdf", { author: "Ann" }), ofSubtype("pdf", { author: "Bob" })),
   ],
   ["a further link", facts({ component_entities: [] }, { component_entities: [{ component_id: "a" }] })],
+  ["another picture", facts(file("a"), file("b"))],
+  ["a folder with another name", renameFolder()],
   ["something below a list", facts({ a: [{ b: 1 }] }, { a: [{ b: 2 }] })],
 ])("a reader would notice %s", (_, changes) => {
   expect(isNoticeable({ changes, is_boundary: false, is_entry: false })).toBe(true);
@@ -44,6 +55,16 @@ it.each([
       { original: { labels: [], size: 4, sourceByteRange: { byteOffset: 90 } } },
     ),
   ],
+  [
+    "that a message was read",
+    facts(ofSubtype("direct", { is_read: false }), ofSubtype("direct", { is_read: true })),
+  ],
+  [
+    "that a conversation goes on",
+    facts(ofSubtype("ai-dialogue", { turn_count: 2 }), ofSubtype("ai-dialogue", { turn_count: 3 })),
+  ],
+  ["the checksum of a document whose texts tell what is new", facts(file("a", true), file("b", true))],
+  ["how the chosen folder is called", renameFolder(true)],
   [
     "links that stand elsewhere in the text",
     facts(

@@ -1,7 +1,8 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
-import { UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
+import { kindsOf, UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
 
 /** A block that an update changes, as far as it matters for whether people hear of it. */
 export type ChangedBlock = Pick<WriteBlockRow, "changes" | "is_boundary" | "is_entry">;
@@ -14,8 +15,8 @@ const UNNOTICED_PROPERTIES: readonly string[] = [
 ];
 
 const isUnnoticed = matchPlaces(UNNOTICED_FACTS);
-const isUnnoticedOf: ReadonlyMap<unknown, IsUnnoticed> = new Map(
-  Array.from(UNNOTICED_FACTS_OF, ([subtype, places]) => [subtype, matchPlaces(places)]),
+const isUnnoticedIn: ReadonlyMap<string, IsUnnoticed> = new Map(
+  Array.from(UNNOTICED_FACTS_OF, ([kind, places]) => [kind, matchPlaces(places)]),
 );
 
 /**
@@ -26,23 +27,27 @@ export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): 
   // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
   const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
   if (isRenamedText) return changes.some(({ property }) => property === "content");
+  const metadata = changes.find(({ property }) => property === "metadata")?.newValue;
+  const isPassedOver = findPassedOver(parseRecord(String(metadata)));
   // A block that is only parsed anew may name none.
-  return changes.length === 0 || changes.some(isNoticeableChange);
+  return changes.length === 0 || changes.some((change) => isNoticeableChange(change, isPassedOver));
 }
 
-function isNoticeableChange({ property, oldValue, newValue }: PropertyChange): boolean {
-  if (UNNOTICED_PROPERTIES.includes(property)) return false;
-  if (property === "metadata") return isOtherRecord(oldValue, newValue, "");
-  // Of a paragraph of Apple Notes it also says where that stands.
+function findPassedOver(metadata: BlockMetadata = {}): IsUnnoticed {
+  const matchers = [isUnnoticed, ...kindsOf(metadata).flatMap((kind) => isUnnoticedIn.get(kind) ?? [])];
+  return (place) => matchers.some((matches) => matches(place));
+}
+
+function isNoticeableChange(
+  { property, oldValue, newValue }: PropertyChange,
+  isPassedOver: IsUnnoticed,
+): boolean {
+  if (UNNOTICED_PROPERTIES.includes(property) || isPassedOver(property)) return false;
+  // Of a paragraph of Apple Notes, the text also says where that stands.
   const isParagraph = property === "content" && String(newValue).startsWith('{"text":');
-  return !isParagraph || isOtherRecord(oldValue, newValue, "content");
-}
-
-function isOtherRecord(oldValue: unknown, newValue: unknown, place: string): boolean {
-  const [old, fresh] = [parseRecord(String(oldValue)), parseRecord(String(newValue))];
-  const subtype = isRecord(fresh?.entity) ? fresh.entity.subtype : undefined;
-  const isUnnoticedHere = isUnnoticedOf.get(subtype);
-  return isOther(old, fresh, place, (each) => isUnnoticed(each) || isUnnoticedHere?.(each) === true);
+  if (property !== "metadata" && !isParagraph) return true;
+  const [old, fresh] = [oldValue, newValue].map((json) => parseRecord(String(json)));
+  return isOther(old, fresh, isParagraph ? property : "", isPassedOver);
 }
 
 function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsUnnoticed): boolean {

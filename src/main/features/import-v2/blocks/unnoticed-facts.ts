@@ -1,3 +1,4 @@
+import type { BlockMetadata } from "../framework/block-metadata.ts";
 import { DatasourceSubtypes } from "../shared/vocabulary/datasource-subtypes.ts";
 
 /**
@@ -25,15 +26,18 @@ const POSITIONS: Facts = {
   ],
 };
 
-/** Names and paths of files, archives, profiles and chosen folders. Folders that are blocks tell their names themselves. */
+/**
+ * Names and paths of files, archives, profiles and chosen folders, and the programs that wrote them. Folders that are
+ * blocks tell their names themselves.
+ */
 const FILES: Facts = {
   "": ["documentVersion", "sourceFile"],
   "entity.properties": [
     ...["file_name", "folder", "location.uri", "notebook", "rootPath"],
-    ...["source_file_name", "source_file_names", "source_mode", "source_name"],
+    ...["source_file_name", "source_file_names", "source_mode", "source_name", "calendar_product_id"],
   ],
   original: [
-    ...["archiveName", "fileName", "filename", "filepath", "folder", "folder_path", "otter"],
+    ...["archiveName", "fileName", "filename", "filepath", "folder", "folder_path", "otter", "prodid"],
     ...["relativePath", "rootPath", "selectedDbPath", "selectedDbPaths", "sourceArchiveRef", "sourceFileId"],
     ...["sourceFileName", "sourceFileNames", "sourceMode", "sourceName", "sourceRelativePath"],
   ],
@@ -57,39 +61,48 @@ const TIMES: Facts = {
     ...["first_opened_at", "lastUpdate", "last_moved_at", "last_opened_at", "last_read_message_timestamp"],
     ...["**.lastmodified", "meta_info.last_visited", "meta_info.last_visited_desktop"],
     ...["parent_note_created", "parent_note_modified", "updated_at"],
-    // With the time of the card. Everything else in them is told beside them.
-    "rawUnfoldedLines",
+    // With the time of the card and the program that wrote it. What people see of a card is told beside them.
+    ...["rawUnfoldedLines", "unknownProperties"],
   ],
   processed_data: [
     ...["date_added_utc", "date_last_used_utc", "date_modified_utc", "timestamp_fallback_reason"],
   ],
 };
 
-/** What mail programs note at a mail, which makes its file longer. */
-const MARKS_OF_MAILS: Facts = { original: ["flags", "labels", "size"] };
+/** What programs note about the reading of mails, messages and articles. It makes the file of a mail longer. */
+const MARKS: Facts = {
+  "entity.properties": ["is_delivered", "is_read", "readingProgress"],
+  original: [
+    ...["flags", "labels", "size"],
+    ...["is_delivered", "is_played", "is_read", "is_sent", "reading_progress"],
+  ],
+};
 
-/** Counts and checksums over all that lies below a block. */
+/** Counts, checksums and the like over all that lies below a block. */
 const SUMS: Facts = {
-  "": ["display_metadata.summary"],
+  "": ["display_metadata.summary", "propertyFlags"],
   "entity.properties": [
-    ...["child_count", "contact_count", "entry_count", "event_count", "file_count", "item_count"],
-    ...["media_count", "page_count", "paragraph_count", "table_count", "word_count", "source_size_bytes"],
-    ...["earliest_event_date", "latest_event_date", "has_attendees", "has_children", "has_headings"],
-    ...["has_lists", "has_recurring_events", "has_tables"],
+    ...["char_count", "character_count", "child_count", "contact_count", "entry_count", "event_count"],
+    ...["file_count", "item_count", "media_count", "message_count", "page_count", "paragraph_count"],
+    ...["table_count", "turn_count", "word_count", "source_size_bytes"],
+    ...["earliest_event_date", "latest_event_date", "has_attachments", "has_attendees", "has_children"],
+    ...["has_headings", "has_lists", "has_recurring_events", "has_tables"],
   ],
   original: [
-    ...[":block/children", "diagnosticsSummary", "emptyPageCount", "packageSummary", "pageCount"],
-    ...["textBearingPageCount", "wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
+    ...[":block/children", "diagnosticsSummary", "emptyPageCount", "lineCount", "messageCount"],
+    ...["message_count", "packageSummary", "pageCount", "sourceTextItemCount", "textBearingPageCount"],
+    ...["wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
   ],
   processed_data: [
     ...["blockStats", "childCount", "codeBlockCount", "contactCount", "digest", "documentStats"],
     ...["eventCount", "fileCount", "fingerprint", "hasChildren", "headingCount", "imageCount", "lineCount"],
-    ...["linkCount", "otherCalendarComponentCount", "skippedPageCount", "textPageCount", "wordCount"],
-    "characterCount",
+    ...["linkCount", "messageCount", "nonEmptyTextMessageCount", "otherCalendarComponentCount"],
+    ...["segment_count", "skippedPageCount", "sourceMessageCount", "sourceTextItemCount", "textPageCount"],
+    ...["characterCount", "wordCount"],
   ],
 };
 
-export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS_OF_MAILS, SUMS].flatMap(listPlaces);
+export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS].flatMap(listPlaces);
 
 const { AppleNotes, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
@@ -118,8 +131,28 @@ const PARTS_OF_WORD_FILE: Facts = {
 /** "Timeline containing 12 tweets". */
 const DESCRIBED_SUMS: Facts = { "entity.properties": ["description"] };
 
-/** What only counts as such in blocks about something of this subtype. */
+/** The title is how the chosen file or folder is called. */
+const TITLED_BY_FILE: Facts = {
+  "": ["content"],
+  "entity.properties": ["calendar_name", "name"],
+  original: ["calendarName"],
+};
+
+/** What the file is and refers to. The texts in it tell of their changes themselves. */
+const FILE_AS_A_WHOLE: Facts = {
+  "": ["component_entities"],
+  "entity.properties": ["file_size", "hash", "size_bytes"],
+  original: ["sizeBytes"],
+  processed_data: ["fileSize", "resourceUri", "sha256"],
+};
+
+const CHOSEN_FOLDER = "chosen folder";
+const READ_FILE = "file with texts";
+
+/** What only counts as such in blocks of this kind. */
 export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Map([
+  ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
+  [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   // The text tells how it looks.
   [AppleNotes.content, ["rawContent"]],
   ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),
@@ -130,6 +163,16 @@ export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Ma
     Twitter.group_collection,
   ].map((subtype) => [subtype, listPlaces(DESCRIBED_SUMS)] as const),
 ]);
+
+/** What a block is about, and whether it stands for a folder or file of which more is known. */
+export function kindsOf({ entity, isRoot, processed_data }: BlockMetadata): readonly string[] {
+  const { subtype, properties } = entity ?? {};
+  const { hasExtractedText = properties?.has_extracted_text } = (processed_data?.documentStats ?? {}) as {
+    readonly hasExtractedText?: unknown;
+  };
+  const kinds = { [subtype ?? ""]: subtype, [CHOSEN_FOLDER]: isRoot, [READ_FILE]: hasExtractedText };
+  return Object.keys(kinds).filter((kind) => kinds[kind]);
+}
 
 function listPlaces(facts: Facts): string[] {
   return Object.entries(facts).flatMap(([place, names]) =>

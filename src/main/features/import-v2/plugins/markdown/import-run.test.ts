@@ -32,7 +32,7 @@ it("finds nothing new in a folder that was copied, renamed or synchronised, and 
 
   writeFileSync(join(copy, "places/Kyoto.md"), "Temples\n\n- one\n- three");
   const third = await importNotes(vault, copy, datastoreGuid);
-  expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 1 });
+  expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 0, blocksDeleted: 1 });
   expect(readFileSync(join(folder, "places/Kyoto.md"), "utf8")).toBe(NOTES["places/Kyoto.md"]);
 });
 
