@@ -15,6 +15,11 @@ beforeEach(async () => {
   folder = join(vault.folder, "exports");
 });
 
+const calendar = (...titles: readonly string[]) =>
+  ["BEGIN:VCALENDAR", ...titles.map(appointment), "END:VCALENDAR"].join("\r\n");
+const appointment = (title: string) =>
+  `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
+
 const notebook = (...titles: readonly string[]) => writeEnex(titles.map((title) => ({ title })));
 
 async function importFiles(kind: string, names: readonly string[], datastoreId?: string) {
@@ -31,6 +36,12 @@ function entries(): Readonly<Record<string, unknown>> {
   );
   return Object.fromEntries(rows.map(({ content, file }) => [content, JSON.parse(file ?? "null")]));
 }
+
+const appointments = () =>
+  vault.client.db.all(
+    `SELECT calendar.content AS calendar, group_concat(event.content, ' ' ORDER BY event.sequence) AS events
+     FROM block AS event JOIN block AS calendar ON calendar._id = event.container GROUP BY 1 ORDER BY 1`,
+  );
 
 /** Earlier versions did not note the files of entries. */
 function forgetFiles(): void {
@@ -136,10 +147,6 @@ describe("an update from one of two notebooks", () => {
 });
 
 it("knows the appointments of an older vault by their calendar", async () => {
-  const calendar = (...titles: readonly string[]) =>
-    ["BEGIN:VCALENDAR", ...titles.map(appointment), "END:VCALENDAR"].join("\r\n");
-  const appointment = (title: string) =>
-    `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
   writeFiles(folder, {
     "Work.ics": calendar("Talk", "Trip"),
     "Home.ics": calendar("Gym"),
@@ -202,21 +209,25 @@ it.each([
   ["doesn't know", ["Party"]],
   ["doesn't know", ["Gym"]],
 ])("leaves an invitation in the calendar of another file: the vault %s files, %s", async (what, before) => {
-  const calendar = (...titles: readonly string[]) =>
-    ["BEGIN:VCALENDAR", ...titles.map(appointment), "END:VCALENDAR"].join("\r\n");
-  const appointment = (title: string) =>
-    `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
   writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar(...before) });
   const { datastoreId } = await importFiles("ics-calendar", ["Home.ics", "Work.ics"]);
   if (what !== "knows") forgetFiles();
   writeFiles(folder, { "Work.ics": calendar("Party") });
   await importFiles("ics-calendar", ["Work.ics"], datastoreId);
-  const events = vault.client.db.all(
-    `SELECT calendar.content AS calendar, group_concat(event.content, ' ' ORDER BY event.sequence) AS events
-     FROM block AS event JOIN block AS calendar ON calendar._id = event.container GROUP BY 1 ORDER BY 1`,
-  );
-  expect(events).toEqual([
+  expect(appointments()).toEqual([
     { calendar: "Home", events: "Party Tea Tax" },
     { calendar: "Work", events: "Party" },
   ]);
+});
+
+it("has an invitation in each of two calendars that were always imported alone", async () => {
+  writeFiles(folder, { "Home.ics": calendar("Party", "Tea", "Tax"), "Work.ics": calendar("Party", "Talk") });
+  const { datastoreId } = await importFiles("ics-calendar", ["Home.ics"]);
+  for (const name of ["Work.ics", "Home.ics"]) {
+    await importFiles("ics-calendar", [name], datastoreId);
+    expect(appointments()).toEqual([
+      { calendar: "Home", events: "Party Tea Tax" },
+      { calendar: "Work", events: "Party Talk" },
+    ]);
+  }
 });

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
 import { type CalendarEvent, readDate } from "./calendar-records.ts";
 import { normalizeIcsText } from "./ics-text.ts";
@@ -10,28 +11,55 @@ const EVENT_HASH_LENGTH = 12;
 export const uidOfCalendar = (calendarName: string, archiveName: string): string =>
   `${normalizeForSourceUid(calendarName)}-${generateShortHash(archiveName)}`;
 
-/** Names the events of one calendar. Several files may hold the same event. */
-export class EventUids {
-  readonly #calendarUid: string;
-  readonly #isOnlyFile: boolean;
-  readonly #numbered = new NumberedUids();
+interface EventUidsOptions {
+  readonly calendarUid: string;
+  readonly events: readonly CalendarEvent[];
+  readonly isOnlyFile: boolean;
+  readonly knownBlocks: KnownBlocks | undefined;
+}
 
-  constructor(calendarUid: string, isOnlyFile: boolean) {
-    this.#calendarUid = calendarUid;
-    this.#isOnlyFile = isOnlyFile;
+/** Names the events of one calendar. Several files may hold the same event, also if each is imported alone. */
+export class EventUids {
+  readonly #options: EventUidsOptions;
+  readonly #numbered = new NumberedUids();
+  readonly #otherCalendars = new Map<string, boolean>();
+
+  constructor(options: EventUidsOptions) {
+    this.#options = options;
   }
 
   buildEventSourceUid({ uid, summary, start, end }: CalendarEvent): string {
-    const own = normalizeIcsText(uid).trim();
-    if (own) return this.#isOnlyFile ? own : `${this.#calendarUid}::${own}`;
+    const { calendarUid } = this.#options;
+    const own = ownUidOf({ uid });
+    if (own) return this.#isAloneWith(own) ? own : `${calendarUid}::${own}`;
     const dates = [start, end].map((date) =>
       // A day begins at another time once the computer is in another time zone.
       date?.dateOnly ? date.toDateString() : (readDate(date)?.toISOString() ?? ""),
     );
     const hash = generateShortHash([normalizeIcsText(summary), ...dates].join("|"), EVENT_HASH_LENGTH);
-    return this.#numbered.next(`${this.#calendarUid}::event-${hash}`).uid;
+    return this.#numbered.next(`${calendarUid}::event-${hash}`).uid;
+  }
+
+  #isAloneWith(own: string): boolean {
+    const { calendarUid, isOnlyFile, knownBlocks } = this.#options;
+    if (!isOnlyFile || knownBlocks?.find(`${calendarUid}::${own}`)) return false;
+    const holder = knownBlocks?.find(own)?.container;
+    return !holder || holder === calendarUid || !this.#isOtherCalendar(holder);
+  }
+
+  /** A newer file of the same calendar may have another name, but holds most of its events. */
+  #isOtherCalendar(holder: string): boolean {
+    const known = this.#otherCalendars.get(holder);
+    if (known !== undefined) return known;
+    const { events, knownBlocks } = this.#options;
+    const shared = events.filter((event) => knownBlocks!.find(ownUidOf(event))?.container === holder);
+    const isOther = shared.length < knownBlocks!.countChildren(holder) / 2;
+    this.#otherCalendars.set(holder, isOther);
+    return isOther;
   }
 }
+
+const ownUidOf = ({ uid }: Pick<CalendarEvent, "uid">): string => normalizeIcsText(uid).trim();
 
 const normalizeForSourceUid = (name: string): string =>
   name

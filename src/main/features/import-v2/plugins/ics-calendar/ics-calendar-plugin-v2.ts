@@ -142,7 +142,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
     const state = this.#state;
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
-    const uids = new EventUids(calendarUid, state.icsFiles.length === 1);
+    const isOnlyFile = state.icsFiles.length === 1;
+    const uids = new EventUids({ calendarUid, events, isOnlyFile, knownBlocks: context.knownBlocks });
     for (const uid of unreadUids) {
       const sourceUid = uid ? uids.buildEventSourceUid({ uid }) : calendarUid;
       this.#skipEvent(uid, sourceUid, "It is damaged", context);
