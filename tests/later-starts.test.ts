@@ -1,8 +1,12 @@
-import { existsSync, globSync, renameSync } from "node:fs";
+import { existsSync, globSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { expect, it } from "vitest";
 import { NavigationRendererChannel } from "../shared/channels/navigation.ts";
 import { UserServiceIpcChannel } from "../shared/channels/users.ts";
+import { fillEarlyVault } from "../src/main/database/vault/migrations/testing/early-vault.ts";
+import { earlyVault } from "../src/main/database/vault/migrations/testing/open-vault.ts";
+import { vaultDatabasePath } from "../src/main/database/vault/probe-vault-database.ts";
 import { ask } from "./support/ask.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -66,3 +70,45 @@ it("A vault whose drive is away is shown without it, and nothing is put in its p
   await after.click("button", "Try again");
   await expect.poll(() => after.examine("dialog", /can’t be reached/)).toBeUndefined();
 });
+
+it("A vault that can't be brought up to date stays closed until that works, and the others open", async () => {
+  const first = startApplication();
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.click("button", "Vault: My Vault");
+  await before.click("menuitem", "New vault");
+  await before.fill("Name", "Letters");
+  await before.click("button", "Create vault");
+  await before.find("button", "Vault: Letters");
+  first.process.kill("SIGKILL");
+  await first.ended;
+  const { userDataFolder } = first;
+  const mine = putEarlyVault(userDataFolder, "My Vault", 38);
+  fillEarlyVault(mine);
+  mine.raw.unsafeMode().exec("DELETE FROM fts_block_config");
+  mine.raw.close();
+  const letters = putEarlyVault(userDataFolder, "Letters", 33);
+  // In the way of version 34.
+  letters.run("CREATE TABLE event_rewind (note TEXT)");
+
+  const ada = new Person(await startApplication({ userDataFolder }).mainPage());
+  await ada.read("This vault could not be brought up to date");
+  await ada.read("The database says: no such column: datastore.");
+  letters.run("DROP TABLE event_rewind");
+  await ada.click("button", "Try again");
+  await ada.read("Bring in your first records");
+
+  await ada.click("button", "Vault: Letters");
+  await ada.click("menuitemradio", "My Vault");
+  await ada.find("link", /^Mail/);
+});
+
+/** In place of the database that the vault has. */
+function putEarlyVault(userDataFolder: string, name: string, version: number) {
+  const actors = new Database(join(userDataFolder, "config/database/actors.db"), { readonly: true });
+  const id = actors.prepare<[string], string>("SELECT id FROM vaults WHERE name = ?").pluck().get(name)!;
+  actors.close();
+  const path = vaultDatabasePath(userDataFolder, id);
+  for (const ending of ["", "-wal", "-shm"]) rmSync(path + ending, { force: true });
+  return earlyVault(version, path);
+}
