@@ -1,7 +1,6 @@
 import type { AbstractBasePlugin } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
-import type { XArchiveMediaFile } from "./archive-media.ts";
 import type { Conversation, DirectMessage, Tweet } from "./archive-records.ts";
 import { readArchiveTime } from "./archive-time.ts";
 import {
@@ -18,8 +17,7 @@ import {
 } from "./container-entities.ts";
 import { DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./conversation-list.ts";
 import { extractDMEntity, extractTweetEntity, type XArchiveOwner } from "./item-entities.ts";
-import { toAttachment } from "./media-entities.ts";
-import type { MediaLinks } from "./media-links.ts";
+import { enrichComponentEntitiesWithResourceUris, type MediaLinks, type ShownFile } from "./media-links.ts";
 
 const ROOT_UID = "twitter-export-root";
 const FEED_UID = "twitter-main-feed";
@@ -70,10 +68,10 @@ export class ArchiveBlocks {
   }
 
   buildTweetBlock(tweet: Tweet, id: string, index: number): PluginBlockOutput {
-    const files = this.#media.filesOf("tweet", id);
+    const files = this.#media.filesOf("tweet", id, id);
     const { component_entities, ...described } = extractTweetEntity(
       tweet,
-      files.map(toAttachment),
+      files.map(({ attachment }) => attachment),
       this.#owner,
     );
     const { created_at, retweeted, favorite_count, retweet_count } = tweet;
@@ -83,7 +81,7 @@ export class ArchiveBlocks {
       metadata: {
         ...described,
         original: { id_str: id, created_at, retweeted, favorite_count, retweet_count },
-        ...this.#describeMedia("tweet", id, files, component_entities),
+        ...describeMedia("tweet", files, component_entities),
       },
     });
   }
@@ -155,44 +153,42 @@ export class ArchiveBlocks {
     place: MessagePlace,
   ): PluginBlockOutput {
     const isGroup = kind === "group";
-    const files = this.#media.filesOf(isGroup ? "dm-group" : "dm", id);
-    const { component_entities, ...described } = extractDMEntity(message, files.map(toAttachment), isGroup);
+    const uid = `${kind}-message-${id}`;
+    const files = this.#media.filesOf(isGroup ? "dm-group" : "dm", id, uid);
+    const attachments = files.map(({ attachment }) => attachment);
+    const { component_entities, ...described } = extractDMEntity(message, attachments, isGroup);
     const { senderId, recipientId, createdAt } = message;
     const time = readArchiveTime(createdAt);
-    const uid = `${kind}-message-${id}`;
     return this.#createBlock(uid, message.text, {
       ...{ ctime: time, mtime: time, ...place },
       metadata: {
         ...described,
         original: { id, senderId, recipientId, createdAt },
-        ...this.#describeMedia(`${kind}-message`, uid, files, component_entities),
+        ...describeMedia(`${kind}-message`, files, component_entities),
       },
     });
   }
+}
 
-  #describeMedia(
-    blockType: string,
-    uid: string,
-    files: readonly XArchiveMediaFile[],
-    entities: readonly EmbeddedEntity[] = [],
-  ) {
-    const hasMedia = files.length > 0;
-    const enriched = this.#media.enrichComponentEntitiesWithResourceUris(entities, files, uid);
-    const hashes = enriched.flatMap(({ entity_properties }) => entity_properties.sha256 ?? []);
-    const resourceRefs = [...new Set(hashes)];
-    return {
-      ...(hasMedia && { component_entities: enriched }),
-      processed_data: {
-        blockType,
-        datasource: "x-twitter",
-        ...(hasMedia && { attachments: files.map(toAttachment) }),
-      },
-      display_metadata: {
-        ...{ shouldDisplay: true, blockType, hasMedia },
-        ...(resourceRefs.length > 0 && { resourceRefs }),
-      },
-    };
-  }
+function describeMedia(
+  blockType: string,
+  files: readonly ShownFile[],
+  entities: readonly EmbeddedEntity[] = [],
+) {
+  const hasMedia = files.length > 0;
+  const resourceRefs = [...new Set(files.flatMap(({ stored }) => stored?.sha256 ?? []))];
+  return {
+    ...(hasMedia && { component_entities: enrichComponentEntitiesWithResourceUris(entities, files) }),
+    processed_data: {
+      blockType,
+      datasource: "x-twitter",
+      ...(hasMedia && { attachments: files.map(({ attachment }) => attachment) }),
+    },
+    display_metadata: {
+      ...{ shouldDisplay: true, blockType, hasMedia },
+      ...(resourceRefs.length > 0 && { resourceRefs }),
+    },
+  };
 }
 
 const describePlace = ({ first, last }: ConversationSpan, container: string, sequence: number) => ({

@@ -134,7 +134,7 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
 
   async *#buildBlocks(archive: XArchive, context: PluginContext): AsyncGenerator<PluginBlockOutput> {
     const { tweets, directMessages, groupMessages, media, owner } = archive;
-    const mediaLinks = new MediaLinks(media);
+    const mediaLinks = new MediaLinks(media, context.knownBlocks);
     this.#state.mediaLinks = mediaLinks;
     const blocks = new ArchiveBlocks(this.createBlock.bind(this), mediaLinks, owner);
     yield blocks.buildArchiveRootBlock(countItems(archive), media.files.length);
