@@ -65,6 +65,14 @@ it.each([
   ],
   ["the checksum of a document whose texts tell what is new", facts(file("a", true), file("b", true))],
   ["how the chosen folder is called", renameFolder(true)],
+  ["accents that are written in another way", [change("content", "Caf\u00e9", "Cafe\u0301")]],
+  [
+    "that a link leads to a note which lies elsewhere",
+    facts(
+      { component_entities: [{ entity_properties: { target_uid: "inbox/a.md" } }] },
+      { component_entities: [{ entity_properties: { target_uid: "archive/a.md" } }] },
+    ),
+  ],
   [
     "links that stand elsewhere in the text",
     facts(

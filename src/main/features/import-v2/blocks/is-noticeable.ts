@@ -45,13 +45,13 @@ function isNoticeableChange(
   if (UNNOTICED_PROPERTIES.includes(property) || isPassedOver(property)) return false;
   // Of a paragraph of Apple Notes, the text also says where that stands.
   const isParagraph = property === "content" && String(newValue).startsWith('{"text":');
-  if (property !== "metadata" && !isParagraph) return true;
+  if (property !== "metadata" && !isParagraph) return !looksAlike(oldValue, newValue);
   const [old, fresh] = [oldValue, newValue].map((json) => parseRecord(String(json)));
   return isOther(old, fresh, isParagraph ? property : "", isPassedOver);
 }
 
 function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsUnnoticed): boolean {
-  if (old === fresh || isPassedOver(place)) return false;
+  if (looksAlike(old, fresh) || isPassedOver(place)) return false;
   const areLists = Array.isArray(old) && Array.isArray(fresh) && old.length === fresh.length;
   // A record that is missing tells as much as an empty one.
   const records = areLists ? [old, fresh] : [old ?? {}, fresh ?? {}].filter(isRecord);
@@ -62,6 +62,11 @@ function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsUn
     return isOther(before[name], after[name], place ? `${place}.${inner}` : inner, isPassedOver);
   });
 }
+
+/** Systems write the same accents in different ways. */
+const looksAlike = (old: unknown, fresh: unknown): boolean =>
+  old === fresh ||
+  (typeof old === "string" && typeof fresh === "string" && old.normalize() === fresh.normalize());
 
 function matchPlaces(places: readonly string[]): IsUnnoticed {
   const [exact, deep] = [new Set<string>(), [] as string[][]];

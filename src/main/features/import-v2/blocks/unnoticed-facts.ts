@@ -32,6 +32,8 @@ const POSITIONS: Facts = {
  */
 const FILES: Facts = {
   "": ["documentVersion", "sourceFile"],
+  // The note that a link leads to.
+  "component_entities.*.entity_properties": ["target_uid"],
   "entity.properties": [
     ...["file_name", "folder", "location.uri", "notebook", "rootPath"],
     ...["source_file_name", "source_file_names", "source_mode", "source_name", "calendar_product_id"],
