@@ -79,9 +79,10 @@ export class RewrittenTexts {
         if (this.#lasting?.has(record)) continue;
         if (diff_type === "deleted") this.#deleted.set(sourceUid, record);
         const siblings = diff_type === "added" ? added : diff_type === "deleted" ? deleted : undefined;
-        const known = siblings?.get(container);
+        const place = (diff_type === "deleted" && this.#lasting?.nameNow(container)) || container;
+        const known = siblings?.get(place);
         if (known) known.push(record);
-        else siblings?.set(container, [record]);
+        else siblings?.set(place, [record]);
       }
     }
     for (const [container, came] of added) this.#pair(came, deleted.get(container) ?? []);

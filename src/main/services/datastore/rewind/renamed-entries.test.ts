@@ -52,14 +52,25 @@ function makeDear(): void {
   addRow(db, "tag_item_block", { tag_id: addRow(db, "tag", {}), block_id });
 }
 
+async function readLatestChanges(guid: string) {
+  const datastoreDir = join(vault.folder, "datastores", guid);
+  const eventSequence = Math.max(...(await listEventSequences(datastoreDir)));
+  const page = await readChanges({ ...locateNotes(vault, guid), datastoreDir, eventSequence, limit: 99 });
+  return page.found ? page.changes : [];
+}
+
 it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed folder: %s", async (kind) => {
   const { datastoreGuid: guid = "" } = await importInThread(vault, kind, notes);
   makeDear();
   const first = blocks();
   renameSync(join(notes, "inbox"), join(notes, "archive"));
-  writeFiles(notes, { "archive/note 3.md": textOf(3).replace("Two", "Three") });
+  writeFiles(notes, { "archive/note 3.md": textOf(3).replace("day", "this day") });
   const { statistics } = await importInThread(vault, kind, notes, guid);
   expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 1 });
+  const told = (await readLatestChanges(guid)).map(
+    ({ parts }) => parts.find(({ kind }) => kind === "new")?.text,
+  );
+  expect(told).toEqual([...(kind === "filesystem" ? ["archive"] : []), "this "]);
   expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`archive/${DEAR}`) });
 
   writeFiles(notes, { [`archive/${DEAR}`]: "# Edited" });
@@ -88,10 +99,7 @@ it("tells of notes that lie in another folder, but not of all in a folder that i
   const { datastoreGuid: guid = "" } = await importInThread(vault, "markdown", notes);
   const update = async () => {
     const { activity } = (await importInThread(vault, "markdown", notes, guid)).statistics;
-    const datastoreDir = join(vault.folder, "datastores", guid);
-    const eventSequence = Math.max(...(await listEventSequences(datastoreDir)));
-    const page = await readChanges({ ...locateNotes(vault, guid), datastoreDir, eventSequence, limit: 99 });
-    const told = page.found ? page.changes.map(({ sourceUid, others }) => [sourceUid, others[0]]) : [];
+    const told = (await readLatestChanges(guid)).map(({ sourceUid, others }) => [sourceUid, others[0]]);
     expect(activity).toMatchObject({ blocksAdded: 0, blocksModified: told.length, blocksDeleted: 0 });
     return told;
   };
