@@ -18,10 +18,9 @@ export class DownloadClock {
     return this.#expiry.signal;
   }
 
-  /** The pause is one that the service has asked for. */
-  restart(pauseMs = 0): void {
+  restart(): void {
     this.stop();
-    this.#remainingMs = this.#limitMs + pauseMs;
+    this.#remainingMs = this.#limitMs;
     this.#goOn();
   }
 

@@ -71,11 +71,12 @@ it("waits for a lost connection once a page has arrived, until the time is up", 
   expect(await next()).toEqual([lost, 5]);
 });
 
-it("waits as often and as long as the service asks for it, but not for hours", async () => {
+it("waits for a service that takes no more requests, but not for hours", async () => {
   const { next, fail, waits } = startDownload();
+  await next();
   fail(refuse(60));
-  setTimeout(fail, 20 * MINUTE_MS);
-  expect(await next()).toEqual(["page", 22]);
+  setTimeout(fail, 2 * MINUTE_MS);
+  expect(await next()).toEqual(["page", 4]);
   expect(waits).toContain("Waiting until the service takes more requests");
 
   const tomorrow = refuse(86_400);

@@ -6,19 +6,15 @@ import { type RetryContext, RetryHandler, type RetryOptions } from "../../../cor
 import { TimeoutError } from "../../../core/errors/timeout-error.ts";
 import type { DownloadClock } from "./download-clock.ts";
 
-/** Meanwhile nothing else is imported into the vault. */
-const LONGEST_REFUSAL_MS = 3_600_000;
-
 /**
- * Asks a service for one page after the other, and lets none that has arrived be lost for a broken connection or for a
- * service that takes no more requests for a while.
+ * Asks a service for one page after the other. Once one has arrived, a broken connection, or a service that takes no more
+ * requests for a while, is waited for until the time for the next page is up.
  */
 export class DownloadRetryHandler extends RetryHandler {
   readonly #clock: DownloadClock;
   /** Without a message, the import goes on. */
   readonly #tellWait: (message?: string) => void;
   #hasPages = false;
-  #lastPageAt = performance.now();
 
   constructor(maxRetries: number, clock: DownloadClock, tellWait: (message?: string) => void) {
     super({ maxRetries });
@@ -31,16 +27,17 @@ export class DownloadRetryHandler extends RetryHandler {
     context: RetryContext,
     options: RetryOptions = {},
   ): Promise<Page> {
+    const isWaitedOut = (error: unknown) => this.#hasPages && describeWait(error) !== undefined;
     let lastFailure: unknown;
     const onRetry: RetryOptions["onRetry"] = (error, attempt, delayMs) => {
       lastFailure = error;
-      this.#wait(error);
+      if (isWaitedOut(error)) this.#tellWait(describeWait(error));
       options.onRetry?.(error, attempt, delayMs);
     };
-    const isWaitedOut = (error: unknown) => this.#isWaitedOut(error);
     try {
       const page = await super.executeWithContext(fetchPage, context, { ...options, onRetry, isWaitedOut });
-      this.#takePage();
+      this.#hasPages = true;
+      this.#clock.restart();
       if (lastFailure) this.#tellWait();
       return page;
     } catch (error) {
@@ -49,30 +46,12 @@ export class DownloadRetryHandler extends RetryHandler {
       throw (isTimeUp && lastFailure) || error;
     }
   }
-
-  #takePage(): void {
-    this.#hasPages = true;
-    this.#lastPageAt = performance.now();
-    this.#clock.restart();
-  }
-
-  #isWaitedOut(error: unknown): boolean {
-    if (isRefusal(error)) {
-      const refusedMs = performance.now() - this.#lastPageAt + (error.retryAfterMs ?? 0);
-      return refusedMs < LONGEST_REFUSAL_MS;
-    }
-    return this.#hasPages && isLostConnection(error);
-  }
-
-  #wait(error: unknown): void {
-    if (!this.#isWaitedOut(error)) return;
-    if (isRefusal(error)) this.#clock.restart(error.retryAfterMs);
-    this.#tellWait(isRefusal(error) ? SERVICE_WAITS.TOO_MANY_REQUESTS : SERVICE_WAITS.CONNECTION);
-  }
 }
 
-const isRefusal = (error: unknown): error is HttpError => error instanceof HttpError && error.isRateLimited;
-
-/** Over a connection that is gone, some requests fail and others get no answer. */
-const isLostConnection = (error: unknown): boolean =>
-  error instanceof NetworkError || error instanceof TimeoutError;
+/** Nothing for failures that don't pass by themselves. */
+function describeWait(error: unknown): string | undefined {
+  if (error instanceof HttpError && error.isRateLimited) return SERVICE_WAITS.TOO_MANY_REQUESTS;
+  // Over a connection that is gone, some requests fail and others get no answer.
+  const isLostConnection = error instanceof NetworkError || error instanceof TimeoutError;
+  return isLostConnection ? SERVICE_WAITS.CONNECTION : undefined;
+}
