@@ -46,7 +46,7 @@ const FILES: Facts = {
   processed_data: [
     ...["archiveName", "attachments.*.localPath", "fileName", "folderPath", "folder_path"],
     ...["parent_folder_path", "relativePath", "sourceFileName", "sourceMode", "source_file"],
-    ...["browser_channel", "browser_family", "browser_id", "browser_label"],
+    ...["browser_channel", "browser_family", "browser_id", "browser_label", "diagnostics.*.nodePath"],
     ...["profile_label", "profile_name", "profile_path", "user_data_path"],
   ],
 };

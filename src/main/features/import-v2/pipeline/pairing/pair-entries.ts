@@ -67,10 +67,14 @@ const digestTexts = ({ blocks, unmatched, entries }: Side, other: Side) => `
   ) AS found
   WHERE entry.uid = found.entry`;
 
+// Many bookmarks are called "Login".
+const TITLE =
+  "own.content || coalesce(iif(json_valid(own.metadata), own.metadata ->> '$.entity.properties.url', ''), '')";
+
 const digestTitles = ({ blocks, entries }: Side) => `
   UPDATE ${entries} AS entry
-  SET text = coalesce(entry.checksum, iif(entry.type <> 'File', digest(own.content), NULL)),
-    characters = iif(entry.checksum IS NULL, length(own.content), ${TELLING_LENGTH})
+  SET text = coalesce(entry.checksum, iif(entry.type <> 'File', digest(${TITLE}), NULL)),
+    characters = iif(entry.checksum IS NULL, length(${TITLE}), ${TELLING_LENGTH})
   FROM ${blocks} AS own WHERE own.id = entry.id AND entry.texts = 0`;
 
 const unpairedEntries = (condition: string) => (side: Side) =>

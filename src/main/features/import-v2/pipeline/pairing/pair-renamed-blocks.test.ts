@@ -22,6 +22,10 @@ const contact = (full_name: string, original = {}): Item => ({
   metadata: { ...ofType("Contact", { full_name }), original },
 });
 const file = (hash: string): Item => ({ metadata: ofType("File", { hash }) });
+const bookmark = (url: string): Item => ({
+  ...{ content: "Login", day: 1 },
+  metadata: ofType("Bookmark", { url }),
+});
 const folder = (container: string | null = null): Item => ({ is_entry: false, is_boundary: true, container });
 const note = (text: string, container: string | null = null): Item => ({ texts: [text], container });
 
@@ -101,6 +105,7 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     { a: "c", b: "d" },
   ],
   ["files of the same bytes", { a: file("12"), b: file("34") }, { c: file("34"), d: file("56") }, { b: "c" }],
+  ["bookmarks of one address", { a: bookmark("x"), b: bookmark("y") }, { c: bookmark("y") }, { b: "c" }],
   ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
   ["a name that two contacts bear", { a: contact("Ann") }, { b: contact("Ann"), c: contact("Ann") }, {}],
   ["contacts with other ids", { a: contact("Ann", { uid: "1" }) }, { b: contact("Ann", { uid: "2" }) }, {}],
