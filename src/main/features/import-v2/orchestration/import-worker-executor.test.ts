@@ -1,4 +1,5 @@
 import { fileURLToPath } from "node:url";
+import type { MessagePort } from "node:worker_threads";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { findLongWrite } from "../../../database/long-writes.ts";
@@ -47,12 +48,16 @@ it("has what people changed meanwhile written when its thread dies in the middle
   const vault = connectionManager.getConnection("vault.db");
   vault.run("CREATE TABLE names (name TEXT)");
   const path = vault.raw.name;
-  const execution = createExecutor().run("die-writing", undefined, path);
-  await vi.waitFor(() => expect(findLongWrite(path)?.write).toMatchObject({ work: "import" }));
-  const change = writeWithoutStalling(
-    () => vault,
-    () => vault.run("INSERT INTO names VALUES ('Mail')"),
-  );
+  let change: Promise<unknown> | undefined;
+  const changeWhileWriting = (port: MessagePort) => {
+    expect(findLongWrite(path)?.write).toMatchObject({ work: "import" });
+    change = writeWithoutStalling(
+      () => vault,
+      () => vault.run("INSERT INTO names VALUES ('Mail')"),
+    );
+    port.postMessage("go on");
+  };
+  const execution = createExecutor().run("die-writing", changeWhileWriting, path);
   await expect(execution).rejects.toThrow();
   await change;
   expect(vault.get("SELECT name FROM names")).toEqual({ name: "Mail" });

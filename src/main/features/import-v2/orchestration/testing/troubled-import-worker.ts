@@ -1,6 +1,5 @@
 // A worker script for tests: it fails in the way that its task says.
 import { once } from "node:events";
-import { setTimeout as wait } from "node:timers/promises";
 import Database from "better-sqlite3";
 import { emptyImportStatistics } from "../../../../../../shared/imports/import-statistics.ts";
 import type { CommitGateAbort } from "../../pipeline/import-progress-messages.ts";
@@ -18,8 +17,6 @@ export interface TroubledTask {
     | "ask-for-gate"
     | "log";
 }
-
-const TIME_TO_WRITE_MS = 300;
 
 export default async function troubledImportWorker(task: ImportWorkerTask): Promise<unknown> {
   const port = task._progressPort!;
@@ -41,7 +38,8 @@ export default async function troubledImportWorker(task: ImportWorkerTask): Prom
     case "die-writing":
       new Database(task.executionContext.dbPath).exec("BEGIN IMMEDIATE");
       port.postMessage({ type: "writing", isWriting: true });
-      await wait(TIME_TO_WRITE_MS);
+      port.postMessage({ type: "commit-gate-request" });
+      await once(port, "message");
       return process.exit(1);
     case "fail":
       return fail("Too much would go", "MASS_DELETION_BLOCKED");
