@@ -12,6 +12,7 @@ export const OTTER_DOCX: ImportableDatasource = {
     supportedTypes: ["docx"],
     supportsDirectory: true,
     supportsMultipleFiles: false,
+    isInParts: true,
     guide: {
       brings: "Your meetings with their transcripts, takeaways, recordings and pictures",
       steps: [

@@ -11,6 +11,7 @@ export const OTTER: ImportableDatasource = {
   importer: {
     supportedTypes: ["txt"],
     supportsDirectory: true,
+    isInParts: true,
     guide: {
       brings: "What was said in your meetings, with its speakers and times",
       steps: [

@@ -105,3 +105,13 @@ it("changes only what changed in the folder, wherever it lies", async () => {
   const third = await importInThread(vault, "otter", path, first.datastoreGuid);
   expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksModified: 1, blocksDeleted: 1 });
 });
+
+it("leaves the transcripts alone that came from another folder", async () => {
+  const vault = await createTestVault();
+  writeFiles(vault.folder, { "May/Sync.txt": "Yes", "May/Plan.txt": "No", "June/Sync 2.txt": "Maybe" });
+  const { datastoreGuid } = await importInThread(vault, "otter", join(vault.folder, "May"));
+  const { statistics } = await importInThread(vault, "otter", join(vault.folder, "June"), datastoreGuid);
+  expect(statistics).toMatchObject({
+    ...{ activity: { blocksAdded: 2, blocksDeleted: 0 }, missingParts: { names: ["May"] } },
+  });
+});

@@ -7,6 +7,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
+import { withSourceFile } from "../../shared/with-source-file.ts";
 import { type ExportFile, listExportFiles, toPortablePath } from "./list-export-files.ts";
 import { TranscriptAnalyzer } from "./transcript-analyzer.ts";
 import { buildTranscriptBlocks } from "./transcript-blocks.ts";
@@ -90,7 +91,8 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     const pieces = cutText(text, state.delimiters);
     const structureType = state.delimiters[0]?.structureType || "line";
     const transcript = { uid: uidOf(relativePath), fileName: name, text, pieces, structureType };
-    for (const block of buildTranscriptBlocks(transcript)) {
+    const blocks = withSourceFile([...buildTranscriptBlocks(transcript)], folderNameOf(state, context));
+    for (const block of blocks) {
       const page = state.pages.add(toTempDbBlock(block));
       if (page) await this.#write(page, context);
     }
@@ -128,16 +130,14 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     };
   }
 
-  override async getSourceArchive({
-    fsApi,
-    logger,
-  }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+  override async getSourceArchive(context: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
+    const { logger } = context;
     const { sourcePath, sourceTotalSizeBytes: totalSizeBytes } = this.#state;
     if (!sourcePath) {
       logger.warn("[Otter] getSourceArchive called but no source path available");
       return undefined;
     }
-    const dirName = fsApi.basename(sourcePath) || "otter-export";
+    const dirName = folderNameOf(this.#state, context);
     logger.info("[Otter] getSourceArchive", { sourcePath, totalSizeBytes, dirName });
     return {
       type: "directory",
@@ -154,6 +154,9 @@ const startState = (sourcePath = "", delimiters = DEFAULT_DELIMITERS) => ({
   pages: new Pages<TempDbBlock>(),
   analyzer: new TranscriptAnalyzer(),
 });
+
+const folderNameOf = ({ sourcePath }: { sourcePath: string }, { fsApi }: PluginContext): string =>
+  fsApi.basename(sourcePath) || "otter-export";
 
 function folderOf({ source }: PluginInput["importInput"]): string {
   if (source.type !== "directory") throw new Error("Otter plugin requires a directory source");
