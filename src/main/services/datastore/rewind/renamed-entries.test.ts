@@ -68,7 +68,7 @@ it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed 
   const { statistics } = await importInThread(vault, kind, notes, guid);
   expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 1 });
   const told = (await readLatestChanges(guid)).map(
-    ({ parts }) => parts.find(({ kind }) => kind === "new")?.text,
+    ({ parts }) => parts.find((part) => part.kind === "new")?.text,
   );
   expect(told).toEqual([...(kind === "filesystem" ? ["archive"] : []), "this "]);
   expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`archive/${DEAR}`) });
