@@ -102,11 +102,12 @@ it.each([
 });
 
 it("looks into paragraphs of Apple Notes, whose texts say where they stand", () => {
-  const isNoticed = (oldText: string) => {
-    const changes = [{ ...paragraph(2), oldValue: paragraph(1, oldText).newValue }];
+  const isNoticed = (oldText: string, ...renaming: ReturnType<typeof change>[]) => {
+    const changes = [...renaming, { ...paragraph(2), oldValue: paragraph(1, oldText).newValue }];
     return isNoticeable({ changes, is_boundary: false, is_entry: false });
   };
   expect([isNoticed("Rye"), isNoticed("Spelt")]).toEqual([false, true]);
+  expect(isNoticed("Rye", change("source_uid", "a", "b"))).toBe(false);
 });
 
 it.each([

@@ -24,13 +24,15 @@ const isUnnoticedIn: ReadonlyMap<string, IsUnnoticed> = new Map(
  * notices tell of these alone.
  */
 export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): boolean {
+  // A block that is only parsed anew may name none.
+  if (changes.length === 0) return true;
   // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
   const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
-  if (isRenamedText) return changes.some(({ property }) => property === "content");
   const metadata = changes.find(({ property }) => property === "metadata")?.newValue;
   const isPassedOver = findPassedOver(parseRecord(String(metadata)));
-  // A block that is only parsed anew may name none.
-  return changes.length === 0 || changes.some((change) => isNoticeableChange(change, isPassedOver));
+  return changes.some(
+    (change) => (!isRenamedText || change.property === "content") && isNoticeableChange(change, isPassedOver),
+  );
 }
 
 function findPassedOver(metadata: BlockMetadata = {}): IsUnnoticed {

@@ -13,12 +13,13 @@ const POSITIONS: Facts = {
   content: ["paragraphIndex", "listNumber"],
   "component_entities.*": ["component_id", "position_in_content"],
   "entity.properties": [
-    ...["block_index", "column_index", "page_end", "page_start", "paragraph_index", "row_index"],
-    ...["sequence", "turn_index"],
+    ...["block_index", "column_index", "page_end", "page_start", "paragraph_index", "reminder_order"],
+    ...["row_index", "sequence", "turn_index"],
   ],
   original: [
     ...["ROWID", "Z_PK", "chat_ROWID", "message_ROWID", "lineNumber", "messageOrdinal", "order"],
-    ...[":block/order", "paragraph_index", "sequence", "sourceByteRange", "sourceOffset"],
+    ...[":block/order", "noteAttributes.reminderOrder", "paragraph_index", "sequence", "sourceByteRange"],
+    "sourceOffset",
   ],
   processed_data: [
     ...["native_id", "recordIndex", "rowID", "rowNumber", "sequence", "sourceFileIndex"],
@@ -40,20 +41,21 @@ const FILES: Facts = {
   ],
   original: [
     ...["archiveName", "fileName", "filename", "filepath", "folder", "folder_path", "otter", "prodid"],
-    ...["relativePath", "rootPath", "selectedDbPath", "selectedDbPaths", "sourceArchiveRef", "sourceFileId"],
-    ...["sourceFileName", "sourceFileNames", "sourceMode", "sourceName", "sourceRelativePath"],
+    ...["originalFolderPath", "relativePath", "rootPath", "selectedDbPath", "selectedDbPaths"],
+    ...["sourceArchiveRef", "sourceFileId", "sourceFileName", "sourceFileNames", "sourceMode"],
+    ...["sourceName", "sourceRelativePath"],
   ],
   processed_data: [
     ...["archiveName", "attachments.*.localPath", "fileName", "folderPath", "folder_path"],
-    ...["parent_folder_path", "relativePath", "sourceFileName", "sourceMode", "source_file"],
-    ...["browser_channel", "browser_family", "browser_id", "browser_label", "diagnostics.*.nodePath"],
-    ...["profile_label", "profile_name", "profile_path", "user_data_path"],
+    ...["original_folder_path", "parent_folder_path", "relativePath", "sourceFileName", "sourceMode"],
+    ...["source_file", "browser_channel", "browser_family", "browser_id", "browser_label"],
+    ...["diagnostics.*.nodePath", "profile_label", "profile_name", "profile_path", "user_data_path"],
   ],
 };
 
 /** When notes and files were written and exported, and when somebody looked at something last. */
 const TIMES: Facts = {
-  "component_entities.*.entity_properties": ["created_at", "modified_at"],
+  "component_entities.*.entity_properties": ["created_at", "modified_at", "updated_at"],
   "entity.properties": ["created_at", "last_visited", "modified_at", "revision", "updated_at"],
   normalized: ["createdAt", "modifiedAt", "revision"],
   original: [
@@ -62,7 +64,7 @@ const TIMES: Facts = {
     ...["created", "created_at", "date_last_used", "date_modified"],
     ...["first_opened_at", "lastUpdate", "last_moved_at", "last_opened_at", "last_read_message_timestamp"],
     ...["**.lastmodified", "meta_info.last_visited", "meta_info.last_visited_desktop"],
-    ...["parent_note_created", "parent_note_modified", "updated_at"],
+    ...["ast.**.updated", "parent_note_created", "parent_note_modified", "updated_at"],
     // With the time of the card and the program that wrote it. What people see of a card is told beside them.
     ...["rawUnfoldedLines", "unknownProperties"],
   ],
