@@ -11,6 +11,7 @@ import type { McpBridgeStatus, McpClientConfig } from "../../../../shared/mcp-br
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { actInActiveVault } from "../../database/vault/act-in-active-vault.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { VaultActionParts } from "../block-navigation/vault-action-parts.ts";
@@ -238,16 +239,4 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   #tell(event: string, details: object): void {
     this.publish(event, { ...details, timestamp: Date.now() });
   }
-}
-
-/** Programs outside work in the vault that the user has open. */
-function actInActiveVault(service: VaultActionParts["contextService"]): VaultActionParts["contextService"] {
-  return {
-    async getActiveUserContext(preferredVaultId) {
-      const vaults = findService(ServiceTokens.VaultSubsystem);
-      return service.getActiveUserContext(
-        preferredVaultId ?? (await vaults?.resolveActiveVaultId()) ?? undefined,
-      );
-    },
-  };
 }

@@ -3,6 +3,7 @@ import type { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { actInActiveVault } from "../../database/vault/act-in-active-vault.ts";
 import type { AgentSubSystem } from "../agent/agent-subsystem.ts";
 import { getFlagCache } from "../settings/flag-cache.ts";
 import { TerminalEngineAdapter } from "./engine/terminal-engine-adapter.ts";
@@ -31,7 +32,7 @@ export function createTerminalSubsystem(container: DIContainer): KestruneTermina
   });
   const search = new TerminalSearchService({
     logger,
-    contextService: container.resolve(ServiceTokens.ContextInfra).contextService,
+    contextService: actInActiveVault(container.resolve(ServiceTokens.ContextInfra).contextService),
     dbInfra: container.resolve(ServiceTokens.DatabaseInfra),
     readers: container.resolve(ServiceTokens.DataGridQuerySubsystem).readers,
   });
