@@ -67,8 +67,8 @@ it.each(["markdown", "filesystem"])("keeps what hangs on the notes of a renamed 
   writeFiles(notes, { "archive/note 3.md": textOf(3).replace("day", "this day") });
   const { statistics } = await importInThread(vault, kind, notes, guid);
   expect(statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 1 });
-  const told = (await readLatestChanges(guid)).map(
-    ({ parts }) => parts.find((part) => part.kind === "new")?.text,
+  const told = (await readLatestChanges(guid)).flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.kind === "new" ? part.text : [])),
   );
   expect(told).toEqual([...(kind === "filesystem" ? ["archive"] : []), "this "]);
   expect(dearNote()).toMatchObject({ uid: expect.stringContaining(`archive/${DEAR}`) });
