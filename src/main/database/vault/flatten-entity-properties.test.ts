@@ -9,7 +9,25 @@ it.each<[string, unknown, string]>([
   ["the same text once, trimmed", { a: " Ann ", b: "Ann\u00a0" }, "Ann"],
   ["lists with their lists", ["a", "b", ["a", "c"]], "a\nb\nc"],
   ["keys in their order", JSON.parse('{"2":"two","1":"one","b":"last"}'), "one\ntwo\nlast"],
-  ["dates", { sent: new Date(0), broken: new Date("?") }, "1970-01-01T00:00:00.000Z"],
+  ["no times", { sent: new Date(0), date: "2024-01-05T10:00:00.000Z", revision: "20121012T210525Z" }, ""],
+  [
+    "of a message only whose it is",
+    {
+      ...{ sender: "user5", sender_name: "Ann", channel: "telegram_chat_5", reply_to: "12" },
+      ...{ platform: "telegram", variant: "text" },
+    },
+    "Ann",
+  ],
+  [
+    "the addresses of people, but not what stands for them",
+    { sender: "self", participants: ["447700900110", "user", "ann@example.com"], role: "user" },
+    "447700900110\nann@example.com",
+  ],
+  [
+    "of a post its author's names",
+    { author: "2244994945", author_name: "Ann", mentions: ["bob"], platform: "twitter" },
+    "Ann\nbob",
+  ],
   [
     "numbers that people search for",
     { orderNumber: 4711, ISBN: 978, publication: { year: 1e21 } },

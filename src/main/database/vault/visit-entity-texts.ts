@@ -1,21 +1,21 @@
 import { isSearchableNumberPath } from "./is-searchable-number-path.ts";
+import { isSearchedProperty } from "./is-searched-property.ts";
 
 const MAX_DEPTH = 20;
 
-/** Names every searchable text in a block's entity properties, with the keys that lead to it. */
+/** Names every text in a block's entity properties by which searches find it, with the keys that lead to it. */
 export function visitEntityTexts(
   properties: unknown,
   found: (text: string, path: readonly string[]) => void,
 ): void {
+  const platform = isPlainObject(properties) ? properties.platform : undefined;
   const visit = (value: unknown, path: readonly string[], depth: number): void => {
     if (depth > MAX_DEPTH) return;
     if (typeof value === "string") {
       const text = value.trim();
-      if (text) found(text, path);
+      if (text && isSearchedProperty(text, path, platform)) found(text, path);
     } else if (typeof value === "number") {
-      if (Number.isFinite(value) && isSearchableNumberPath(path)) found(String(value), path);
-    } else if (value instanceof Date) {
-      if (!Number.isNaN(value.getTime())) found(value.toISOString(), path);
+      if (Number.isFinite(value) && isSearchableNumberPath(path)) visit(String(value), path, depth);
     } else if (Array.isArray(value)) {
       for (const element of value) visit(element, path, depth + 1);
     } else if (isPlainObject(value)) {

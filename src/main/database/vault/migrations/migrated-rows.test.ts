@@ -209,3 +209,31 @@ describe("version 32", () => {
     );
   });
 });
+
+describe("version 40", () => {
+  it("finds what somebody wrote, and leaves alone what a project's documents keep beside their text", async () => {
+    const vault = vaultBefore(40);
+    addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
+    const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
+      addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
+    const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
+    const message = addText("See you", "Ann\nuser5\ntelegram\ntext", { entity: { properties } });
+    const clause = addText("Rent", "", { original: { wordAst: { list: { label: "2.2" } } } });
+    const callout = addText("Wear shoes", "", { blockType: "callout", title: "Slippery deck" });
+    const post = addText(
+      "Salt &amp; pepper",
+      "",
+      { processed_data: { blockType: "tweet" } },
+      { annotations_text: "\uFFFCSalt & pepper" },
+    );
+    const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
+
+    await migrateTo(40, vault);
+
+    const find = (text: string) =>
+      vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
+    expect(["Ann", "text", "2.2", "slippery", "salt & pepper", "# Chapter"].map(find)).toEqual([
+      ...[[message], [], [clause], [callout], [post], [paragraph]],
+    ]);
+  });
+});

@@ -43,13 +43,14 @@ import {
   indexBlockProperties,
   indexBlockText,
   indexReadableText,
+  indexWhatPeopleSearch,
   readIndexedTextFromBlocks,
 } from "./steps/text-index-steps.ts";
 import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(40, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(41, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -91,6 +92,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexMailConversations,
   indexPostReplies,
   indexReadableText,
+  indexWhatPeopleSearch,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

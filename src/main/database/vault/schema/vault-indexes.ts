@@ -55,6 +55,14 @@ export const MISREAD_TEXT_CONDITION = ["content", "property_text"]
   )
   .join(" OR ");
 
+/** Stands in the metadata of a row or a cell. The text of their table holds theirs. */
+export const TABLE_PART = '"blockType":"table-';
+export const TABLE_PART_CONDITION = `instr(metadata, '${TABLE_PART}')`;
+
+/** What ChatGPT is told or remembers of somebody, which its exports repeat in each conversation. */
+export const INSTRUCTION_CONDITION = `(instr(metadata, '"message_type":"user_editable_context"')
+  OR instr(metadata, '"message_type":"model_editable_context"'))`;
+
 /** The indexes that a table's definition cannot express, or that are faster to build once the rows are there. */
 export const VAULT_INDEXES = {
   idx_block_datastore_source_uid:
@@ -106,6 +114,10 @@ export const VAULT_INDEXES = {
     WHERE ${POST_REPLY_CONDITION}`,
   idx_block_misread_text: `CREATE INDEX IF NOT EXISTS idx_block_misread_text ON block(_id)
     WHERE ${MISREAD_TEXT_CONDITION}`,
+  idx_block_table_part: `CREATE INDEX IF NOT EXISTS idx_block_table_part ON block(_id)
+    WHERE ${TABLE_PART_CONDITION}`,
+  idx_block_instruction: `CREATE INDEX IF NOT EXISTS idx_block_instruction ON block(_id)
+    WHERE ${INSTRUCTION_CONDITION}`,
 } as const;
 
 /** A datastore's packages are numbered; any number of its events may have written none. */

@@ -1,5 +1,4 @@
-import { flattenEntityProperties } from "../../../database/vault/flatten-entity-properties.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 
 /** Names the datastore made from the file that a block stands for. The application wrote it, not the importer. */
 const RESERVED_KEY = "relatedDatastore";
@@ -24,11 +23,4 @@ export function withoutReservedMetadataKey(metadata: string): PlainRecord | unde
   const record = parseRecord(metadata);
   if (record) delete record[RESERVED_KEY];
   return record;
-}
-
-/** The texts of a block's entity that a search should find. */
-export function extractPropertyText(metadata?: string | null): string {
-  const entity = parseRecord(metadata)?.entity;
-  if (!isRecord(entity) || !isRecord(entity.properties)) return "";
-  return flattenEntityProperties(entity.properties);
 }

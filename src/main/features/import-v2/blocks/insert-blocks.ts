@@ -1,8 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import { annotationColumns, insertBlockAnnotations } from "./block-annotations.ts";
 import { insertBlockDates } from "./block-dates.ts";
-import { extractPropertyText } from "./block-metadata.ts";
 import type { BlockPlace } from "./block-places.ts";
 import { isOrphan } from "./is-orphan.ts";
 import { toStructureType } from "./to-structure-type.ts";
@@ -54,7 +54,7 @@ function blockValues({ datastoreId }: WriteContext, row: WriteBlockRow, anchors:
   return [
     row.source_uid,
     row.content,
-    extractPropertyText(row.metadata),
+    propertyTextOf(row.metadata),
     row.sequence,
     row.ctime,
     row.mtime,

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
 import type { ImportEffect } from "../framework/import-effect.ts";
 import { deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
-import { extractPropertyText } from "./block-metadata.ts";
 import { type BlockSnapshot, restoreBlock } from "./block-snapshot.ts";
 import { stateOf } from "./state-of.ts";
 import { TypeIdResolver } from "./type-id-resolver.ts";
@@ -75,7 +75,7 @@ function rollbackBlockUpdate(effect: ImportEffect, vault: QueryConnection, repor
 /** What searches and filters read follows the restored columns. */
 function restoreDerivedText(restored: Record<string, unknown>, id: number, vault: QueryConnection): void {
   if ("metadata" in restored) {
-    const propertyText = extractPropertyText(restored.metadata as string | null);
+    const propertyText = propertyTextOf(restored.metadata as string | null);
     vault.run("UPDATE block SET property_text = ? WHERE _id = ?", propertyText, id);
   }
   const { annotations_blocks: blocks, annotations_marks: marks } = restored;

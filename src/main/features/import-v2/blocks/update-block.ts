@@ -1,8 +1,9 @@
+import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
 import type { BlockAnchors } from "./block-anchors.ts";
 import { annotationColumns, deleteBlockAnnotations, insertBlockAnnotations } from "./block-annotations.ts";
 import { deleteBlockDates, insertBlockDates } from "./block-dates.ts";
-import { extractPropertyText, preserveReservedMetadataKey } from "./block-metadata.ts";
+import { preserveReservedMetadataKey } from "./block-metadata.ts";
 import { isOrphan } from "./is-orphan.ts";
 import { reanchorDescendants } from "./reanchor-descendants.ts";
 import { toStructureType } from "./to-structure-type.ts";
@@ -71,7 +72,7 @@ function changedColumns(context: WriteContext, row: WriteBlockRow, changed: Read
     const { oldValue } = row.changes.find(({ property }) => property === "metadata")!;
     const oldMetadata = typeof oldValue === "string" ? oldValue : undefined;
     columns.metadata = preserveReservedMetadataKey(oldMetadata, row.metadata);
-    columns.property_text = extractPropertyText(columns.metadata);
+    columns.property_text = propertyTextOf(columns.metadata);
   }
   return columns;
 }

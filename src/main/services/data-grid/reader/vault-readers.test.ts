@@ -4,7 +4,11 @@ import { describe, expect, it, onTestFinished } from "vitest";
 import { createBridgeCodec } from "../../../../../shared/bridge-codec.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
-import { createBlockFts, createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
+import {
+  createBlockFts,
+  createVaultIndexes,
+  createVaultTables,
+} from "../../../database/vault/schema/create-vault-schema.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { VaultReaders } from "./vault-readers.ts";
@@ -15,6 +19,7 @@ async function openVault() {
   setUpConnection(raw);
   const vault = new QueryConnection(raw);
   createVaultTables(vault);
+  createVaultIndexes(vault);
   const readers = new VaultReaders();
   onTestFinished(async () => {
     await readers.shutdown();

@@ -82,6 +82,31 @@ describe("a search for what people type", () => {
   });
 });
 
+it.each(["honey", "honey milk", "ai"])(
+  "finds %s once in a table, and not in what ChatGPT is told",
+  (query) => {
+    const text = "Honey, milk and AI";
+    const vault = vaultWith([text, text, text, text, text, "Bread"]);
+    const describe = (id: number, processed_data: object, container: number | null) =>
+      vault.run(
+        "UPDATE block SET metadata = ?, container = ? WHERE _id = ?",
+        JSON.stringify({ processed_data }),
+        container,
+        id,
+      );
+    describe(1, { blockType: "table" }, null);
+    describe(2, { blockType: "table-row" }, 1);
+    describe(3, { blockType: "table-cell" }, 2);
+    describe(4, { message_type: "user_editable_context" }, null);
+    describe(5, { blockType: "user_text" }, 4);
+    for (const sorts of [[], [{ field: "mtime", direction: "desc" }] as const]) {
+      const { ranked, totalCount } = findTexts(vault, { query, scope: undefined }, sorts, PAGE);
+      expect(ranked.map(({ _id }) => _id)).toEqual([1]);
+      expect(totalCount).toBe(1);
+    }
+  },
+);
+
 it("finds a half-remembered sentence among very many texts with its words, and reaches all of them", () => {
   const others = Array.from(
     { length: 4500 },

@@ -159,6 +159,17 @@ it("shows nothing that is hidden, whichever way it is found", async () => {
   expect(ofAgent.uids).toEqual(["train"]);
 });
 
+it("finds a table as a whole, whichever way it is found", async () => {
+  const { addDatastore, addBlock, found, search } = await openVault();
+  const prices = addDatastore();
+  for (const blockType of ["table", "table-row", "table-cell"]) {
+    const metadata = JSON.stringify({ processed_data: { blockType } });
+    addBlock(prices, blockType, "Noon tea", { metadata });
+    found.push(blockType);
+  }
+  expect((await search("noon")).uids).toEqual(["table", "train"]);
+});
+
 it("searches no vault of somebody else, nor embeds anything for that", async () => {
   const { search, embedQuery } = await openVault();
   const context = userContext("vault-7b0c5a52-3d0e-4f4c-9f0a-2f6f8f1f3c11");

@@ -1,14 +1,19 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { addMissingColumns } from "../../../migration/table-changes.ts";
-import { flattenEntityProperties } from "../../flatten-entity-properties.ts";
+import { propertyTextOf } from "../../property-text-of.ts";
 import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "../../schema/block-full-text.ts";
 import { createBlockFts } from "../../schema/create-vault-schema.ts";
+import { dropBlockFullText } from "../../schema/drop-block-full-text.ts";
+import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { countRows } from "../schema-changes.ts";
 import { rebuildEarlyFullText } from "./early-full-text.ts";
 
-const PAGE_SIZE = 1000;
+const TEXTS_STORED_AT_ONCE = 1000;
 const WITH_METADATA = "metadata IS NOT NULL AND metadata <> 'null'";
+/** Documents of projects keep their Markdown as the text of their properties, and texts made from others have none. */
+const OF_IMPORTS = `datastore NOT IN (SELECT _id FROM datastore WHERE source_domain = 'project'
+  OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune'))`;
 
 export const indexBlockText = defineVaultMigration({
   version: 1,
@@ -29,7 +34,7 @@ export const indexBlockProperties = defineVaultMigration({
     addMissingColumns(connection, "block", ["property_text TEXT NOT NULL DEFAULT ''"]);
     // The index is built anew below, so keeping it true for each block on the way would be wasted.
     for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) connection.run(`DROP TRIGGER IF EXISTS ${trigger}`);
-    fillPropertyText(connection);
+    renewPropertyTexts(connection, WITH_METADATA);
     console.info("[VaultMigration] Rebuilding the full-text index; large vaults take 30 to 120 seconds");
     rebuildEarlyFullText(connection);
   },
@@ -40,38 +45,55 @@ export const indexReadableText = defineVaultMigration({
   version: 39,
   description: "Notes and articles are found by what one reads in them, not by their markup",
   renewsTextIndex: true,
+  // The next step fills it.
+  up: (connection) => createBlockFts(connection),
+});
+
+export const indexWhatPeopleSearch = defineVaultMigration({
+  version: 40,
+  description: "Searches find what somebody wrote, each text once",
+  renewsTextIndex: true,
   up(connection) {
+    dropBlockFullText(connection);
+    connection.run(VAULT_INDEXES.idx_block_table_part);
+    connection.run(VAULT_INDEXES.idx_block_instruction);
+    renewPropertyTexts(connection, `${WITH_METADATA} AND ${OF_IMPORTS}`);
     createBlockFts(connection);
+    console.info("[VaultMigration] Rebuilding the full-text index; large vaults take some minutes");
     connection.run(REBUILD_BLOCK_FULL_TEXT);
   },
 });
 
-function fillPropertyText(connection: QueryConnection): void {
-  const count = countRows(connection, "block", WITH_METADATA);
+/** Gives the blocks that pass the text which an import would store by now. */
+function renewPropertyTexts(connection: QueryConnection, condition: string): void {
+  const count = countRows(connection, "block", condition);
   if (count === 0) return;
   console.info(`[VaultMigration] Collecting the searchable properties of ${count} blocks`);
-  const page = connection.raw.prepare<[number], { _id: number; metadata: string }>(
-    `SELECT _id, metadata FROM block WHERE _id > ? AND ${WITH_METADATA} ORDER BY _id LIMIT ${PAGE_SIZE}`,
-  );
-  const store = connection.raw.prepare("UPDATE block SET property_text = ? WHERE _id = ?");
-  let blocks = page.all(Number.MIN_SAFE_INTEGER);
-  while (blocks.length > 0) {
-    for (const { _id, metadata } of blocks) {
-      const text = propertyTextOf(metadata);
-      if (text) store.run(text, _id);
-    }
-    blocks = page.all(blocks.at(-1)!._id);
-  }
+  const store = connection.raw.prepare("UPDATE block SET property_text = @text WHERE _id = @_id");
+  for (const texts of findOutdatedTexts(connection, condition)) for (const text of texts) store.run(text);
   console.info("[VaultMigration] Searchable properties collected");
 }
 
-function propertyTextOf(metadata: string): string {
-  try {
-    const properties: unknown = JSON.parse(metadata)?.entity?.properties;
-    const isRecord = typeof properties === "object" && !Array.isArray(properties);
-    return isRecord ? flattenEntityProperties(properties) : "";
-  } catch {
-    // Such a block is found by its content only.
-    return "";
-  }
+interface PropertyText {
+  readonly _id: number;
+  readonly text: string;
+}
+
+/** Some at a time: nothing can be stored while blocks are being read, and a vault has millions of them. */
+function* findOutdatedTexts(connection: QueryConnection, condition: string): Generator<PropertyText[]> {
+  const blocksAfter = connection.raw.prepare<[number], { _id: number; stored: string; metadata: string }>(
+    `SELECT _id, property_text AS stored, metadata FROM block WHERE _id > ? AND ${condition} ORDER BY _id`,
+  );
+  let last = Number.MIN_SAFE_INTEGER;
+  let outdated: PropertyText[];
+  do {
+    outdated = [];
+    for (const { _id, stored, metadata } of blocksAfter.iterate(last)) {
+      last = _id;
+      const text = propertyTextOf(metadata);
+      if (text !== stored) outdated.push({ _id, text });
+      if (outdated.length === TEXTS_STORED_AT_ONCE) break;
+    }
+    yield outdated;
+  } while (outdated.length === TEXTS_STORED_AT_ONCE);
 }

@@ -103,6 +103,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
   datastore_metadata: [{ datastore: 1, key: 1, value: "envelope" }],
   block: [
     blockRow(1, "Letter from Grandmother", {
+      property_text: "Agatha Winterbottom",
       metadata: '{"entity":{"type":"Email","properties":{"from":"Agatha Winterbottom"}}}',
     }),
     blockRow(2, "Dear child, the plums are ripe", { is_boundary: 0, container: 1, root_id: 1 }),
