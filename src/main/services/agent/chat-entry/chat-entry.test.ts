@@ -4,6 +4,7 @@ import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { toProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import { userContext } from "../../../database/testing/test-contexts.ts";
+import { closeVault } from "../../../database/vault/upgrade/closed-vaults.ts";
 import { startProjects, VAULT } from "../../projects/testing/start-projects.ts";
 import { AgentRegistry } from "../agents/agent-registry.ts";
 import { ThreadAuthority } from "../engine/thread-authority.ts";
@@ -55,6 +56,7 @@ async function start(isStorageOpen = true) {
   });
   return {
     ...{ ...projects, entry, conversations: threads, submitChat },
+    databasePath: dbInfra.connectionManager.getDatabasePath(`${VAULT}.db`),
     /** What the run may read, or why there is none. */
     async say(
       threadId: string | undefined,
@@ -143,7 +145,7 @@ it("an agent of a project reads what the project covered when the conversation b
 });
 
 it("queues nothing, and begins no conversation, for a message that can't be answered", async () => {
-  const { conversations, say, submitChat } = await start();
+  const { conversations, databasePath, say, submitChat } = await start();
   expect(await say("gone")).toContain("Thread not found");
   const orphan = await conversations.create({ agentId: "deleted", vaultId: VAULT });
   expect(await say(orphan.id)).toContain("Agent referenced by thread no longer exists");
@@ -152,6 +154,8 @@ it("queues nothing, and begins no conversation, for a message that can't be answ
   submitChat.mockRejectedValueOnce(new Error("The disk is full"));
   expect(await say(undefined)).toBe("The disk is full");
   expect(submitChat).toHaveBeenCalledTimes(1);
+  closeVault(databasePath, { code: "MIGRATION_FAILED", message: "no such column" });
+  expect(await say(undefined)).toContain("stays closed");
   expect(await conversations.count(VAULT)).toBe(1);
 });
 

@@ -11,7 +11,7 @@ import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
 import { describeUser } from "./describe-user.ts";
-import { ensureVaultContext } from "./ensure-vault-context.ts";
+import { ensureVaultContext, refuseChatInClosedVault } from "./ensure-vault-context.ts";
 import { ScopeBridge, type ScopeBridgeParts } from "./scope-bridge.ts";
 
 export interface ChatEntryParts extends ActiveUserSource {
@@ -38,6 +38,7 @@ export class ChatEntry {
   async streamChat(given: StreamChatRequest): Promise<StreamChatResult> {
     const { engine } = this.#parts;
     const inVault = await ensureVaultContext(given);
+    refuseChatInClosedVault(inVault);
     await this.#checkVault(inVault);
     const request = await this.#scope.resolveProjectScope(inVault);
     const scoped = await this.#chooseModel(request);

@@ -2,6 +2,8 @@ import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { refuseClosedVault } from "../../../database/vault/upgrade/closed-vaults.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
@@ -21,6 +23,13 @@ export async function ensureVaultContext(request: StreamChatRequest): Promise<St
     logger.warn(message, { error: messageOf(error) });
   }
   return request;
+}
+
+/** Whoever asked about a vault that stays closed would only hear that there is nothing in it. */
+export function refuseChatInClosedVault({ vaultId }: StreamChatRequest): void {
+  const connections = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
+  if (vaultId && connections)
+    refuseClosedVault(connections.locateDatabase(vaultDatabaseNames(vaultId).blocks));
 }
 
 /** The vault that the user works in. Never fails. */
