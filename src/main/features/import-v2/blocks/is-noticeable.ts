@@ -28,12 +28,21 @@ export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): 
   if (changes.length === 0) return true;
   // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
   const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
-  const metadata = changes.find(({ property }) => property === "metadata")?.newValue;
-  const isPassedOver = findPassedOver(parseRecord(String(metadata)));
-  return changes.some(
-    (change) => (!isRenamedText || change.property === "content") && isNoticeableChange(change, isPassedOver),
+  const suspects = changes.filter(({ property }) =>
+    isRenamedText ? property === "content" : !UNNOTICED_PROPERTIES.includes(property),
+  );
+  if (suspects.length === 0) return false;
+  const { oldValue, newValue } = changes.find(({ property }) => property === "metadata") ?? {};
+  const metadata = readRecord(newValue);
+  const isPassedOver = findPassedOver(metadata);
+  return suspects.some((change) =>
+    change.property === "metadata"
+      ? isOther(readRecord(oldValue), metadata, "", isPassedOver)
+      : isNoticeableChange(change, isPassedOver),
   );
 }
+
+const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
 
 function findPassedOver(metadata: BlockMetadata = {}): IsUnnoticed {
   const matchers = [isUnnoticed, ...kindsOf(metadata).flatMap((kind) => isUnnoticedIn.get(kind) ?? [])];
@@ -44,12 +53,10 @@ function isNoticeableChange(
   { property, oldValue, newValue }: PropertyChange,
   isPassedOver: IsUnnoticed,
 ): boolean {
-  if (UNNOTICED_PROPERTIES.includes(property) || isPassedOver(property)) return false;
   // Of a paragraph of Apple Notes, the text also says where that stands.
   const isParagraph = property === "content" && String(newValue).startsWith('{"text":');
-  if (property !== "metadata" && !isParagraph) return !looksAlike(oldValue, newValue);
-  const [old, fresh] = [oldValue, newValue].map((json) => parseRecord(String(json)));
-  return isOther(old, fresh, isParagraph ? property : "", isPassedOver);
+  const [old, fresh] = isParagraph ? [readRecord(oldValue), readRecord(newValue)] : [oldValue, newValue];
+  return isOther(old, fresh, property, isPassedOver);
 }
 
 function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsUnnoticed): boolean {
