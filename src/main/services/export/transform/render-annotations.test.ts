@@ -141,6 +141,22 @@ it("keeps the lines of a message as they were typed", () => {
   expect(output).toBe("one  \n2\\. \\*two\\*");
 });
 
+it.each([
+  ["3.", "3. Rent"],
+  ["(a)", "- (a) Rent"],
+  ["•", "- Rent"],
+])("puts %s before the text of a PDF, which its layout told", (listMarker, expected) => {
+  const parts = { targetFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
+  const metadata = JSON.stringify({ original: { kind: "list_item", listMarker } });
+  const block = { _id: 1, source_uid: "uid", tree_depth: 1, metadata };
+  const { output } = renderAnnotatedText({
+    ...{ content: "Rent", annotationsText: "\uFFFCRent", annotationsBlocks: JSON.stringify([paragraph]) },
+    registry: createDefaultTransformerRegistry(["markdown"]),
+    context: createTransformContextFactory(parts).createForBlock(block),
+  });
+  expect(output).toBe(expected);
+});
+
 const STORED = "ab".repeat(32);
 const noHtml = { markdownHtmlPassthrough: false };
 
@@ -156,6 +172,10 @@ it.each<[string, string, string, object, string, string?]>([
   ["markdown", "list_item", "x\n\n", { markerType: "number", depth: 2 }, "    1. x"],
   ["markdown", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "- iv: x"],
   ["html", "list_item", "x", { markerType: "number", depth: 0, listOrder: 0, label: "iv" }, "iv: x"],
+  ["markdown", "list_item", "x", { markerType: "number", depth: 0, listOrder: 3, label: "3)" }, "3) x"],
+  ["markdown", "list_item", "x", { markerType: "number", depth: 1, listOrder: 2, label: "2.2" }, "  - 2.2 x"],
+  ["html", "list_item", "x", { markerType: "number", depth: 1, listOrder: 2, label: "2.2" }, "2.2 x"],
+  ["enex", "list_item", "x", { markerType: "number", listOrder: 2, label: "2.2" }, "<li>2.2 x</li>"],
   [
     "markdown",
     "roam_component",

@@ -7,6 +7,7 @@ import { buildAnnotationTree, isDocumentForm } from "./build-annotation-tree.ts"
 import { buildSpanTree } from "./build-span-tree.ts";
 import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
+import { markItem } from "./mark-item.ts";
 import { addEncryptedTexts } from "./rules/encrypted-text.ts";
 import type { TransformContext } from "./transform-context.ts";
 
@@ -25,7 +26,8 @@ type PlainRecords = NonNullable<ReturnType<typeof readAnnotationList>>;
 /** The text of a block in the target format. Whatever its annotations are like, there is one. */
 export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRenderResult {
   const records = readAnnotationList(input.annotationsBlocks);
-  const blocks = records && addEncryptedTexts(records, input.content);
+  const blocks =
+    records && markItem(addEncryptedTexts(records, input.content), input.context.currentBlock.metadata);
   const marks = readAnnotationList(input.annotationsMarks);
   const text = input.annotationsText || input.content;
   if (!blocks || !marks) {

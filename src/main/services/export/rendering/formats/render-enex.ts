@@ -51,6 +51,7 @@ function toElement({ depth, transformed_content, content, metadata }: DocumentRo
   const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
   if (BLOCK_ELEMENT.test(text)) return text;
-  // Readers refuse notes with a paragraph in a paragraph.
+  // Readers refuse notes with an item outside of a list, or a paragraph in a paragraph.
+  if (text.startsWith("<li>")) return `<ul>${text}</ul>`;
   return INNER_BLOCK.test(text) ? `<div>${text}</div>` : `<p>${text}</p>`;
 }

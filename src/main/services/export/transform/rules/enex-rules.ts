@@ -7,7 +7,7 @@ import {
 } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
-import { NO_LOSS, numberIn, ruleFor, SMALL_LOSS, SOME_LOSS, textIn } from "./rule-basics.ts";
+import { NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, SOME_LOSS, textIn } from "./rule-basics.ts";
 
 const ENEX = "enex";
 const BLOCK_TAGS = {
@@ -89,10 +89,17 @@ export const ENEX_RULES: readonly TransformRule[] = [
   createRoamComponentRule(ENEX, "Roam query stripped — cannot execute in ENML"),
 ];
 
-function writeItem(text: string, { markerType, isChecked }: AnnotationAttributes): string {
-  const box = markerType === "checkbox" ? `<en-todo checked="${isChecked === true}"/>` : "";
-  // A box stands in the first line of its item.
-  return `<li>${box && text.startsWith("<p>") ? `<p>${box}${text.slice("<p>".length)}` : box + text}</li>`;
+function writeItem(text: string, attributes: AnnotationAttributes): string {
+  const mark = markOf(attributes);
+  // It stands in the first line of its item.
+  return `<li>${mark && text.startsWith("<p>") ? `<p>${mark}${text.slice("<p>".length)}` : mark + text}</li>`;
+}
+
+/** What a list doesn't show by itself. */
+function markOf(attributes: AnnotationAttributes): string {
+  if (attributes.markerType === "checkbox") return `<en-todo checked="${attributes.isChecked === true}"/>`;
+  const label = textIn(attributes, "label");
+  return label ? escapeXmlText(`${label}${noteLabelIn(attributes) ? ":" : ""} `) : "";
 }
 
 function writeLink(text: string, url: string | undefined): string {

@@ -1,7 +1,7 @@
 import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformAnnotation } from "../transform-rule.ts";
 import { MarkdownRule } from "./markdown-rule.ts";
-import { indentLines, noteLabelIn, numberIn } from "./rule-basics.ts";
+import { indentLines, itemNumberIn, noteLabelIn, numberIn } from "./rule-basics.ts";
 
 const BOX = /^(?=\[[ xX]\](?:\s|$))/;
 
@@ -16,11 +16,10 @@ export class MarkdownListItemRule extends MarkdownRule {
     children: readonly string[],
     context: TransformContext,
   ) {
-    const noteLabel = noteLabelIn(attributes);
-    const text = (noteLabel ? `${noteLabel}: ` : "") + children.join("").replace(/(?<!\n)\n+$/, "");
+    const { marker, name } = markItem(attributes);
+    const text = name + children.join("").replace(/(?<!\n)\n+$/, "");
     const depth = numberIn(attributes, "depth") ?? context.currentBlock.depth;
     const indentation = "  ".repeat(depth);
-    const marker = noteLabel ? "- " : markerOf(attributes);
     const isTask = attributes.markerType === "checkbox";
     // The box of a task is text of the item, so what lies in it is aligned with the box.
     const alignment = indentation + " ".repeat(isTask ? 2 : marker.length);
@@ -29,13 +28,18 @@ export class MarkdownListItemRule extends MarkdownRule {
   }
 }
 
-function markerOf(attributes: AnnotationAttributes): string {
-  switch (attributes.markerType) {
-    case "number":
-      return `${numberIn(attributes, "listOrder") ?? 1}. `;
-    case "checkbox":
-      return attributes.isChecked === true ? "- [x] " : "- [ ] ";
-    default:
-      return "- ";
-  }
+/** What the item begins with. Its name is a part of its text. */
+function markItem(attributes: AnnotationAttributes): { readonly marker: string; readonly name: string } {
+  const noteLabel = noteLabelIn(attributes);
+  if (noteLabel) return { marker: "- ", name: `${noteLabel}: ` };
+  const number = itemNumberIn(attributes);
+  if (!number) return { marker: boxOf(attributes), name: "" };
+  // Markdown itself counts by whole numbers only.
+  const [, digits, sign] = /^(\d{1,9})([.)]?)$/.exec(number) ?? [];
+  return digits ? { marker: `${digits}${sign || "."} `, name: "" } : { marker: "- ", name: `${number} ` };
+}
+
+function boxOf({ markerType, isChecked }: AnnotationAttributes): string {
+  if (markerType !== "checkbox") return "- ";
+  return isChecked === true ? "- [x] " : "- [ ] ";
 }

@@ -33,6 +33,12 @@ export function noteLabelIn(attributes: AnnotationAttributes): string | undefine
   return isNote && label && /^[\p{L}\p{N}]+$/u.test(label) ? label : undefined;
 }
 
+/** What an item is counted by, such as "3.", "2.2" or "(a)". */
+export function itemNumberIn(attributes: AnnotationAttributes): string | undefined {
+  if (attributes.markerType !== "number") return undefined;
+  return textIn(attributes, "label") ?? `${numberIn(attributes, "listOrder") ?? 1}.`;
+}
+
 /** Puts something before the first line, and something else before each further one that isn't empty. */
 export function indentLines(text: string, first: string, further: string): string {
   return first + text.replace(/\n(?=[^\n])/g, `\n${further}`);

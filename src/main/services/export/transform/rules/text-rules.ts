@@ -1,7 +1,15 @@
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEncryptedTextRule } from "./encrypted-text.ts";
-import { indentLines, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import {
+  indentLines,
+  itemNumberIn,
+  NO_LOSS,
+  noteLabelIn,
+  ruleFor,
+  SMALL_LOSS,
+  textIn,
+} from "./rule-basics.ts";
 
 /** They lead to another note, and only the program that has it can follow them. */
 const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
@@ -58,7 +66,8 @@ export function createTextRules(targetFormat: string): TransformRule[] {
 function markerOf(attributes: AnnotationAttributes): string {
   const noteLabel = noteLabelIn(attributes);
   if (noteLabel) return `${noteLabel}: `;
-  if (attributes.markerType === "number") return `${numberIn(attributes, "listOrder") ?? 1}. `;
+  const number = itemNumberIn(attributes);
+  if (number) return `${number} `;
   if (attributes.markerType === "checkbox") return attributes.isChecked === true ? "[x] " : "[ ] ";
   return "- ";
 }
