@@ -16,30 +16,40 @@ export interface EventWriting {
   readonly isAtomic: boolean;
 }
 
+export interface EventNeeds {
+  readonly ofPackage: RoomNeed;
+  readonly ofDatabase: RoomNeed;
+}
+
 interface TextSizes {
   readonly blocks: number;
-  readonly bytes: number;
+  readonly rowBytes: number;
   readonly contentBytes: number;
+  readonly csvBytes: number;
 }
 
 /** The times, numbers and separators of a block in a file of its package. */
-const LEAST_ROW_BYTES = 50;
+const LEAST_LINE_BYTES = 50;
 /** Of the size of a text. Most take more than twice as much. */
 const LEAST_INDEX_SHARE = 1 / 3;
 
+const quotedLength = (text: string) => `octet_length(replace(${text}, '"', '""'))`;
 const SIZES = `
   COUNT(*) AS blocks, TOTAL(octet_length(content)) AS contentBytes,
-  TOTAL(octet_length(block.source_uid) + octet_length(content) + octet_length(metadata)) AS bytes`;
+  TOTAL(octet_length(block.source_uid) + octet_length(content) + octet_length(metadata)) AS rowBytes,
+  TOTAL(octet_length(block.source_uid) + octet_length(COALESCE(container, '')) + ${quotedLength("content")}
+    + ${quotedLength("metadata")} + ${LEAST_LINE_BYTES}) AS csvBytes`;
 const selectSizesOf = (table: string) => `
   SELECT ${SIZES} FROM diff_result AS diff INDEXED BY idx_diff_result_type_source_uid
   CROSS JOIN ${table} AS block ON block.source_uid = diff.source_uid WHERE diff.diff_type = ?`;
 const SELECT_SIZES = `SELECT ${SIZES} FROM new_state AS block NOT INDEXED`;
 const SELECT_SIZES_OF_NEW = selectSizesOf("new_state");
 const SELECT_SIZES_OF_OLD = selectSizesOf("previous_state");
-const SELECT_CHANGES =
-  "SELECT TOTAL(octet_length(changes)) AS bytes FROM diff_result WHERE diff_type = 'modified'";
+const SELECT_CHANGES = `
+  SELECT TOTAL(${quotedLength("changes")}) AS bytes FROM diff_result WHERE diff_type = 'modified'`;
 const SELECT_FREE_PAGES =
   "SELECT freelist_count * page_size AS bytes FROM pragma_freelist_count, pragma_page_size";
+const SELECT_PAGES = "SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size";
 
 /**
  * Finds out how much an event will write to the drives of its vault. Each figure is the least that it takes: what fits
@@ -49,7 +59,7 @@ export async function measureEvent(
   context: PipelineContext,
   vault: WorkerDbClient,
   { datastoreDir, isAtomic }: EventWriting,
-): Promise<RoomNeed[]> {
+): Promise<EventNeeds> {
   const { vaultPath, dbPath } = context.executionContext;
   const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
   const costs = new CopyCosts(datastoreDir, context);
@@ -57,14 +67,22 @@ export async function measureEvent(
   const stagedBytes =
     packageBytes + (await measureSourceArchive(transformation?.sourceArchive, costs, context));
   const attachmentBytes = await measureAttachments(datastoreDir, costs, context);
-  const growthBytes = Math.max(0, newRowBytes - vault.db.get<{ bytes: number }>(SELECT_FREE_PAGES)!.bytes);
-  const logBytes = isAtomic ? Math.max(0, newRowBytes - sizeOfLog(dbPath)) : 0;
-  return [
+  const growthBytes = Math.max(0, newRowBytes - readBytes(vault, SELECT_FREE_PAGES));
+  const logBytes = isAtomic ? measureLogGrowth(dbPath, newRowBytes) : 0;
+  return {
     // Where files can't have a second name, those of the staged package are copied to their place.
-    { folder: vaultPath, bytes: stagedBytes + costs.ofStored(stagedBytes) + attachmentBytes },
-    { folder: dirname(dbPath), bytes: growthBytes + logBytes },
-  ];
+    ofPackage: { folder: vaultPath, bytes: stagedBytes + costs.ofStored(stagedBytes) + attachmentBytes },
+    ofDatabase: { folder: dirname(dbPath), bytes: growthBytes + logBytes },
+  };
 }
+
+/** What the vault's database will still take for a transaction whose changes are made, but not committed. */
+export function measureCommit(vault: WorkerDbClient, dbPath: string): RoomNeed {
+  const growthBytes = Math.max(0, readBytes(vault, SELECT_PAGES) - statSync(dbPath).size);
+  return { folder: dirname(dbPath), bytes: growthBytes + measureLogGrowth(dbPath, growthBytes) };
+}
+
+const readBytes = (vault: WorkerDbClient, sql: string) => vault.db.get<{ bytes: number }>(sql)!.bytes;
 
 async function measureTexts({ tempDb }: PipelineContext) {
   const all = tempDb.get<TextSizes>(SELECT_SIZES)!;
@@ -77,17 +95,17 @@ async function measureTexts({ tempDb }: PipelineContext) {
   const changes = tempDb.get<{ bytes: number }>(SELECT_CHANGES)!;
   const listed = [all, added, modified, deleted];
   return {
-    packageBytes: listed.reduce(
-      (total, { blocks, bytes }) => total + bytes + blocks * LEAST_ROW_BYTES,
-      2 * changes.bytes,
-    ),
+    packageBytes: listed.reduce((total, { csvBytes }) => total + csvBytes, 2 * changes.bytes),
     // The vault keeps a text as its source has it and as people read it, and an index of its characters.
-    newRowBytes: added.bytes + (1 + LEAST_INDEX_SHARE) * added.contentBytes,
+    newRowBytes: added.rowBytes + (1 + LEAST_INDEX_SHARE) * added.contentBytes,
   };
 }
 
-/** What is left of it from earlier is written over. */
-const sizeOfLog = (dbPath: string) => statSync(`${dbPath}-wal`, { throwIfNoEntry: false })?.size ?? 0;
+/** What is left of the log from earlier is written over. */
+function measureLogGrowth(dbPath: string, writtenBytes: number): number {
+  const keptBytes = statSync(`${dbPath}-wal`, { throwIfNoEntry: false })?.size ?? 0;
+  return Math.max(0, writtenBytes - keptBytes);
+}
 
 async function measureAttachments(
   datastoreDir: string,

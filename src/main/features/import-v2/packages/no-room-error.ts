@@ -1,13 +1,24 @@
 import { formatBytes } from "../../../libs/format-bytes.ts";
 
+export interface LackingRoom {
+  readonly neededBytes: number;
+  readonly freeBytes: number;
+}
+
 /** Its words are meant for people. */
 export class NoRoomError extends Error {
   override readonly name = "NoRoomError";
 
-  constructor(folder: string, neededBytes: number, freeBytes: number) {
+  /** How much is lacking is known only before something is written. */
+  constructor(folder: string, lacking?: LackingRoom, cause?: unknown) {
+    const figures = lacking
+      ? `: ${formatBytes(lacking.neededBytes)} are needed, and ${formatBytes(lacking.freeBytes)} are free`
+      : "";
     super(
-      `There is not enough room on the drive of “${folder}”: ${formatBytes(neededBytes)} are needed, and ` +
-        `${formatBytes(freeBytes)} are free. Make room on it, then try again.`,
+      `There is not enough room on the drive of “${folder}”${figures}. Make room on it, then try again.`,
+      {
+        cause,
+      },
     );
   }
 }

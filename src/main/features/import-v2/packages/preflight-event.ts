@@ -7,18 +7,25 @@ import { type EventWriting, measureEvent } from "./measure-event.ts";
 import type { RoomNeed } from "./require-room.ts";
 import { runResourcePreflight } from "./resource-preflight.ts";
 
-/** To be called before an event changes the first block: fails when its package couldn't be written to the end. */
+/**
+ * To be called before an event changes the first block: fails when its package couldn't be written to the end. Tells how
+ * much room the package takes.
+ */
 export async function preflightEvent(
   context: PipelineContext,
   vault: WorkerDbClient,
   writing: Omit<EventWriting, "datastoreDir">,
-): Promise<void> {
+): Promise<RoomNeed> {
   const { vaultPath } = context.executionContext;
   const datastoreDir = join(vaultPath, "datastores", context.refs.datastoreGuid!);
   await makeFolderWithin(vaultPath, dirname(datastoreDir));
-  await preflightFolder(context, datastoreDir, () =>
-    measureEvent(context, vault, { ...writing, datastoreDir }),
-  );
+  let ofPackage: RoomNeed = { folder: vaultPath, bytes: 0 };
+  await preflightFolder(context, datastoreDir, async () => {
+    const needs = await measureEvent(context, vault, { ...writing, datastoreDir });
+    ofPackage = needs.ofPackage;
+    return [ofPackage, needs.ofDatabase];
+  });
+  return ofPackage;
 }
 
 /** Finds out whether files can be written to a folder, and be moved there from where the import unpacks them. */

@@ -1,11 +1,13 @@
-import { readdirSync, type StatsFs } from "node:fs";
-import { statfs } from "node:fs/promises";
+import { readdirSync, type StatsFs, statfsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { runResourcePreflight } from "./resource-preflight.ts";
 
-vi.mock("node:fs/promises", { spy: true });
+vi.mock("node:fs", async (load) => {
+  const fs = await load<typeof import("node:fs")>();
+  return { ...fs, statfsSync: vi.fn(fs.statfsSync) };
+});
 
 it("leaves nothing behind where files can be stored", async () => {
   const folders = { newEventDir: join(tempFolder(), "events/1/resources"), scratchDir: tempFolder() };
@@ -33,8 +35,8 @@ it("names the folder that can't be written to", async () => {
 });
 
 it("adds up what is to be written to one drive", async () => {
-  vi.mocked(statfs).mockResolvedValue({ blocks: 9, bavail: 100, bsize: 1 } as StatsFs);
-  onTestFinished(() => void vi.mocked(statfs).mockReset());
+  vi.mocked(statfsSync).mockReturnValue({ blocks: 9, bavail: 100, bsize: 1 } as StatsFs);
+  onTestFinished(() => void vi.mocked(statfsSync).mockReset());
   const [newEventDir, scratchDir] = [tempFolder(), tempFolder()];
   const preflight = (...sizes: number[]) =>
     runResourcePreflight({

@@ -54,7 +54,7 @@ export async function runResourcePreflight(
   } finally {
     await removeProbes(movedProbe, scratchProbe);
   }
-  if (measureNeeds) await requireRoom(await measureNeeds());
+  if (measureNeeds) requireRoom(await measureNeeds());
 }
 
 function explainDenial(error: unknown, path: string, warning: string): unknown {

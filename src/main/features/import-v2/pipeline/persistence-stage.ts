@@ -3,6 +3,7 @@ import {
   type ImportStatistics,
 } from "../../../../../shared/imports/import-statistics.ts";
 import { isSqliteBusyErrorInChain } from "../../../core/retry/sqlite-busy-error.ts";
+import { walCheckpoint } from "../../../database/worker/vault-maintenance.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { RunPlan } from "../blocks/block-write-run.ts";
@@ -10,8 +11,10 @@ import { type BlockWriteResult, BlockWriter } from "../blocks/block-writer.ts";
 import { regionScopeWhere } from "../blocks/region-scope-where.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { measureCommit } from "../packages/measure-event.ts";
 import { markPackageOwed } from "../packages/owed-package.ts";
 import { preflightEvent } from "../packages/preflight-event.ts";
+import { type RoomNeed, requireRoom } from "../packages/require-room.ts";
 import {
   hasRenamedBlocks,
   loadBlocksForLevelPaginated,
@@ -27,6 +30,12 @@ import { refreshAnnotations } from "./refresh-annotations.ts";
 export interface PersistenceMetadata {
   readonly written: number;
   readonly statistics: ImportStatistics;
+}
+
+interface WritePlan extends RunPlan {
+  readonly isAtomic: boolean;
+  /** Absent where there is a package already, or none to be written. */
+  readonly needOfPackage: RoomNeed | undefined;
 }
 
 const WRITE_BATCH_SIZE = 100;
@@ -79,8 +88,9 @@ export class PersistenceStage implements ContextPipelineStage {
     context.emitProgress(5, `Streaming ${totalBlockCount} blocks across ${maxLevel} levels`);
     // A first import that was interrupted may have left blocks that its source no longer has.
     const isAtomic = refs.eventType !== "import" || deleted > 0 || hasRenamedBlocks(context);
-    await this.#preflight(context, { isAtomic });
-    const result = this.#writeBlocks(context, datastoreId, { maxLevel, totalBlockCount, isAtomic });
+    const needOfPackage = await this.#preflight(context, { isAtomic });
+    const plan = { maxLevel, totalBlockCount, isAtomic, needOfPackage };
+    const result = await this.#writeBlocks(context, datastoreId, plan);
     this.#reportCascades(context, result);
 
     const { written, statistics, actualDeletedRows } = result;
@@ -143,10 +153,13 @@ export class PersistenceStage implements ContextPipelineStage {
   }
 
   /** The packages of a rewind and of a datastore that is rebuilt are there before the blocks are written. */
-  async #preflight(context: PipelineContext, writing: { readonly isAtomic: boolean }): Promise<void> {
+  async #preflight(
+    context: PipelineContext,
+    writing: { readonly isAtomic: boolean },
+  ): Promise<RoomNeed | undefined> {
     const { eventId, eventType } = context.refs;
-    if (eventId !== undefined && eventType !== undefined)
-      await preflightEvent(context, this.#dbClient, writing);
+    if (eventId === undefined || eventType === undefined) return undefined;
+    return preflightEvent(context, this.#dbClient, writing);
   }
 
   // A datastore that is rebuilt from its packages has no event of its own, and its package exists.
@@ -154,12 +167,13 @@ export class PersistenceStage implements ContextPipelineStage {
     if (context.refs.eventType !== undefined) markPackageOwed(this.#dbClient.db, datastoreId, context);
   }
 
-  #writeBlocks(
+  async #writeBlocks(
     context: PipelineContext,
     datastoreId: number,
-    { isAtomic, ...plan }: RunPlan & { readonly isAtomic: boolean },
-  ): BlockWriteResult {
-    const { regionScope, claimCommit } = context.refs;
+    { isAtomic, needOfPackage, ...plan }: WritePlan,
+  ): Promise<BlockWriteResult> {
+    const { refs, executionContext } = context;
+    const { regionScope, claimCommit } = refs;
     if (!isAtomic) this.#markPackageOwed(context, datastoreId);
     const writer = new BlockWriter({
       dbClient: this.#dbClient,
@@ -169,6 +183,9 @@ export class PersistenceStage implements ContextPipelineStage {
       transactionMode: isAtomic ? "atomic" : "per-batch",
       ...(regionScope && { regionScope }),
       beforeCommit: () => {
+        // Only now is it known how much the blocks take, and how much they have left for their package.
+        if (needOfPackage)
+          requireRoom([needOfPackage, measureCommit(this.#dbClient, executionContext.dbPath)]);
         this.#markPackageOwed(context, datastoreId);
         claimCommit?.();
       },
@@ -184,7 +201,10 @@ export class PersistenceStage implements ContextPipelineStage {
         getDeletesForLevel: (level) => loadDeletesForLevelPaginated(context, level),
       });
     } catch (error) {
-      if (!isSqliteBusyErrorInChain(error)) throw error;
+      if (!isSqliteBusyErrorInChain(error)) {
+        await this.#shrinkLog(context);
+        throw error;
+      }
       context.logger.warn(
         "[PersistenceStage] Transient write-lock (SQLITE_BUSY) at persistence after the retry budget — classifying as recoverable so the import is left as a retryable orphan",
         { datastoreId, error: messageOf(error) },
@@ -195,6 +215,15 @@ export class PersistenceStage implements ContextPipelineStage {
         { recoverable: true, transientLock: true },
         error,
       );
+    }
+  }
+
+  /** What was taken back has left a log as large as it was, perhaps on a drive that is full now. */
+  async #shrinkLog({ logger }: PipelineContext): Promise<void> {
+    try {
+      await walCheckpoint(this.#dbClient, { mode: "TRUNCATE" }, logger);
+    } catch (error) {
+      logger.warn("The vault's write-ahead log keeps its size", { error: messageOf(error) });
     }
   }
 

@@ -1,5 +1,4 @@
-import { readdirSync, type StatsFs, statSync } from "node:fs";
-import { statfs } from "node:fs/promises";
+import { readdirSync, type StatsFs, statfsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -7,7 +6,10 @@ import { readTimeline } from "../../../services/datastore/review/read-timeline.t
 import { locateNotes, rewindNotes } from "../../../services/datastore/rewind/testing/rewind-notes.ts";
 import { contentsOf, type Note, NotesVault } from "./testing/notes-import.ts";
 
-vi.mock("node:fs/promises", { spy: true });
+vi.mock("node:fs", async (load) => {
+  const fs = await load<typeof import("node:fs")>();
+  return { ...fs, statfsSync: vi.fn(fs.statfsSync) };
+});
 
 const PICTURE = "x".repeat(200);
 const OLD: readonly Note[] = [{ id: "a", content: "Alpha" }];
@@ -16,9 +18,14 @@ const NEW: readonly Note[] = Array.from({ length: 40 }, (_, index) => ({
   content: `Note ${index} `.repeat(1000),
 }));
 
-function leaveFree(bytes: number): void {
-  vi.mocked(statfs).mockResolvedValue({ blocks: 1e9, bavail: bytes, bsize: 1 } as StatsFs);
-  onTestFinished(() => void vi.mocked(statfs).mockReset());
+/** How much there is each time that somebody asks. What was said last holds from then on. */
+function leaveFree(...sizes: readonly number[]): void {
+  const answers = [...sizes];
+  vi.mocked(statfsSync).mockImplementation(() => {
+    const bavail = answers.length > 1 ? answers.shift() : answers[0];
+    return { blocks: 1e9, bavail, bsize: 1 } as StatsFs;
+  });
+  onTestFinished(() => void vi.mocked(statfsSync).mockReset());
 }
 
 function sizeOf(folder: string): number {
@@ -38,14 +45,17 @@ async function importOldNotes() {
   return { vault, datastoreId, grownBytes: () => sizeOf(vault.folder) - before };
 }
 
-it("begins no update for which the drive has no room", async () => {
+it.each([
+  ["begins no update for which the drive has no room", [100_000]],
+  ["takes an update back whose texts leave no room for their package", [1e9, 100_000]],
+] as const)("%s", async (_, free) => {
   const { vault, datastoreId } = await importOldNotes();
   const history = () => [
     readTimeline({ ...locateNotes(vault, datastoreId), limit: 9 }),
     readdirSync(join(vault.folder, "datastores"), { recursive: true }),
   ];
   const before = history();
-  leaveFree(100_000);
+  leaveFree(...free);
   await expect(vault.import({ datastoreId })).rejects.toThrow(/^There is not enough room on the drive of “/);
   expect(vault.contents()).toEqual(contentsOf(OLD));
   expect(history()).toEqual(before);

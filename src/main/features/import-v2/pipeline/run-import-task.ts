@@ -4,12 +4,15 @@ import { emptyImportStatistics } from "../../../../../shared/imports/import-stat
 import { WorkerLoggerAdapter } from "../../../../../shared/logging/worker-logger-adapter.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { createRawDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { CancellationToken } from "../framework/cancellation-token.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
+import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { TempDatabase } from "../framework/temp-database.ts";
+import { NoRoomError } from "../packages/no-room-error.ts";
 import {
   recordLocalAiSyncFailureStatus,
   recordLocalAiSyncSuccessStatus,
@@ -89,7 +92,7 @@ class ImportRun {
   readonly lastStage = (): string => this.#lastStage;
 
   async finish(): Promise<ImportWorkerSuccess | ImportWorkerFailure> {
-    const { taskId, data } = this.#task;
+    const { taskId, data, executionContext } = this.#task;
     try {
       const result = await this.#run();
       this.port.close();
@@ -99,7 +102,7 @@ class ImportRun {
       this.logger.error("Import worker execution failed", { importId: data.importId, taskId, error });
       if (this.#context) recordLocalAiSyncFailureStatus(this.#context, this.#vault);
       await this.#removeTemporaryResources();
-      return toFailure(error, data.tempDbPath, this.#context);
+      return toFailure(nameFullDrive(error, executionContext), data.tempDbPath, this.#context);
     }
   }
 
@@ -216,6 +219,16 @@ export function buildImportWorkerEnvelope(
 export function serializeErrorCode(value: unknown): string {
   if (!(value instanceof Error)) return "Error";
   return "code" in value && typeof value.code === "string" ? value.code : value.name;
+}
+
+/**
+ * The system says only that some drive is full. Temporary files lie on that of the vault's files, temporary databases on
+ * that of its database.
+ */
+function nameFullDrive(error: unknown, { vaultPath, dbPath }: ImportExecutionContext): unknown {
+  if (hasErrorCode(error, "SQLITE_FULL")) return new NoRoomError(dirname(dbPath), undefined, error);
+  if (hasErrorCode(error, "ENOSPC", "EDQUOT")) return new NoRoomError(vaultPath, undefined, error);
+  return error;
 }
 
 function toSuccess(result: ImportResult, tempDbPath: string): ImportWorkerSuccess {
