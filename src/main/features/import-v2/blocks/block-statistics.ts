@@ -22,7 +22,7 @@ export function calculateReparseStatistics(
   durationMs: number,
 ): ImportStatistics {
   return calculateStatistics(
-    rows.map((row) => ({ ...row, diff_type: "modified" })),
+    rows.map((row) => ({ ...row, diff_type: "modified", changes: [] })),
     durationMs,
   );
 }

@@ -24,7 +24,7 @@ const isUnnoticedIn: ReadonlyMap<string, IsUnnoticed> = new Map(
  * notices tell of these alone.
  */
 export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): boolean {
-  // A block that is only parsed anew may name none.
+  // A block that is only parsed anew has none.
   if (changes.length === 0) return true;
   // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
   const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
