@@ -146,11 +146,15 @@ it("knows a folder of short notes, but no single one of them", async () => {
   expect((await pair(notes("old", 1), notes("new", 1))).renamed).toEqual({});
 });
 
-it("pairs the texts of an entry by what they say, in their order", async () => {
+it.each<[what: string, now: readonly string[], places: Readonly<Record<string, string>>]>([
+  ["some are new", ["New", "Reworded", "Yes", "No", "Yes", "End"], { 1: "2", 2: "3", 3: "4", 4: "5" }],
+  ["one was moved", ["Heading", "No", "Yes", "End", "Yes"], { 1: "2", 2: "1", 3: "4", 4: "3" }],
+  ["one was reworded", ["Heading", "Yes", "No", "Sure", "End"], {}],
+])("pairs the texts of an entry by what they say, in their order: %s", async (_, now, places) => {
   const before = ["Heading", "Yes", "No", "Yes", "End"];
-  const now = ["New", "Reworded", "Yes", "No", "Yes", "End"];
   const { renamed, gone } = await pair({ a: { texts: before } }, { a: { texts: now } });
-  expect(renamed).toMatchObject({ "a#1": "a#2", "a#2": "a#3", "a#3": "a#4", "a#4": "a#5" });
+  const names = Object.entries(renamed).map((pair) => pair.map((name) => name.replace("a#", "")));
+  expect(Object.fromEntries(names)).toEqual(places);
   expect(gone).toEqual([]);
 });
 

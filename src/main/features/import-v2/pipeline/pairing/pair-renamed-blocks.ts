@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { findRewrittenEntries } from "./find-rewritten-entries.ts";
 import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
@@ -14,7 +15,7 @@ import { selectPairs } from "./sides.ts";
 
 const TABLES = [
   ...["gone_block", "new_block", "pair", "gone_entry", "new_entry", "folder_pair", "folder_member"],
-  ...["likely_pair", "changed_document", "entry_pair", "renamed"],
+  ...["likely_pair", "rewritten_entry", "changed_document", "entry_pair", "renamed"],
 ];
 
 const CREATE_PAIRS = "CREATE TEMP TABLE pair (old_id INTEGER PRIMARY KEY, new_id INTEGER NOT NULL UNIQUE)";
@@ -33,7 +34,8 @@ const PAIR_RESPELLED = `INSERT INTO pair ${selectPairs(
 export function pairRenamedBlocks(context: PipelineContext): void {
   const { tempDb } = context;
   try {
-    if (!findUnmatchedBlocks(tempDb)) return;
+    const isAnyUnmatched = findUnmatchedBlocks(tempDb);
+    if (!findRewrittenEntries(tempDb) && !isAnyUnmatched) return;
     defineFunctions(tempDb);
     tempDb.run(CREATE_PAIRS);
     tempDb.run(PAIR_RESPELLED);

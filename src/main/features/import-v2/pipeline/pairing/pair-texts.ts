@@ -11,7 +11,7 @@ const isDocument = (uid: string) => `
 
 const FIND_CHANGED_DOCUMENTS = `
   CREATE TEMP TABLE changed_document AS
-  SELECT entry FROM (SELECT entry FROM gone_block UNION SELECT entry FROM new_block)
+  SELECT entry FROM (SELECT entry FROM gone_block UNION SELECT entry FROM new_block UNION SELECT entry FROM rewritten_entry)
   WHERE EXISTS (SELECT 1 FROM previous_state WHERE source_uid = entry)
     AND EXISTS (SELECT 1 FROM new_state WHERE source_uid = entry) AND ${isDocument("entry")}`;
 
