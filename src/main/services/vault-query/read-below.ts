@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../database/vault/schema/readable-text.ts";
 import { loadTreeRows } from "../data-grid/queries/document-rows.ts";
-import { selectDocumentIds } from "../data-grid/queries/document-walk.ts";
+import { selectTextsToRead } from "./documents/queries/select-texts-to-read.ts";
 import { readSpeaker } from "./read-speaker.ts";
 import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
 
@@ -18,7 +18,7 @@ export function readBelow(
   { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
 ): string {
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
-  const ids = selectDocumentIds(db, walk, { limit: MOST_BLOCKS, offset: 0 });
+  const { ids, isWhole } = selectTextsToRead(db, walk, { limit: MOST_BLOCKS, offset: 0, mostChars });
   const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), ids);
   const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
   let text = "";
@@ -33,6 +33,6 @@ export function readBelow(
     speaker = next ?? speaker;
     if (text.length > mostChars) break;
   }
-  if (text.length <= mostChars && ids.length < MOST_BLOCKS) return text;
+  if (text.length <= mostChars && isWhole) return text;
   return `${text.slice(0, mostChars).toWellFormed()}\n\n[This is only the beginning. All of it can be read as the document with the id ${rootId}.]`;
 }

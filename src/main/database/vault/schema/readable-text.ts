@@ -1,4 +1,6 @@
 import type Database from "better-sqlite3";
+import { withItemNumber } from "../../../../../shared/documents/item-number.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
 
 /**
  * Whether the content of a row of `block` is not what one reads: markup, as some notes and saved articles have it, or a
@@ -25,9 +27,17 @@ export const readableText = (row: string): string =>
 
 /** SQLite counts no further. */
 const ANY_LENGTH = 2 ** 31 - 1;
+/** Spares a look into most metadata: those of a table have hundreds of kilobytes. */
+const NUMBERED = /"(?:listMarker|label)":"|"paragraph_style":102\b/;
 
-/** The blocks with what a person reads of them as their content, or with the beginning of that. */
-export function withReadableContent<Block extends { readonly _id: number; readonly content: string | null }>(
+interface StoredBlock {
+  readonly _id: number;
+  readonly content: string | null;
+  readonly metadata?: unknown;
+}
+
+/** Blocks whose content is what a person reads, with the numbers of clauses and items that stand beside it. */
+export function withReadableContent<Block extends StoredBlock>(
   vault: Database.Database,
   blocks: readonly Block[],
   mostCharacters = ANY_LENGTH,
@@ -37,5 +47,15 @@ export function withReadableContent<Block extends { readonly _id: number; readon
     FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value WHERE ${hasWrittenText("block")}`);
   const ids = JSON.stringify(blocks.map(({ _id }) => _id));
   const texts = new Map(select.raw().all(mostCharacters, ids));
-  return blocks.map((block) => ({ ...block, content: texts.get(block._id) ?? block.content }));
+  return blocks.map((block) => {
+    const content = texts.get(block._id) ?? block.content;
+    // SQLite also keeps bytes in a column for texts.
+    return typeof content === "string" ? { ...block, content: numberText(content, block.metadata) } : block;
+  });
+}
+
+/** The text as it is read, with the number of its clause or item. The metadata are JSON text or what was read from it. */
+export function numberText(text: string, metadata: unknown): string {
+  if (typeof metadata !== "string") return withItemNumber(text, metadata);
+  return NUMBERED.test(metadata) ? withItemNumber(text, parseRecord(metadata)) : text;
 }

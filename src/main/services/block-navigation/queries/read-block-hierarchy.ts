@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
@@ -154,14 +154,18 @@ class Surroundings {
   }
 
   #select(access: string, condition: string, values: Readonly<Record<string, number>>): NearbyBlock[] {
-    return this.#db.all<NearbyBlock>(
-      `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName,
+    const blocks = this.#db.all<NearbyBlock & { readonly metadata: string | null }>(
+      `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName, block.metadata,
          substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY sequence LIMIT :limit`,
       { ...values, hidden: this.#hidden },
     );
+    return blocks.map(({ metadata, ...block }) => ({
+      ...block,
+      beginning: numberText(block.beginning, metadata),
+    }));
   }
 }
 

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { readBelow } from "../../vault-query/read-below.ts";
@@ -102,7 +102,10 @@ function addTextBelow(
   block: CandidateRow,
   { reader }: CollectionActorScope,
 ): CandidateRow {
-  const { blockId, content } = block;
+  const { blockId } = block;
+  const sql = "SELECT metadata FROM block WHERE _id = ?";
+  const { metadata } = vault.get<{ metadata: string | null }>(sql, blockId)!;
+  const content = numberText(block.content, metadata);
   const below = readBelow(vault, { _id: blockId!, content }, { reader, mostChars: MOST_CHARS_BELOW });
   return { ...block, content: [content, below].filter(Boolean).join("\n\n") };
 }

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 
 /** How much of the included sources is read. */
@@ -11,7 +11,7 @@ export interface TextLimits {
 
 const TEXTS = `
   SELECT block._id AS blockId, 'block' AS sourceType, substr(${readableText("block")}, 1, ? + 1) AS content,
-    block.ctime, block.mtime
+    block.ctime, block.mtime, block.metadata
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
 
@@ -20,5 +20,8 @@ export function readSelectedTexts(
   blockIds: readonly number[],
   { maxSources, maxCharsPerSource }: TextLimits,
 ): SelectedText[] {
-  return vault.all<SelectedText>(TEXTS, maxCharsPerSource, JSON.stringify(blockIds.slice(0, maxSources)));
+  const wanted = JSON.stringify(blockIds.slice(0, maxSources));
+  return vault
+    .all<SelectedText & { readonly metadata: string | null }>(TEXTS, maxCharsPerSource, wanted)
+    .map(({ metadata, ...text }) => ({ ...text, content: numberText(text.content, metadata) }));
 }

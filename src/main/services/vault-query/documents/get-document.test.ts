@@ -50,6 +50,40 @@ it("reads the text of an article, not its markup", async () => {
   });
 });
 
+it("reads clauses with their numbers, and a table once", async () => {
+  const { addBlock, read } = await start();
+  const root = addBlock("Lease", { sequence: 0 });
+  const add = (content: string, container: number, sequence: number, metadata: object) =>
+    addBlock(content, { container, root_id: root, sequence, metadata: JSON.stringify(metadata) });
+  const addPart = (content: string, container: number, sequence: number, blockType: string) =>
+    add(content, container, sequence, { processed_data: { blockType } });
+  add("Rent", root, 1, { original: { wordAst: { list: { label: "2.2" } } } });
+  const table = addPart("Rye\t2\nRye\t2\nOats\t3", root, 2, "table");
+  for (const [index, cells] of [
+    ["Rye", "2"],
+    ["Rye", "2"],
+    ["Oats", "3"],
+  ].entries()) {
+    const row = addPart(cells.join("\t"), table, index, "table-row");
+    for (const [column, cell] of cells.entries()) addPart(cell, row, column, "table-cell");
+  }
+  add("Signed", root, 3, {});
+  const readTexts = async (details: object) => {
+    const { blocks, ...page } = (await read(root, details)) as { blocks: { content: string }[] };
+    return [blocks.map(({ content }) => content), page];
+  };
+
+  const whole = { totalCount: 13, hasMore: false, nextOffset: null };
+  expect(await readTexts({})).toMatchObject([
+    ["Lease", "2.2 Rent", "Rye\t2\nRye\t2\nOats\t3", "Signed"],
+    whole,
+  ]);
+  expect(await readTexts({ limit: 3 })).toMatchObject([{ length: 3 }, { hasMore: true, nextOffset: 12 }]);
+  const cut = { limit: 3, maxCharsPerBlock: 8 };
+  expect(await readTexts(cut)).toMatchObject([["Lease", "2.2 Rent", "Rye\t2\nRy"], { nextOffset: 6 }]);
+  expect(await readTexts({ ...cut, offset: 6 })).toMatchObject([["Rye\t2", "Oats\t3", "Signed"], whole]);
+});
+
 it("tells only the user why there is no document", async () => {
   const { addBlock, addDatastore, notes, read } = await start();
   const open = addBlock("Open");

@@ -1,13 +1,13 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { readableText } from "../../../../database/vault/schema/readable-text.ts";
-import { selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
+import { numberText, readableText } from "../../../../database/vault/schema/readable-text.ts";
+import { selectTextsToRead } from "../../../vault-query/documents/queries/select-texts-to-read.ts";
 import type { SourceBlock } from "./load-blocks-for-hydration.ts";
 
 const MOST_BLOCKS = 1000;
 const MOST_LEVELS = 50;
 
 const TEXTS = `
-  SELECT ${readableText("block")} AS content
+  SELECT ${readableText("block")} AS content, metadata
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value ORDER BY wanted.key`;
 
 export interface WholeText {
@@ -18,9 +18,10 @@ export interface WholeText {
 
 /** Mostly, an entry itself is no more than its title: what it says lies in the blocks below it. */
 export function readWholeText(vault: QueryConnection, { id }: Pick<SourceBlock, "id">): WholeText {
-  const page = { rootId: id, maxDepth: MOST_LEVELS, isBounded: true };
-  const ids = selectDocumentIds(vault, page, { limit: MOST_BLOCKS, offset: 0 });
-  const blocks = vault.all<{ content: string }>(TEXTS, JSON.stringify(ids));
-  const text = blocks.flatMap(({ content }) => (content.trim() ? content : [])).join("\n");
-  return { text, isCut: ids.length === MOST_BLOCKS };
+  const walk = { rootId: id, maxDepth: MOST_LEVELS, isBounded: true };
+  const range = { limit: MOST_BLOCKS, offset: 0, mostChars: Number.POSITIVE_INFINITY };
+  const { ids, isWhole } = selectTextsToRead(vault, walk, range);
+  const blocks = vault.all<{ content: string; metadata: string | null }>(TEXTS, JSON.stringify(ids));
+  const texts = blocks.map(({ content, metadata }) => numberText(content, metadata));
+  return { text: texts.filter((text) => text.trim() !== "").join("\n"), isCut: !isWhole };
 }

@@ -2,13 +2,15 @@ import type { DocumentPage as TreePage } from "../../../../../../shared/data-gri
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
-import { queryDocumentDescendants } from "../../../data-grid/queries/document-queries.ts";
+import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
+import { countDocument } from "../../../data-grid/queries/document-walk.ts";
 import {
   findBlocksWithin,
   findHiddenDatastores,
   READS_EVERYTHING,
   type ReadingScope,
 } from "../../visible-datastores.ts";
+import { selectTextsToRead } from "./select-texts-to-read.ts";
 
 export interface DocumentPageRequest {
   readonly rootId: number;
@@ -39,7 +41,7 @@ export interface MissingDocument {
 /** A part of a document as it is read from top to bottom. All of it must be open to the reader. */
 export function readDocumentPage(
   db: QueryConnection,
-  { rootId, reader, maxCharsPerBlock, ...range }: DocumentPageRequest,
+  { rootId, reader, maxDepth, limit, offset, maxCharsPerBlock }: DocumentPageRequest,
 ): FoundDocumentPage | MissingDocument {
   const deleting = findHiddenDatastores(db.raw, READS_EVERYTHING);
   const hidden = findHiddenDatastores(db.raw, reader);
@@ -53,11 +55,15 @@ export function readDocumentPage(
 
   // One character more tells whether a text goes on.
   const maxTextLength = maxCharsPerBlock + 1;
-  const page = queryDocumentDescendants(db, String(rootId), { ...range, maxTextLength });
+  const walk = { rootId, maxDepth, isBounded: false };
+  const { ids, end, isWhole } = selectTextsToRead(db, walk, { limit, offset, mostChars: maxCharsPerBlock });
+  const rows = loadTreeRows(db, ids, rootId, maxTextLength);
   return (
-    explainAbsence(page.blocks.map(({ _id }) => _id)) ?? {
-      ...page,
-      blocks: withReadableContent(db.raw, page.blocks, maxTextLength).map(({ _id, depth, content }) => {
+    explainAbsence(ids) ?? {
+      totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
+      hasMore: !isWhole,
+      nextOffset: isWhole ? null : end,
+      blocks: withReadableContent(db.raw, rows, maxTextLength).map(({ _id, depth, content }) => {
         // SQLite also keeps bytes in a column for texts.
         const text = typeof content === "string" ? content : "";
         return {
