@@ -41,7 +41,6 @@ const KINDS: Readonly<Record<string, BlockChange["kind"]>> = {
   deleted: "removed",
 };
 const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
-  source_uid: "place",
   container: "place",
   folder: "place",
   sequence: "place",

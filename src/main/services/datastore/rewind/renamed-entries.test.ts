@@ -99,7 +99,10 @@ it("tells of notes that lie in another folder, but not of all in a folder that i
   const { datastoreGuid: guid = "" } = await importInThread(vault, "markdown", notes);
   const update = async () => {
     const { activity } = (await importInThread(vault, "markdown", notes, guid)).statistics;
-    const told = (await readLatestChanges(guid)).map(({ sourceUid, others }) => [sourceUid, others[0]]);
+    const told = (await readLatestChanges(guid)).map(({ sourceUid, others }) => [
+      sourceUid,
+      others.includes("place"),
+    ]);
     expect(activity).toMatchObject({ blocksAdded: 0, blocksModified: told.length, blocksDeleted: 0 });
     return told;
   };
@@ -108,7 +111,7 @@ it("tells of notes that lie in another folder, but not of all in a folder that i
 
   mkdirSync(join(notes, "trips"));
   for (const name of names) renameSync(join(notes, "archive", name), join(notes, "trips", name));
-  expect(await update()).toEqual(names.map((name) => [`trips/${name}`, "place"]));
+  expect(await update()).toEqual(names.map((name) => [`trips/${name}`, true]));
 });
 
 it("finds files as old as before that were copied into a folder of another name", async () => {
