@@ -1,6 +1,5 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
@@ -9,7 +8,7 @@ import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
-import { takeSnippet } from "./take-snippet.ts";
+import { type Excerpt, takeExcerpt } from "./take-excerpt.ts";
 
 export interface VaultTextRequest {
   readonly query: string;
@@ -28,20 +27,17 @@ export interface VaultTextRequest {
 }
 
 /** What is told of a found block. Its texts stay in the vault's thread: each can have many megabytes. */
-export interface FoundVaultText extends FtsMatches {
+export interface FoundVaultText extends Excerpt {
   readonly blockId: number;
   readonly sourceUid: string;
   /** May be empty. */
   readonly title: string;
-  readonly snippet: string;
   /** The larger, the better the match. */
   readonly score: number;
   readonly datastoreId: number;
   readonly datastoreName: string;
   readonly datasourceId: number;
   readonly datasourceName: string;
-  /** 0 for the content, 1 for the text of the properties. */
-  readonly snippetColumn: 0 | 1;
   readonly rootId: number | null;
   readonly metadata?: Readonly<Record<string, unknown>>;
   readonly ctime: string;
@@ -54,8 +50,6 @@ export interface VaultTextAnswer {
   readonly scannedDatastoreIds: readonly number[];
   readonly normalizations: readonly string[];
 }
-
-const SNIPPET_TOKENS = 64;
 
 /** The texts of a vault that its reader may see and that match, the best first. */
 export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest): VaultTextAnswer {
@@ -96,23 +90,19 @@ function describe(
   { block, datastore, datasource }: BlockWithDatastore,
   rank: number,
   terms: readonly string[],
-  snippetTokens = SNIPPET_TOKENS,
+  snippetTokens: number | undefined,
 ): FoundVaultText {
-  const places = findMatchedPlaces(block, terms);
-  const snippetColumn = places.matchedColumns.includes("property_text") ? 1 : 0;
-  const text = snippetColumn === 1 ? block.property_text : block.content;
   const metadata = parseRecord(block.metadata);
   return {
     blockId: block._id,
     sourceUid: block.source_uid,
     title: titleOf(block.content),
-    snippet: takeSnippet(text, terms, { snippetTokens, highlightStart: "", highlightEnd: "" }),
+    ...takeExcerpt(block.content, findMatchedPlaces(block, terms), terms, snippetTokens),
     score: Math.abs(rank),
     datastoreId: datastore._id,
     datastoreName: datastore.name,
     datasourceId: datasource._id,
     datasourceName: datasource.name,
-    ...{ snippetColumn, ...places },
     rootId: block.root_id,
     ...(metadata && { metadata }),
     ctime: toIsoText(block.ctime),

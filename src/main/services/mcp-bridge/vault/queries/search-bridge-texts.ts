@@ -1,10 +1,9 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import type { FtsMatches } from "../../../../database/queries/find-fts-matches.ts";
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
-import { takeSnippet } from "../../../search/full-text/take-snippet.ts";
+import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
@@ -17,14 +16,11 @@ export interface BridgeTextRequest {
   readonly projectId?: string | number | undefined;
 }
 
-export interface FoundBridgeText extends FtsMatches {
+export interface FoundBridgeText extends Excerpt {
   readonly blockId: number;
   readonly title: string;
-  readonly snippet: string;
   /** The larger, the better the match. */
   readonly score: number;
-  /** 0 for the content, 1 for the text of the properties. */
-  readonly snippetColumn: 0 | 1;
 }
 
 export interface BridgeTextAnswer {
@@ -33,7 +29,6 @@ export interface BridgeTextAnswer {
   readonly normalizations: readonly string[];
 }
 
-const SNIPPET = { snippetTokens: 64, highlightStart: "", highlightEnd: "" };
 const NOTHING: BridgeTextAnswer = { found: [], hasMore: false, normalizations: [] };
 
 export function searchBridgeTexts(
@@ -48,18 +43,12 @@ export function searchBridgeTexts(
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const blocks = fetchBlocksById(db.raw, [...ranks.keys()]);
   return {
-    found: blocks.map(({ block }) => {
-      const places = findMatchedPlaces(block, terms);
-      const isOfProperties = places.matchedColumns.includes("property_text");
-      return {
-        blockId: block._id,
-        title: titleOf(block.content),
-        snippet: takeSnippet(isOfProperties ? block.property_text : block.content, terms, SNIPPET),
-        score: Math.abs(ranks.get(block._id)!),
-        snippetColumn: isOfProperties ? 1 : 0,
-        ...places,
-      };
-    }),
+    found: blocks.map(({ block }) => ({
+      blockId: block._id,
+      title: titleOf(block.content),
+      ...takeExcerpt(block.content, findMatchedPlaces(block, terms), terms),
+      score: Math.abs(ranks.get(block._id)!),
+    })),
     hasMore: ranked.length > 0 && offset + ranked.length < totalCount,
     normalizations,
   };

@@ -1,0 +1,17 @@
+import { expect, it } from "vitest";
+import { findMatchedPlaces } from "./find-matched-places.ts";
+import { takeExcerpt } from "./take-excerpt.ts";
+
+const message = {
+  content: "Bring a towel. The dentist moved behind the station.",
+  property_text: "Ann\n447700900110",
+  metadata: JSON.stringify({ entity: { properties: { sender_name: "Ann", sender: "447700900110" } } }),
+};
+
+it.each([
+  ["the text where that holds a word", ["ann", "dentist"], message.content, 0],
+  ["the text’s beginning with the property that matched", ["ann"], `${message.content}\nsender_name: Ann`, 1],
+])("takes %s", (_, terms, snippet, snippetColumn) => {
+  const places = findMatchedPlaces(message, terms);
+  expect(takeExcerpt(message.content, places, terms)).toMatchObject({ snippet, snippetColumn });
+});
