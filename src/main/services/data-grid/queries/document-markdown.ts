@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { linkStoredFiles } from "../../export/rendering/formats/link-stored-files.ts";
+import { keepTablesWhole } from "../../export/rendering/keep-tables-whole.ts";
 import { renderBlockToMarkdown } from "../../export/rendering/planning/render-blocks-to-markdown.ts";
 import { toSourceFormat } from "../../export/selection/to-source-format.ts";
 import { createDefaultTransformerRegistry } from "../../export/transform/create-default-transformer-registry.ts";
@@ -48,7 +49,7 @@ function* renderOutline(
   });
   let separator = "";
   let quoteDepth = Number.POSITIVE_INFINITY;
-  for (const block of blocks) {
+  for (const block of keepTablesWhole(blocks)) {
     const { depth, annotations_text, annotations_blocks, annotations_marks } = block;
     // The block of a quote has the text of all that lies in it.
     if (depth > quoteDepth) continue;

@@ -1,11 +1,13 @@
 import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
+type PlacedRow = Pick<DocumentRow, "depth" | "metadata">;
+
 const TABLE = '"blockType":"table"';
 
 /** The text of a table holds its rows and cells, which are blocks of their own as well. */
-export function* keepTablesWhole(rows: Iterable<DocumentRow>): Generator<DocumentRow> {
-  let table: DocumentRow | undefined;
+export function* keepTablesWhole<Row extends PlacedRow>(rows: Iterable<Row>): Generator<Row> {
+  let table: Row | undefined;
   for (const row of rows) {
     if (table && row.depth <= table.depth) table = undefined;
     if (table && row.metadata?.includes(TABLE_PART)) continue;
