@@ -1,6 +1,6 @@
+import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { writtenTime } from "../reading/written-time.ts";
-import { titleOf } from "../search/hits.ts";
 import { EntryIcon } from "./entry-icon.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
 import { FittingList } from "./fitting-list.tsx";

@@ -1,9 +1,9 @@
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
+import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { selectChosen } from "../packages/gather-passages.ts";
 import { fetchChosen, readChosenIds } from "../reading/fetch-chosen.ts";
-import { titleOf } from "../search/hits.ts";
 import type { ExportSubject } from "./export-request.ts";
 
 /** Entries of one source can take every form. Others are put together as Markdown, with a folder for each source. */

@@ -1,4 +1,5 @@
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
 import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
@@ -6,7 +7,6 @@ import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
 import { type ChosenIds, fetchChosen, isNamedByVault } from "../reading/fetch-chosen.ts";
-import { titleOf } from "../search/hits.ts";
 
 /** A package holds no more. */
 export const MOST_PASSAGES = 1000;

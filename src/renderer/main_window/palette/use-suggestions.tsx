@@ -1,10 +1,10 @@
 import { FileText, History } from "lucide-react";
+import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { useStore } from "../bridge/store.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { goTo } from "../routing/route.ts";
 import { forgetSearches, listTexts, useEarlierSessions } from "../search/earlier-searches.ts";
-import { titleOf } from "../search/hits.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { type Command, commandStore, groupCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";

@@ -1,9 +1,12 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { documentOf } from "../../../../shared/reading/document-of.ts";
+import { readSpeaker, speakerLineOf } from "../../../../shared/reading/speaker.ts";
+import { titleOf } from "../../../../shared/reading/title-of.ts";
+import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches } from "../content/find-matches.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
-import { toLocalDay } from "../reading/to-local-day.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
@@ -35,7 +38,6 @@ export interface Hit {
   readonly properties: readonly { readonly key: string; readonly value: readonly Piece[] }[];
 }
 
-const LONGEST_TITLE = 160;
 const MARKER = /\uFFFC/g;
 
 export function toHits(
@@ -47,10 +49,10 @@ export function toHits(
   return found.map(({ row, matchedColumns, propertyMatches }) => {
     const above = row.idPath.flatMap((sourceUid) => known.get(keyOf(row.datastoreId, sourceUid)) ?? []);
     const path = [...above, row];
-    const document = path.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path[0]!;
+    const document = documentOf(path);
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
     const excerpt = takeExcerpt(readableText(row, search), search);
-    const speaker = path.map(speakerOf).findLast(Boolean);
+    const speaker = path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean);
     return {
       ...{ _id: row._id, sourceUid: row.sourceUid },
       rootId: row.rootId,
@@ -91,41 +93,11 @@ export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
   const text = offsetContent.text.replace(MARKER, " ").trim();
-  const readable = writeBoxes(nameLinkedNotes(withoutSpeakerLine(text, metadata), metadata));
+  // Who speaks stands before the excerpt anyway.
+  const said = text.slice(speakerLineOf(text, metadata).length).trim();
+  const readable = writeBoxes(nameLinkedNotes(said, metadata));
   const candidates = [readable, text, content];
   return candidates.find((each) => findMatches(each, search).length > 0) ?? (readable || content);
-}
-
-/** In a recording, the first line of a turn says who speaks, which stands before the excerpt anyway. */
-function withoutSpeakerLine(text: string, metadata: UiBlock["metadata"]): string {
-  const { processed_data: said } = metadata as { processed_data?: { speaker?: string; timestamp?: string } };
-  const [line = ""] = text.split("\n", 1);
-  const isSpeakerLine = said?.speaker && line.replace(/\s+/g, " ") === `${said.speaker} ${said.timestamp}`;
-  return isSpeakerLine ? text.slice(line.length).trim() : text;
-}
-
-/** Pages without a title are known by their address. */
-export function titleOf({
-  content,
-  metadata,
-}: Pick<UiBlock, "content"> & Partial<Pick<UiBlock, "metadata">>): string {
-  const [line = ""] = (content.trim() || addressOf(metadata)).split("\n", 1);
-  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
-}
-
-function addressOf(metadata: Partial<UiBlock["metadata"]> = {}): string {
-  const { entity } = metadata as { entity?: { type?: string; properties?: { url?: unknown } } };
-  const url = entity?.type === "Bookmark" && entity.properties?.url;
-  return typeof url === "string" ? url : "";
-}
-
-function speakerOf({ metadata }: UiBlock): string | undefined {
-  const { entity } = metadata as { entity?: { subtype?: string; properties?: Record<string, unknown> } };
-  const { sender_name, speaker, sender, is_from_me: isOwn } = entity?.properties ?? {};
-  if (entity?.subtype === "user" || isOwn === true) return "You";
-  if (entity?.subtype === "assistant") return "Assistant";
-  const names = [sender_name, speaker, sender];
-  return names.find((name): name is string => typeof name === "string" && name !== "");
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;

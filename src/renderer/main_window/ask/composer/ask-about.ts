@@ -1,6 +1,7 @@
 import { MessageCircleQuestionMark } from "lucide-react";
 import type { ListedCollection } from "../../../../../shared/collections/collection-record.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { notify } from "../../notifications/notify.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
@@ -9,7 +10,6 @@ import { activeVaultQuery } from "../../queries/vaults.ts";
 import type { ChosenEntries } from "../../reading/chosen-entries.ts";
 import { fetchChosen, readChosenIds } from "../../reading/fetch-chosen.ts";
 import { goTo } from "../../routing/route.ts";
-import { titleOf } from "../../search/hits.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { Attachment } from "./attachment.ts";
 import { attach, changeDraft, draftKey, draftOf } from "./draft.ts";

@@ -1,7 +1,7 @@
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
-import { titleOf } from "../../search/hits.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { Attachment } from "./attachment.ts";
 import { EVERYTHING, type Scope } from "./scope.ts";

@@ -1,11 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { createContext, type ReactNode, use } from "react";
 import type { CitedEntry } from "../../../../../shared/agent/list-cited-entries.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { findFirst } from "../../queries/find-first.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { openResource } from "../../routing/open-resource.ts";
-import { titleOf } from "../../search/hits.ts";
 
 /** By their handles. Give it a value that stays the same object. */
 export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry>>(new Map());

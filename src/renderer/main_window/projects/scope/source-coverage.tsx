@@ -6,11 +6,11 @@ import type {
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { hrefTo } from "../../routing/route.ts";
-import { titleOf } from "../../search/hits.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
 import { describeEntries, useEntryCounts } from "../../sources/entry-counts.ts";
 import { CoverageRow } from "./coverage-row.tsx";

@@ -10,6 +10,8 @@ import {
   useState,
 } from "react";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
+import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
@@ -17,9 +19,7 @@ import { RightClickMenu } from "../../primitives/menu.tsx";
 import { scaled } from "../../primitives/scaled.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
-import { titleOf } from "../../search/hits.ts";
 import { entryMenu } from "../entry-menu.ts";
-import { toLocalDay } from "../to-local-day.ts";
 import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {

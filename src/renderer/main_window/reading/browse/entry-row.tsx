@@ -1,8 +1,8 @@
 import { ChevronRight } from "lucide-react";
 import { memo } from "react";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { formatDay, formatDayOfYear, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
-import { titleOf } from "../../search/hits.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
 import { nameSource } from "../../sources/name-source.ts";
 import type { Entry } from "./block-rows.ts";

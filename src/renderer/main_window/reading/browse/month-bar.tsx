@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import type { Store } from "../../bridge/store.ts";
-import { titleOf } from "../../search/hits.ts";
 import type { Entry } from "./block-rows.ts";
 import { nameMonth, type TimeField } from "./month-marks.ts";
 import type { RowTree } from "./row-tree.ts";

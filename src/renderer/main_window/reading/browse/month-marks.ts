@@ -1,4 +1,4 @@
-import { toLocalDay } from "../to-local-day.ts";
+import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 
 /** By which a list can be ordered. */
 export type TimeField = "editedTime" | "createdTime";

@@ -1,6 +1,7 @@
 import { ArrowLeft, MousePointerClick } from "lucide-react";
 import { useRef } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { documentOf } from "../../../../../shared/reading/document-of.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useCommands } from "../../palette/commands.ts";
 import { cx } from "../../primitives/cx.ts";
@@ -39,7 +40,7 @@ export function Reader({ route, datastore }: ReaderProps) {
   const filterInput = useRef<HTMLInputElement>(null);
   const path = useBlockPath(at ?? rootId);
   // A block inside a folder belongs to its note or file, not to all that the folder holds.
-  const entry = path?.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path?.[0];
+  const entry = path && documentOf(path);
   const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
   const [entryName, entryNames] =
     route.isAll || !datastore ? ["entry", "entries"] : kindOf(datastore.datasourceName).entry;

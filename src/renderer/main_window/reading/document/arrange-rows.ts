@@ -1,5 +1,6 @@
+import type { Speaker } from "../../../../../shared/reading/speaker.ts";
 import type { BranchPath, Fork } from "./branch-tree.ts";
-import type { DocumentRow, Speaker } from "./document-row.ts";
+import type { DocumentRow } from "./document-row.ts";
 import type { WebSources } from "./web-sources.ts";
 
 /** The rows of a document that are known, by their place in it. */

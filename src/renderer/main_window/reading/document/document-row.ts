@@ -1,14 +1,15 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
+import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
+import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
-import { type Mail, readMail } from "../mail/mail.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
 import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
 import { placeFiles } from "../notes/place-files.ts";
-import { toLocalDay } from "../to-local-day.ts";
 import type { CitedWork } from "./cited-work.tsx";
 import { linkNotes, withoutWikiLinks } from "./link-notes.ts";
 import { showProperties } from "./note-properties.ts";
@@ -92,14 +93,6 @@ interface Message {
   readonly isResult: boolean;
 }
 
-/** Who says something in a conversation. */
-export interface Speaker {
-  readonly side: "self" | "assistant" | "other";
-  readonly name: string;
-  /** The one that answered. */
-  readonly model: string;
-}
-
 type Fields = Readonly<Record<string, unknown>>;
 
 /** Stand for what has no text of its own: such as a picture, or what a search found. */
@@ -155,7 +148,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
       ? { content: sayWhatHappened(readContent(block, metadata)), moment: "" }
       : takeSpeakerLine(readContent(block, metadata), metadata);
   const attachments = readAttachments(content, metadata);
-  const speaker = isTurn || isPost || moment ? readSpeaker(shape, entity, properties) : null;
+  const speaker = readSpeaker(metadata);
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
   const event = readCalendarEvent(properties, original);
@@ -185,7 +178,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isContainer: shape[1] === "container",
     isInOutline,
     isOutlinePage: shape[0] === "outline" && shape[2] === "page",
-    speaker,
+    speaker: speaker && { ...speaker, name: speaker.name || "Somebody" },
     moment,
     aside,
     isSilent: isSilent(recordOf(metadata.processed_data)),
@@ -340,23 +333,6 @@ const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
 
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
-
-function readSpeaker(shape: readonly string[], { subtype }: Fields, properties: Fields): Speaker | null {
-  const role = shape[3] ?? "";
-  const model = textOf(properties.model);
-  // Whoever spoke before goes on.
-  if (SILENT_ROLES.includes(role) || role === "speaker-unknown") return null;
-  if (subtype === "user" || role === "user" || properties.is_from_me === true) {
-    return { side: "self", name: "You", model: "" };
-  }
-  if (subtype === "assistant" || role === "assistant" || role === "tool") {
-    return { side: "assistant", name: "Assistant", model };
-  }
-  const name = ["sender_name", "speaker", "sender", "author_name", "author_handle"]
-    .map((member) => textOf(properties, member))
-    .find(Boolean);
-  return { side: "other", name: name ?? "Somebody", model: "" };
-}
 
 /** How much room was left, that a document was saved, and what the top of a contact's card shows or only programs need. */
 function isSilent({ blockType, toolName, isError, fieldType }: Fields): boolean {

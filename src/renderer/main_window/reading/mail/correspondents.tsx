@@ -1,7 +1,7 @@
 import { useState } from "react";
+import type { Mail, Recipients } from "../../../../../shared/reading/mail.ts";
 import { formatMoment } from "../../formats/times.ts";
 import { Moment } from "../../primitives/moment.tsx";
-import type { Mail, Recipients } from "./mail.ts";
 
 const FIRST_NAMES = 3;
 

@@ -1,12 +1,12 @@
 import { Paperclip } from "lucide-react";
 import { useState } from "react";
+import type { Mail } from "../../../../../shared/reading/mail.ts";
 import { Attachments } from "../../content/media/attachments.tsx";
 import { readMediaFile } from "../../content/media/media-file.ts";
 import { Button } from "../../primitives/button.tsx";
 import type { DocumentRow } from "../document/document-row.ts";
 import { OtherMails } from "./conversation.tsx";
 import { Correspondents } from "./correspondents.tsx";
-import type { Mail } from "./mail.ts";
 
 const FIRST_FILES = 4;
 const MOST_PICTURES = 3;

@@ -1,7 +1,7 @@
 import { fromHtml } from "hast-util-from-html";
 import { toText } from "hast-util-to-text";
 import PostalMime, { type Address } from "postal-mime";
-import { type Mail, readMail } from "./mail.ts";
+import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 
 interface MailFile {
   readonly subject: string;

@@ -5,10 +5,10 @@ import type {
   DataGridQueryResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
-import { type Mail, readMail } from "./mail.ts";
 
 export interface MailOfConversation extends Mail {
   readonly id: number;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import type { BlockChange, ChangesPage } from "../../../../main/services/datastore/review/review-records.ts";
 import { Button } from "../../primitives/button.tsx";
 import { CheckboxField } from "../../primitives/checkbox.tsx";
@@ -9,7 +10,6 @@ import { Segments } from "../../primitives/segments.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { placeOfBlock } from "../../reading/place-of-block.ts";
-import { titleOf } from "../../search/hits.ts";
 import { ChangedText } from "./changed-text.tsx";
 import { useChanges } from "./changes.ts";
 

@@ -1,9 +1,9 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
+import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
 import { nameLinkedNotes } from "../../document/link-notes.ts";
 import { readNoteFacts } from "../../notes/note-facts.ts";
-import { toLocalDay } from "../../to-local-day.ts";
 import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
