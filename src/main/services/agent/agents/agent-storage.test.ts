@@ -2,11 +2,13 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { addRow } from "../../../database/testing/add-row.ts";
 import { addUser, tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
+import { LexicalSearchInputSchema } from "../../vault-query/lexical/lexical-search-schemas.ts";
 import { AgentBindingImmutableError } from "../errors/agent-binding-errors.ts";
 import { type AgentRow, UNSET_COLUMNS } from "./agent-row.ts";
 import { AgentStorage } from "./agent-storage.ts";
 import { DEFAULT_SYSTEM_AGENT } from "./default-system-agent.ts";
 import { DEFAULT_SYSTEM_PROMPT } from "./default-system-prompt.ts";
+import { loadStoredAgents } from "./load-stored-agents.ts";
 
 let database: DatabaseAPI;
 let storage: AgentStorage;
@@ -62,6 +64,26 @@ describe("The default agent", () => {
       instructions: `${DEFAULT_SYSTEM_PROMPT}\nAnswer in verse.`,
       tool_ids: '["notes"]',
     });
+  });
+
+  it("shows filters that searches know, also in instructions that were stored or copied before", async () => {
+    const former = `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`;
+    const own = `<example question="My letters?">{"datasourceIds": ["letters"]}</example>`;
+    const { id } = await storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT);
+    await storage.updateAgent(id, { instructions: `${former}\n${own}` });
+    await storage.createAgent(row({ instructions: former }));
+    const agents = await loadStoredAgents(storage);
+    const [current, , copied] = agents.flatMap(({ instructions }) => instructions.split("\n"));
+    expect(agents[0]?.instructions).toBe(`${current}\n${own}`);
+    expect(copied).toBe(current);
+    expect(DEFAULT_SYSTEM_PROMPT).toContain(current);
+
+    const examples = [...DEFAULT_SYSTEM_PROMPT.matchAll(/<example [^>]*>(.*)<\/example>/g)];
+    expect(examples).toHaveLength(4);
+    for (const [, json = ""] of examples) {
+      const input = JSON.parse(json);
+      expect(LexicalSearchInputSchema.parse({ vaultId: "v1", query: "", ...input })).toMatchObject(input);
+    }
   });
 
   it("is one at a time, whatever is asked for", async () => {

@@ -6,6 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { AgentBindingImmutableError } from "../errors/agent-binding-errors.ts";
 import { type AgentConfiguration, INTERNAL_MODEL_TARGET, type MemoryConfig } from "./agent-configuration.ts";
 import { type AgentRow, type StoredAgent, toAgentRow, toStoredColumns, UNSET_COLUMNS } from "./agent-row.ts";
+import { refreshInstructions } from "./default-system-prompt.ts";
 import { findOutdatedSettings } from "./find-outdated-settings.ts";
 import { inferTrustLevelFromRow } from "./infer-trust-level-from-row.ts";
 import { readAgentLists } from "./read-agent-lists.ts";
@@ -219,6 +220,14 @@ export class AgentStorage {
     for (const { message, details } of outdated) this.#logger.info(message, { agentId, ...details });
     const updates = Object.assign({}, ...outdated.map(({ update }) => update));
     return (await this.updateAgent(agentId, updates)) ?? stored;
+  }
+
+  /** Whoever made an agent from the default one's instructions gets what is new in these as well. */
+  async refreshCopiedInstructions(): Promise<void> {
+    for (const { id, instructions } of this.#list("WHERE instructions IS NOT NULL")) {
+      const refreshed = refreshInstructions(instructions!);
+      if (refreshed !== instructions) await this.updateAgent(id, { instructions: refreshed });
+    }
   }
 
   async #instructionsOf({

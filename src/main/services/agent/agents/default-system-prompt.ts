@@ -7,6 +7,31 @@ const KNOWLEDGE_ACCESS_GUIDANCE = `Read the knowledge base through your tools on
 const ACCESS = `<access revision="${GUIDANCE_REVISION}">${KNOWLEDGE_ACCESS_GUIDANCE}</access>`;
 const ACCESS_PATTERN = /<access revision="(\d+)">[^<]*<\/access>/;
 
+/** How a question becomes the input of a search. The former ones name filters that no search knows. */
+const FILTERS = [
+  {
+    current: `<example question="What did Mira write in my work mail?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`,
+    former: `<example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>`,
+  },
+  {
+    current: `<example question="Look through my bookmarks for recipes">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`,
+    former: `<example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>`,
+  },
+  {
+    current: `<example question="Which notes have I changed since 1 March 2026?">{"scope":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
+    former: `<example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>`,
+  },
+  {
+    current: `<example question="What is new in my work mail since then?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
+    former: `<example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>`,
+  },
+  {
+    current:
+      "<rule>For a kind of source, such as bookmarks, name all of its datastores. Times are ISO-8601 times.</rule>",
+    former: "<rule>Times are Unix times in milliseconds.</rule>",
+  },
+];
+
 export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
 <system_prompt>
   <role>
@@ -29,11 +54,7 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
     ${ACCESS}
     <filters>
       <rule>Turn what the question says about datastores, datasources or times into search filters.</rule>
-      <example question="What did Mira write in my work mail?">{"datastoreIds": ["the id of the datastore named work mail"]}</example>
-      <example question="Look through my bookmarks for recipes">{"datasourceIds": ["the id of the datasource of bookmarks"]}</example>
-      <example question="Which notes have I added since 1 March 2026?">{"timeRange": {"start": 1772323200000, "field": "ctime"}}</example>
-      <example question="Which notes have I changed since then?">{"timeRange": {"start": 1772323200000, "field": "mtime"}}</example>
-      <rule>Times are Unix times in milliseconds.</rule>
+      ${FILTERS.map(({ current }) => current).join("\n      ")}
       <rule>Leave a filter out when it is ambiguous.</rule>
       <rule>Combine the filters when the question sets several limits.</rule>
     </filters>
@@ -72,9 +93,13 @@ export const DEFAULT_SYSTEM_PROMPT = `<?xml version="1.0" encoding="UTF-8"?>
   </limitations>
 </system_prompt>`;
 
-/** The same instructions with the current guidance in the place of an older one. All other words are the user's. */
-export function refreshKnowledgeGuidance(instructions: string): string {
-  const revision = ACCESS_PATTERN.exec(instructions)?.[1];
-  if (revision === undefined || Number(revision) >= GUIDANCE_REVISION) return instructions;
-  return instructions.replace(ACCESS_PATTERN, () => ACCESS);
+/** The same instructions with what is current in the place of what was once in them. All other words are the user's. */
+export function refreshInstructions(instructions: string): string {
+  const refreshed = FILTERS.reduce(
+    (text, { former, current }) => text.replaceAll(former, current),
+    instructions,
+  );
+  const revision = ACCESS_PATTERN.exec(refreshed)?.[1];
+  if (revision === undefined || Number(revision) >= GUIDANCE_REVISION) return refreshed;
+  return refreshed.replace(ACCESS_PATTERN, () => ACCESS);
 }

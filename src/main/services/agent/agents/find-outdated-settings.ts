@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { AgentConfiguration } from "./agent-configuration.ts";
 import { type AgentRow, parseColumn } from "./agent-row.ts";
-import { refreshKnowledgeGuidance } from "./default-system-prompt.ts";
+import { refreshInstructions } from "./default-system-prompt.ts";
 
 interface OutdatedSetting {
   readonly message: string;
@@ -15,7 +15,7 @@ const REPLACED_TOOL_IDS: ReadonlySet<string> = new Set(["block-details", "block-
 /** What the application maintains of the default agent. Whatever the user chose stays, the model above all. */
 export function findOutdatedSettings(stored: AgentRow, { model }: AgentConfiguration): OutdatedSetting[] {
   const outdated: OutdatedSetting[] = [];
-  const instructions = refreshKnowledgeGuidance(stored.instructions ?? "");
+  const instructions = refreshInstructions(stored.instructions ?? "");
   if (instructions !== (stored.instructions ?? "")) {
     const message = "Refreshing system default agent knowledge access guidance";
     outdated.push({ message, update: { instructions } });

@@ -16,6 +16,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.registry");
 export async function loadStoredAgents(storage: AgentStorage): Promise<AgentConfiguration[]> {
   const defaultRow = await storage.ensureDefaultAgentExists(DEFAULT_SYSTEM_AGENT);
   const defaultAgent = AgentConfigurationSchema.parse(await storage.toConfiguration(defaultRow));
+  await storage.refreshCopiedInstructions();
   const rows = await storage.listAgents();
   const others = rows.filter((row) => row.id !== DEFAULT_AGENT_ID && !isHeir(row));
   const configs = await Promise.all(others.map((row) => readUnlessDamaged(storage, row)));
