@@ -60,6 +60,18 @@ it("finds what the scope allows and counts it without the limit", async () => {
   expect((await ask(either)).rows).toEqual([{ datastore: notes }]);
 });
 
+it("finds a table once, and not what ChatGPT is told about somebody", async () => {
+  const { answer, notes, vault } = await openVault();
+  for (const processed_data of [
+    ...[{ blockType: "table" }, { blockType: "table-cell" }, { message_type: "user_editable_context" }],
+  ]) {
+    const metadata = JSON.stringify({ processed_data });
+    addRow(vault, "block", { content: "Rye and oats", datastore: notes, metadata, container: null });
+  }
+  const sql = "SELECT count(*) AS count FROM fts_block WHERE fts_block MATCH ? LIMIT 9";
+  expect(answer(sql, undefined, '"oats"').rows).toEqual([{ count: 1 }]);
+});
+
 it("knows what a project covers, also in the statement itself", async () => {
   const { answer, diary, note, notes, vault } = await openVault();
   const project = addRow(vault, "project", { datastore_id: diary });
