@@ -99,7 +99,7 @@ export class DeletionSweep {
     } else {
       this.#logger.warn("[DatastoreService] WorkerPoolSubsystem not available, using sync deletion");
       blocksDeleted = await this.#deleteDatastoreSync();
-      await this.#recordDeletion();
+      await this.#inTurn(() => this.#recordDeletion());
     }
     const { deleteFiles = true } = this.#options;
     const filesDeleted =
@@ -164,19 +164,31 @@ export class DeletionSweep {
     const { _id: datastoreId, guid: datastoreGuid } = this.#target.datastore;
     const names = { datastoreId, datastoreGuid };
     const run = await this.#services.worker.open(workerPool, this.#vaultId);
+    const runInTurn: RunInVault = (operation, params) => this.#inTurn(() => run(operation, params));
     let sweep: BlockSweepResult = { deleted: 0, aborted: false, batches: 0 };
     if (this.#ledger?.steps.blocks === undefined) {
       sweep = await this.#deleteBlocksChunked(run);
       if (sweep.aborted) return sweep;
       await this.#complete("blocks");
     }
-    await this.#once("graph", () => run("deleteDatastoreGraphFinish", names));
+    await this.#once("graph", () => runInTurn("deleteDatastoreGraphFinish", names));
     // Before the ledger goes, which knows how many blocks there were.
-    await this.#recordDeletion();
-    await run("deleteDatastoreMetadataPre", names);
-    await run("deleteDatastoreRow", names);
+    await this.#inTurn(() => this.#recordDeletion());
+    await runInTurn("deleteDatastoreMetadataPre", names);
+    await runInTurn("deleteDatastoreRow", names);
     await this.#truncateLog(run);
     return sweep;
+  }
+
+  /** An import may write for longer than anybody waits for a locked database. */
+  async #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const gate = getVaultCommitGate();
+    await gate.acquire(this.#vaultId, "auto");
+    try {
+      return await work();
+    } finally {
+      gate.release(this.#vaultId);
+    }
   }
 
   async #deleteBlocksChunked(run: RunInVault): Promise<BlockSweepResult> {
@@ -233,9 +245,6 @@ export class DeletionSweep {
   async #recordDeletion(): Promise<void> {
     const { guid, name, datasourceName } = this.#target.datastore;
     const { blockCount, rootBlockCount } = this.#ledger?.counts ?? this.#target;
-    const gate = getVaultCommitGate();
-    // A writer at work would make the main thread wait for it.
-    await gate.acquire(this.#vaultId, "auto");
     try {
       if (await datastoreDeletionEventExists(this.#api, this.#vaultId, guid)) {
         this.#logger.debug("[DatastoreService] Terminal delete event already recorded; skipping re-emit", {
@@ -258,8 +267,6 @@ export class DeletionSweep {
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.error("[DatastoreService] Failed to record delete event", details);
-    } finally {
-      gate.release(this.#vaultId);
     }
   }
 
