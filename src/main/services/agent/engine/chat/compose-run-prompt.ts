@@ -5,10 +5,12 @@ import { resolveProjectScopeManifestContribution } from "../../memory/context/pr
 import { compose } from "../../memory/context/prompt/compose-prompt.ts";
 import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
 import type { DescribedPrompt } from "../../memory/context/receipt/describe-prompt.ts";
+import { attemptStage } from "../turns/attempt-stage.ts";
 import { ANSWERING_RULES } from "./answering-rules.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { noteConditions, type QuestionConditions } from "./note-conditions.ts";
 import { type ProjectPromptRequest, resolveProjectPromptContributions } from "./project-prompt.ts";
+import { recallFacts } from "./recall-facts.ts";
 
 /** The system prompt of a run, and what it is made of. */
 export type RunPrompt = Omit<DescribedPrompt, "promptVersion">;
@@ -21,18 +23,21 @@ interface RunPromptRequest extends ProjectPromptRequest, QuestionConditions {
 /** Who the assistant is, and what holds in the project that it works for. */
 export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
-  { threads }: Pick<ChatRunnerParts, "threads">,
+  { threads, stores }: Pick<ChatRunnerParts, "threads" | "stores">,
 ): Promise<RunPrompt> {
-  const { scopeParams, vaultId, hasAttachments } = request;
-  const [identity, manifest, project] = await Promise.all([
+  const { scopeParams, vaultId, hasAttachments, executionId } = request;
+  // Facts can come from anywhere in the vault.
+  const recall = async () => (datastoreScope ? [] : recallFacts(stores.connection, vaultId));
+  const [identity, manifest, project, facts = []] = await Promise.all([
     resolveProjectIdentityContribution({ scopeParams, vaultId }),
     resolveProjectScopeManifestContribution({ scopeParams, vaultId, datastoreScope }),
     resolveProjectPromptContributions(request, threads),
+    attemptStage(executionId, "Failed to recall remembered facts", recall),
   ]);
   const framing = [identity, manifest].filter((contribution) => contribution !== null);
   const conditions = noteConditions({ hasAttachments, scopeParams });
   const standing = [...ANSWERING_RULES, toContribution(agent), ...framing, ...conditions];
-  const promptContributions = [...standing, ...project.contributions];
+  const promptContributions = [...standing, ...facts, ...project.contributions];
   return {
     baseSystemPrompt: compose(promptContributions),
     ...{ promptContributions, promptLayer: project.promptLayer },

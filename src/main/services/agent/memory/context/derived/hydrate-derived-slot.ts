@@ -26,7 +26,7 @@ const { BUDGET_ZERO, BACKEND_ERROR, SCOPE_DENIED, AGGREGATION } = DerivedSelecti
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.context.derived-slot");
 
-/** Counts what is known of the user's situation, as far as the run may know of it. The model gets none of it. */
+/** Counts what is known of the user's situation, as far as the run may know of it. It goes to no model from here. */
 export async function hydrateDerivedSlot(request: DerivedSlotRequest): Promise<DerivedSlotInput | undefined> {
   const { derivedProvider, vaultId, derivedBudget, effectiveScopeParams, prompt: query } = request;
   const { scopeAuthority: authority, agentId, threadId, executionId } = request;
