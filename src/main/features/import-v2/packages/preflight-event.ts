@@ -1,11 +1,11 @@
 import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { makeFolderWithin } from "./make-folder-within.ts";
 import { type EventWriting, measureEvent } from "./measure-event.ts";
 import type { RoomNeed } from "./require-room.ts";
-import { runResourcePreflight } from "./resource-preflight.ts";
+import { explainDenial, runResourcePreflight } from "./resource-preflight.ts";
 
 /**
  * To be called before an event changes the first block: fails when its package couldn't be written to the end. Tells how
@@ -18,7 +18,9 @@ export async function preflightEvent(
 ): Promise<RoomNeed> {
   const { vaultPath } = context.executionContext;
   const datastoreDir = join(vaultPath, "datastores", context.refs.datastoreGuid!);
-  await makeFolderWithin(vaultPath, dirname(datastoreDir));
+  await makeFolderWithin(vaultPath, datastoreDir).catch((error) => {
+    throw explainDenial(error, datastoreDir, "Resource preflight: folder denied");
+  });
   let ofPackage: RoomNeed = { folder: vaultPath, bytes: 0 };
   await preflightFolder(context, datastoreDir, async () => {
     const needs = await measureEvent(context, vault, { ...writing, datastoreDir });

@@ -57,7 +57,8 @@ export async function runResourcePreflight(
   if (measureNeeds) requireRoom(await measureNeeds());
 }
 
-function explainDenial(error: unknown, path: string, warning: string): unknown {
+/** Gives the error for people, if it says that nothing can be written here. */
+export function explainDenial(error: unknown, path: string, warning: string): unknown {
   const code = DENIALS.find((denial) => hasErrorCode(error, denial));
   if (!code) return error;
   log.warn(warning, { path, code });
