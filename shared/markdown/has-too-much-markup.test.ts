@@ -8,6 +8,12 @@ it.each([
   ["a list", "- *a* [b]\n".repeat(3000), false],
   ["a numbered list in a quote", "> 1. *a* [b]\n".repeat(3000), false],
   ["a table", "| *a* | [b] |\n".repeat(3000), false],
+  ["a quote of a quote, 300 times", ">".repeat(300), true],
+  ["a list that goes ever deeper", Array.from({ length: 300 }, (_, i) => `${"\t".repeat(i)}- a`).join("\n"), true],
+  ["a list that is as deep again and again", "- a\n  - b\n    1. c\n".repeat(1000), false],
+  ["a list of a year's seconds", "- a\n".repeat(200_000), true],
+  ["a log whose entries are underlined", "a\n---\nb\n\n".repeat(6000), true],
+  ["a book", `${"a ".repeat(50)}\n\n`.repeat(19_000), false],
   ["code", `\`\`\`\n${"*a* [b]\n".repeat(3000)}\`\`\``, false],
 ])("%s has too much markup or not", (_, text, expected) => {
   expect(hasTooMuchMarkup(text)).toBe(expected);

@@ -1,4 +1,5 @@
 import { hasTooMuchMarkup } from "../../../../../../shared/markdown/has-too-much-markup.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
 import { blockifyNode } from "./blockify-node.ts";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
 import { blockifyTypedText } from "./blockify-typed-text.ts";
@@ -29,9 +30,8 @@ function blockifyText(markdown: string, options: BlockifyMarkdownOptions): Markd
       throw new RangeError("The text has too much markup");
     return blockifySource(new MarkdownSource(markdown), options);
   } catch (error) {
-    // The parser, too, has no other word for a text that is nested too deeply.
-    if (!(error instanceof RangeError)) throw error;
-    console.warn("A markdown text is only cut into its paragraphs:", error.message);
+    // Whatever the parser stumbles over, what somebody wrote is worth more than its markup.
+    console.warn("A markdown text is only cut into its paragraphs:", messageOf(error));
     return blockifyTypedText(markdown, options);
   }
 }

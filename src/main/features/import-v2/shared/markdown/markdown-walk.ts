@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import type { RootContent } from "mdast";
+import { MAX_NESTING } from "../../../../../../shared/markdown/has-too-much-markup.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { MarkdownBlockType } from "./compute-block-stats.ts";
@@ -63,9 +64,6 @@ interface BlockContent {
   readonly metadata?: Readonly<Record<string, unknown>>;
 }
 
-/** Each block names all blocks around it, so that mere quote marks would fill the memory. */
-const MAX_NESTING = 256;
-
 export function startWalk(source: MarkdownSource, noteId: string): WalkState {
   return {
     source,
@@ -78,6 +76,7 @@ export function startWalk(source: MarkdownSource, noteId: string): WalkState {
 
 /** The state for what lies in a block. */
 export function walkInto({ source_uid, metadata }: MarkdownBlock, state: WalkState): WalkState {
+  // Each block names all blocks around it, so that mere quote marks would fill the memory.
   if (state.nesting === MAX_NESTING) throw new RangeError("The text is nested too deeply");
   const container = { uid: source_uid, idPath: metadata.idPath, depth: 0 };
   return { ...state, containers: [container], nesting: state.nesting + 1 };
