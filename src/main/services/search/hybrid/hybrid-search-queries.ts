@@ -3,11 +3,12 @@ import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
 import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-context.ts";
 import { buildSearchScope } from "../../data-grid/queries/search-scope.ts";
 import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
-import { allOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import type { ClusterRow } from "../clusters/cluster-hit.ts";
 import {
@@ -99,27 +100,34 @@ function loadResults(
 ): ResultsAnswer {
   const unknown = candidates.filter(({ blockId }) => blockId === undefined).map(({ id }) => id);
   const hydrated = hydrateBlocksBySourceUid(db, unknown, toScope(db, filters), reader);
-  const scores = new Map(candidates.map(({ id, rrfScore }) => [id, rrfScore]));
-  const finds = new Map(candidates.map((candidate) => [candidate.id, candidate]));
-  const ids = candidates.flatMap(({ id, blockId }) => blockId ?? hydrated.get(id) ?? []).slice(0, limit);
-  const stored = loadBlocks(db, ids, MOST_SENT_CHARACTERS);
+  const finds = new Map<number, JoinedCandidate>();
+  for (const candidate of candidates) {
+    const id = candidate.blockId ?? hydrated.get(candidate.id);
+    if (id !== undefined && !finds.has(id)) finds.set(id, candidate);
+  }
+  const stored = loadBlocks(db, [...finds.keys()].slice(0, limit), MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   const damaged = new Set(invalid.map(({ index }) => index));
   const data = valid.map((block) => {
-    const { rrfScore, vectorScore, matchSource } = finds.get(block.sourceUid)!;
+    const { rrfScore, vectorScore, matchSource } = finds.get(block._id)!;
     return { ...block, rrfScore, vectorScore, matchSource };
   });
   if (!isClustered || data.length === 0) return { data, clusteringMs: 0 };
   const startedAt = performance.now();
   const clusterPass = runClusterPass({
     rows: stored.filter((_, index) => !damaged.has(index)),
-    scores,
+    scores: new Map(stored.map(({ _id, source_uid: uid }) => [uid, finds.get(_id)!.rrfScore])),
     loadAncestors: (wanted) => loadAncestorRows(db, wanted),
     failureMessage: "Ancestor preload failed — emitting flat results",
     logger,
   });
   return { data, clusterPass, clusteringMs: performance.now() - startedAt };
 }
+
+/** For SQL: the block itself, or the table that it is a row or a cell of. */
+const WHOLE_TABLE = `iif(instr(block.metadata, '${TABLE_PART}'), (
+  SELECT iif(instr(above.metadata, '${TABLE_PART}'), above.container, above._id)
+  FROM block AS above WHERE above._id = block.container), block._id)`;
 
 /**
  * The blocks behind what was found by meaning. Of a source that was imported twice, the oldest visible one counts. What
@@ -134,10 +142,12 @@ function hydrateBlocksBySourceUid(
   if (sourceUids.length === 0) return new Map();
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
   const query = sql<{ _id: number; uid: string }>`
-    SELECT min(block._id) AS _id, block.source_uid AS uid
-    FROM json_each(${JSON.stringify(sourceUids)}) AS wanted
-      CROSS JOIN block ON block.source_uid = wanted.value
-    WHERE ${allOf([scope, isFindable({ inDeletion })])} GROUP BY block.source_uid`;
+    SELECT min(_id) AS _id, uid FROM (
+      SELECT ${sql.raw(WHOLE_TABLE)} AS _id, block.source_uid AS uid
+      FROM json_each(${JSON.stringify(sourceUids)}) AS wanted
+        CROSS JOIN block ON block.source_uid = wanted.value
+      WHERE ${scope ?? sql`true`}) AS found
+    WHERE ${isFindable({ inDeletion }, sql.ref("found._id"))} GROUP BY uid`;
   return new Map(db.all(query.compile(db.compose)).map(({ _id, uid }) => [uid, _id]));
 }
 

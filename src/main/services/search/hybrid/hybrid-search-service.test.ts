@@ -159,15 +159,17 @@ it("shows nothing that is hidden, whichever way it is found", async () => {
   expect(ofAgent.uids).toEqual(["train"]);
 });
 
-it("finds a table as a whole, whichever way it is found", async () => {
+it("finds a table as a whole by what stands in one of its cells", async () => {
   const { addDatastore, addBlock, found, search } = await openVault();
   const prices = addDatastore();
+  let container: number | null = null;
   for (const blockType of ["table", "table-row", "table-cell"]) {
     const metadata = JSON.stringify({ processed_data: { blockType } });
-    addBlock(prices, blockType, "Noon tea", { metadata });
-    found.push(blockType);
+    container = addBlock(prices, blockType, "Afternoon tea", { metadata, container });
   }
-  expect((await search("noon")).uids).toEqual(["table", "train"]);
+  found.push("table-cell", "table-row", "train");
+  expect((await search("noon")).uids.toSorted()).toEqual(["table", "train"]);
+  expect((await search("a hot drink")).uids).toEqual(["table", "train"]);
 });
 
 it("searches no vault of somebody else, nor embeds anything for that", async () => {

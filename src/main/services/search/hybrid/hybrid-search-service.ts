@@ -89,7 +89,8 @@ export class HybridSearchService implements HybridSearch {
         ...{ id: metadata.blockId, rank: index + 1, originalScore: score },
       })),
       {
-        limit: filters ? depth + NARROWED_VECTORS : limit,
+        // Some of them are left out, and others lead to the same table.
+        limit: filters ? depth + NARROWED_VECTORS : depth,
         ftsWeight: 1 - semanticWeight,
         vectorWeight: semanticWeight,
       },
