@@ -33,7 +33,7 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
     coalesce(metadata ->> '$.entity.type', ''),
     coalesce(metadata ->> '$.entity.properties.message_id', metadata ->> '$.original.guid',
       iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'), metadata ->> '$.original.uid', NULL)),
-    coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name'),
+    coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', ''),
     ${checksumOf("metadata")},
     -- An appointment is told by its own day. Where no time is known, it is the epoch.
     coalesce(dates ->> '$.startDate', nullif(ctime, 0)),
@@ -85,6 +85,8 @@ const HAS_DATE = "date IS NOT NULL";
 // Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
 const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;
 const SAME_TEXT = ["type", "text"];
+// The same card. Several address books often hold the same person.
+const IS_CARD = "type = 'Contact' AND own_id IS NULL AND texts > 0";
 
 /** The first that fits counts. Of equal ones, those with the same file name belong together. */
 const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[] = [
@@ -97,6 +99,7 @@ const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[
   [HAS_DATE, [...SAME_TEXT, "date"]],
   [IS_UNMISTAKABLE, [...SAME_TEXT, "file_name"]],
   [IS_UNMISTAKABLE, SAME_TEXT],
+  [IS_CARD, [...SAME_TEXT, "full_name"]],
 ];
 
 // Whose name several have can't be told by it.

@@ -108,6 +108,12 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
   ["bookmarks of one address", { a: bookmark("x"), b: bookmark("y") }, { c: bookmark("y") }, { b: "c" }],
   ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
   ["a name that two contacts bear", { a: contact("Ann") }, { b: contact("Ann"), c: contact("Ann") }, {}],
+  [
+    "a name that several contacts bear, of which one has the same details",
+    { a: { ...contact("Ann"), texts: ["1"] }, b: { ...contact("Ann"), texts: ["2"] } },
+    { c: { ...contact("Ann"), texts: ["2"] }, d: { ...contact("Ann"), texts: ["3"] } },
+    { b: "c" },
+  ],
   ["contacts with other ids", { a: contact("Ann", { uid: "1" }) }, { b: contact("Ann", { uid: "2" }) }, {}],
 ])("tells entries apart: %s", async (_, before, now, pairs) => {
   const { renamed } = await pair(before, now);
