@@ -20,7 +20,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   const replies: ModelReply[] = [
     { reasoning: "First the notes.", calls: [{ name: "vault_search_lexical", input: { query: "ferry" } }] },
     { calls: [{ name: "memory_remember", input: FACT }] },
-    { text: ["It leaves ", "at **eight** [S1]."] },
+    { text: ["It leaves ", "at **eight** [S1], as ever [S9]."] },
   ];
   const unended: ModelReply = { text: "The crossing takes", ending: "never" };
   const services = await ModelServices.start(() => replies.shift() ?? unended);
@@ -48,6 +48,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Allow");
   await ada.read("It leaves at eight");
+  await ada.page.waitForSelector('[title="The assistant has read no such source."]');
   await ada.click("button", /^Source 1: /);
   await ada.find("treeitem", /^Timetable/);
 

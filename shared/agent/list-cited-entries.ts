@@ -9,10 +9,11 @@ export interface CitedEntry {
   readonly title?: string;
 }
 
-/** The sources of an answer by the handles in its text, counted in this order. */
+/** The sources of an answer by the handles in its text, counted in this order. What is no source of it is left out. */
 export function listCitedEntries(
   handles: readonly string[],
-  sources: HistoryMessage["sources"] = {},
+  sources: HistoryMessage["sources"],
 ): ReadonlyMap<string, CitedEntry> {
-  return new Map(handles.map((handle, index) => [handle, { number: index + 1, ...sources[handle] }]));
+  const known = sources ? handles.filter((handle) => Object.hasOwn(sources, handle)) : handles;
+  return new Map(known.map((handle, index) => [handle, { number: index + 1, ...sources?.[handle] }]));
 }

@@ -7,15 +7,16 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { openResource } from "../../routing/open-resource.ts";
 
-/** By their handles. Give it a value that stays the same object. */
-export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry>>(new Map());
+/** By their handles; undefined where nobody knows them. Give it a value that stays the same object. */
+export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry> | undefined>(undefined);
 
 const openEntry = (blockId: string): void => void openResource(`kestrune://block/${blockId}`);
 
 /** The number of a source, which leads to it. */
 export function EntryCitation({ handle }: { readonly handle: string }) {
-  const entry = use(CitedEntriesContext).get(handle);
-  if (!entry) return `[${handle}]`;
+  const entries = use(CitedEntriesContext);
+  const entry = entries?.get(handle);
+  if (!entry) return <span title={entries && "The assistant has read no such source."}>[{handle}]</span>;
   const { number, blockId, title } = entry;
   if (!blockId) return <span className="content-cited">{number}</span>;
   return (

@@ -29,7 +29,7 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly registry: AgentRegistry;
   readonly stores: Pick<
     EngineStores,
-    "connection" | "messageStore" | "messagePartsStore" | "summaryCheckpointStore"
+    "connection" | "messageStore" | "messagePartsStore" | "summaryCheckpointStore" | "stepJournalStore"
   >;
   readonly answers: Pick<LiveAnswers, "getParts">;
   readonly threads: Pick<

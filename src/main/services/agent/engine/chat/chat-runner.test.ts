@@ -256,7 +256,9 @@ it("An answer can cite what an earlier one has found, under the handle that stan
     S1: { blockId: kestrel },
   });
   const both = { S1: { blockId: kestrel }, S2: { blockId: heron } };
-  expect(await answer("What stands?", "heron", "One hovers [S1], one stands [S2].")).toMatchObject(both);
+  expect(
+    await answer("What stands?", "heron", "One hovers [S1], one stands [S2], one sings [S9]."),
+  ).toMatchObject(both);
   services.reply = () => ({ text: "The heron [S2]." });
   await ask("Which one fishes?");
   const [last] = (await stores.messageStore.getMessages(threadId)).slice(-1);

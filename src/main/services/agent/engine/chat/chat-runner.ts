@@ -118,9 +118,8 @@ export class ChatRunner {
     }));
     const ownSources = mergeCitationProjections(shown)?.citationMap;
     const answer = readAnswerText(result.state.messages);
-    const conversation = { store: this.#parts.stores.messageStore, threadId };
     const citationMap = await attemptStage(runId, "Failed to find sources of earlier answers", () =>
-      findEarlierSources(conversation, answer, ownSources),
+      findEarlierSources(threadId, this.#parts.stores, answer, ownSources),
     );
     const isFound = citationMap && Object.keys(citationMap).length > 0;
     return addSources(result, isFound ? { citationMap } : undefined);

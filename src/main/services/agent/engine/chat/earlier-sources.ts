@@ -1,7 +1,9 @@
 import { CITATION_HANDLE, type CitationMap } from "../../../vault-query/citations/citation-map.ts";
 import type { HistoryMessage } from "../../memory/history/checkpoints/checkpoint-summarizer.ts";
-import { type BackwardReading, readBackwards } from "../../memory/history/read-backwards.ts";
+import { readBackwards } from "../../memory/history/read-backwards.ts";
 import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { findAnswerSources } from "../turns/find-answer-sources.ts";
 
 // Longer ones are no numbers that a conversation comes to.
 const NUMBERED = /\bS(\d{1,6})\b/g;
@@ -23,7 +25,8 @@ function findNamedHandles(text: string): ReadonlySet<string> {
 
 /** What an answer cites that is not among its own sources, as the latest answers that name it have it. */
 export async function findEarlierSources(
-  conversation: BackwardReading,
+  threadId: string,
+  { messageStore: store, stepJournalStore }: Pick<EngineStores, "messageStore" | "stepJournalStore">,
   answer: string,
   ownSources: CitationMap = {},
 ): Promise<CitationMap> {
@@ -32,9 +35,13 @@ export async function findEarlierSources(
   const found: Record<string, CitationMap[string]> = {};
   let count = 0;
   if (missing.size === 0) return found;
-  for await (const { content, promptProjection } of readBackwards(conversation)) {
-    for (const handle of promptProjection ? findNamedHandles(messageContentToText(content)) : []) {
-      const source = promptProjection?.citationMap[handle];
+  for await (const message of readBackwards({ store, threadId })) {
+    const wanted = [...findNamedHandles(messageContentToText(message.content))].filter((handle) =>
+      missing.has(handle),
+    );
+    const sources = wanted.length > 0 ? await findAnswerSources(message, stepJournalStore) : undefined;
+    for (const handle of wanted) {
+      const source = sources?.[handle];
       if (source && missing.delete(handle)) found[handle] = source;
     }
     count += 1;

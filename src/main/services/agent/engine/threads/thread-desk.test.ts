@@ -1,6 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
+import { addRow } from "../../../../database/testing/add-row.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
+import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { AgentStorage } from "../../agents/agent-storage.ts";
 import { DEFAULT_SYSTEM_AGENT } from "../../agents/default-system-agent.ts";
@@ -134,6 +136,24 @@ it("shows the latest messages, then those before them", async () => {
     messages: [],
     hasMore: false,
   });
+});
+
+it("shows the sources of answers that were once kept without them", async () => {
+  const { id: threadId } = await desk.createThread({ vaultId: VAULT });
+  const cite = (index: number) =>
+    message(index, { role: "assistant", executionId: `run ${index}`, content: "So [S1], and so [S9]." });
+  await stores.messageStore.append(threadId, [cite(1), cite(2), cite(3)]);
+  const citationMap = buildCitationMap([{ blockId: 12, title: "Plan" }]);
+  for (const [run_id, promptProjection] of Object.entries({ "run 1": { citationMap }, "run 2": undefined })) {
+    addRow(stores.connection, "agent_runs", { run_id, thread_id: threadId });
+    addRow(stores.connection, "agent_steps", {
+      run_id,
+      model_response: JSON.stringify({ promptProjection }),
+    });
+  }
+  const { messages } = await history.getHistory({ threadId });
+  const known = { S1: { blockId: "12", title: "Plan" } };
+  expect(messages.map(({ sources }) => sources)).toEqual([known, {}, undefined]);
 });
 
 it("shows what was done for questions whose answers were stopped before their first word", async () => {

@@ -5,6 +5,7 @@ import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import { findAnswerSources } from "../turns/find-answer-sources.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
 import { toHistoryMessage } from "./to-history-message.ts";
 import { toMilliseconds } from "./to-milliseconds.ts";
@@ -42,7 +43,7 @@ export class ThreadHistory {
   /** What an answer cites, by the handles in its text. */
   async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
     const answer = await this.#stores.messageStore.getMessage(threadId, answerIdOf(executionId));
-    return answer ? toHistoryMessage(answer, new Map()).sources : undefined;
+    return answer ? (await this.#show(answer, new Map())).sources : undefined;
   }
 
   async #read({ threadId, limit = PAGE_SIZE, before }: GetHistoryRequest): Promise<ThreadHistoryPage> {
@@ -61,7 +62,7 @@ export class ThreadHistory {
     const shown = messages.map(async (message) => {
       const isOpen = message.role === "user" && !answered.has(message.executionId);
       const wordless = isOpen && (await this.#findWordlessAnswer(message, parts));
-      return [toHistoryMessage(message, parts), ...(wordless ? [wordless] : [])];
+      return [await this.#show(message, parts), ...(wordless ? [wordless] : [])];
     });
     return {
       messages: (await Promise.all(shown)).flat(),
@@ -69,6 +70,14 @@ export class ThreadHistory {
       hasMore: found.length > limit,
       ...(thread && { thread: await this.#summaries.describe(thread) }),
     };
+  }
+
+  async #show(
+    message: AgentMessage,
+    partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
+  ): Promise<HistoryMessage> {
+    const sources = await findAnswerSources(message, this.#stores.stepJournalStore);
+    return toHistoryMessage(message, partsOfAnswers, sources);
   }
 
   async #readParts(

@@ -1,14 +1,14 @@
 import type { HistoryMessage } from "../../../../../../shared/agent/agent-threads.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
-import type { CitationSidecar } from "../../../vault-query/citations/citation-sidecar.ts";
+import type { CitationMap } from "../../../vault-query/citations/citation-map.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import { toMilliseconds } from "./to-milliseconds.ts";
 
 export function toHistoryMessage(
-  { id, threadId, role, content, createdAt, executionId = "", attachments, ...sidecars }: AgentMessage,
+  { id, threadId, role, content, createdAt, executionId = "", attachments, ir }: AgentMessage,
   partsOfAnswers: ReadonlyMap<string, TurnPart[]>,
+  sources: CitationMap | undefined,
 ): HistoryMessage {
-  const { ir, promptProjection } = sidecars;
   const parts = role === "assistant" && partsOfAnswers.get(executionId);
   return {
     ...{ id, threadId, role, type: "text", content, timestamp: toMilliseconds(createdAt) },
@@ -16,14 +16,14 @@ export function toHistoryMessage(
     ...(attachments && { attachments }),
     ...(ir && { ir }),
     ...(parts && { parts }),
-    ...(promptProjection && { sources: listCitedBlocks(promptProjection, content) }),
+    ...(sources && { sources: listCitedBlocks(sources, content) }),
   };
 }
 
 /** A run may have read many more. Those cited together, as in "[S1, S2]", count as well. */
-function listCitedBlocks({ citationMap }: CitationSidecar, content: unknown): HistoryMessage["sources"] {
+function listCitedBlocks(sources: CitationMap, content: unknown): HistoryMessage["sources"] {
   const written = new Set(JSON.stringify(content)?.match(/\w+/g));
-  const cited = Object.entries(citationMap).filter(([handle]) => written.has(handle));
+  const cited = Object.entries(sources).filter(([handle]) => written.has(handle));
   return Object.fromEntries(
     cited.map(([handle, { blockId, title }]) => [handle, { blockId, ...(title !== undefined && { title }) }]),
   );

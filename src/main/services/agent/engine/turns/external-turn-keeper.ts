@@ -121,9 +121,8 @@ export class ExternalTurnKeeper {
     text: string,
   ): Promise<CitationProjection | undefined> {
     const own = mergeCitationProjections(tools);
-    const conversation = { store: this.#parts.stores.messageStore, threadId };
     const earlier = await attemptStage(executionId, "Failed to find sources of earlier answers", () =>
-      findEarlierSources(conversation, text, own?.citationMap),
+      findEarlierSources(threadId, this.#parts.stores, text, own?.citationMap),
     );
     if (!earlier || Object.keys(earlier).length === 0) return own;
     return { ...own, citationMap: { ...earlier, ...own?.citationMap } };

@@ -124,6 +124,14 @@ export class StepJournalStore {
       .map(toAgentStep);
   }
 
+  /** Which sources each step has shown to its model, and nothing else of what may be large. */
+  async getPromptProjections(runId: string): Promise<unknown[]> {
+    const sql = `SELECT model_response -> '$.promptProjection' AS projection
+      FROM agent_steps WHERE run_id = ? ORDER BY step_number`;
+    const rows = this.#connection.all<{ projection: string | null }>(sql, runId);
+    return rows.map(({ projection }) => JSON.parse(projection ?? "null"));
+  }
+
   /** One by one, since tools can answer a lot. Belongs in a thread. */
   *iterateToolStepsOfThread(threadId: string): Generator<JournaledStep> {
     const steps = this.#connection.raw.prepare<string, ToolStepRow>(TOOL_STEPS).iterate(threadId);

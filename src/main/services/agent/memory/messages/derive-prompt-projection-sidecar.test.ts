@@ -34,10 +34,16 @@ it("keeps with an answer all sources that its run has read", () => {
   expect(JSON.stringify(sidecar)).not.toContain("secret");
 });
 
+it("keeps the sources of an answer that also cites what nobody has read", () => {
+  expect(derivePromptProjectionSidecar(STEPS, "See [S1] and [S9]")).toMatchObject({
+    citationMap: { S1: { blockId: "12" } },
+    validation: { valid: false, citedHandles: ["S1", "S9"], unknownHandles: ["S9"] },
+  });
+});
+
 it.each([
   ["no run", []],
   ["a run that has read nothing", [step()]],
-  ["an answer that cites what nobody has read", STEPS],
 ])("keeps nothing for %s", (_title, steps) => {
   expect(derivePromptProjectionSidecar(steps, "See [S9]")).toBeUndefined();
 });

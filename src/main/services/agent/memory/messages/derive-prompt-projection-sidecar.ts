@@ -21,7 +21,7 @@ const StepProjectionSchema = z.object({
   warnings: CitationSidecarSchema.shape.warnings,
 });
 
-/** The sources of a run's answer. Nothing when the run has read none, or when the answer cites one that is unknown. */
+/** The sources of a run's answer, whatever else it cites. Nothing when the run has read none. */
 export function derivePromptProjectionSidecar(
   steps: readonly Pick<AgentStep, "modelResponse">[],
   answer: string,
@@ -41,10 +41,9 @@ export function derivePromptProjectionSidecar(
   const validation = validateCitations(answer, citationMap);
   if (validation.unknownHandles.length > 0) {
     logger.warn(
-      "derivePromptProjectionSidecar: final content carries handles not in the unioned citation map; storage stays NULL",
+      "derivePromptProjectionSidecar: final content carries handles not in the unioned citation map",
       { unresolvedCount: validation.unknownHandles.length },
     );
-    return undefined;
   }
   const { projectionVersion, warnings } = latest;
   return projectCitationSidecarPublic({
