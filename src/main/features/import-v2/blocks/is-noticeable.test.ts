@@ -111,6 +111,18 @@ it("looks into paragraphs of Apple Notes, whose texts say where they stand", () 
 });
 
 it.each([
+  ["the folder", "word:b%2Fplan", "b/plan", false],
+  ["the file", "word:a%2Fidea", "a/idea", true],
+])("looks into a title that is a path: %s has another name", (_, name, title, isNoticed) => {
+  const changes = [
+    change("source_uid", "word:a%2Fplan", name),
+    change("content", "a/plan", title),
+    ...facts(ofSubtype("worddoc", { title: "a/plan" }), ofSubtype("worddoc", { title })),
+  ];
+  expect(isNoticeable({ changes, is_boundary: true, is_entry: true })).toBe(isNoticed);
+});
+
+it.each([
   ["a text below another heading", false, "container", false],
   ["an entry in another folder", true, "container", true],
   ["an entry with another title", true, "content", true],

@@ -2,6 +2,7 @@ import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-rec
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import type { PropertyChange } from "../framework/property-change.ts";
 import type { WriteBlockRow } from "../framework/write-block-row.ts";
+import { fileNameIn, respell } from "../pipeline/pairing/names.ts";
 import { kindsOf, UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.ts";
 
 /** A block that an update changes, as far as it matters for whether people hear of it. */
@@ -13,6 +14,8 @@ type IsUnnoticed = (place: string) => boolean;
 const UNNOTICED_PROPERTIES: readonly string[] = [
   ...["source_uid", "ctime", "mtime", "additional_dates", "sequence"],
 ];
+
+const TITLES: readonly string[] = ["content", "entity.properties.title"];
 
 const isUnnoticed = matchPlaces(UNNOTICED_FACTS);
 const isUnnoticedIn: ReadonlyMap<string, IsUnnoticed> = new Map(
@@ -34,7 +37,7 @@ export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): 
   if (suspects.length === 0) return false;
   const { oldValue, newValue } = changes.find(({ property }) => property === "metadata") ?? {};
   const metadata = readRecord(newValue);
-  const isPassedOver = findPassedOver(metadata);
+  const isPassedOver = findPassedOver(metadata, isTitledByFolder(changes));
   return suspects.some((change) =>
     change.property === "metadata"
       ? isOther(readRecord(oldValue), metadata, "", isPassedOver)
@@ -44,8 +47,19 @@ export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): 
 
 const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
 
-function findPassedOver(metadata: BlockMetadata = {}): IsUnnoticed {
+/** Some documents have their path as title. Whether they lie in another folder is told apart from it. */
+function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolean {
+  const title = changes.find(({ property }) => property === "content");
+  if (naming?.property !== "source_uid" || !title) return false;
+  const [before, now] = [String(naming.oldValue), String(naming.newValue)];
+  const isPath =
+    respell(before).endsWith(String(title.oldValue)) && respell(now).endsWith(String(title.newValue));
+  return isPath && fileNameIn(before) === fileNameIn(now);
+}
+
+function findPassedOver(metadata: BlockMetadata = {}, isTitlePassedOver = false): IsUnnoticed {
   const matchers = [isUnnoticed, ...kindsOf(metadata).flatMap((kind) => isUnnoticedIn.get(kind) ?? [])];
+  if (isTitlePassedOver) matchers.push((place) => TITLES.includes(place));
   return (place) => matchers.some((matches) => matches(place));
 }
 
