@@ -29,6 +29,8 @@ export function useWaitingNote(): string | null {
   return useStore(waitingStore);
 }
 
+export const useIsWaiting = (): boolean => useStore(waitingStore) !== null;
+
 /** Says it to those who wait in other places. */
 export function useWaitingToast(): void {
   const message = useStore(waitingStore);

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from "react";
+import { useIsWaiting } from "../notifications/waiting.ts";
 import { WaitingNote } from "../notifications/waiting-note.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { Button } from "./button.tsx";
@@ -39,6 +40,8 @@ export function FormDialog({
 }: FormDialogProps) {
   const id = useId();
   const submission = useSubmission(form.onSubmit, form.values);
+  // A change that waits for others will be made in any case.
+  const isWaiting = useIsWaiting() && submission.isPending;
   return (
     <Dialog
       title={title}
@@ -47,7 +50,7 @@ export function FormDialog({
       onClose={onClose}
       actions={
         <>
-          <Button onClick={onClose}>{cancelLabel}</Button>
+          <Button onClick={onClose}>{isWaiting ? "Close" : cancelLabel}</Button>
           <Button
             type="submit"
             form={id}
