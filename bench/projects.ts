@@ -8,7 +8,7 @@ import { listBlocks } from "../src/main/services/projects/documents/document-blo
 import { findDocumentRoot, isUsable } from "../src/main/services/projects/documents/document-root.ts";
 import { replaceBlocks } from "../src/main/services/projects/documents/replace-blocks.ts";
 import { createProjectRows } from "../src/main/services/projects/records/create-project-rows.ts";
-import { findSavedSearchBlocks } from "../src/main/services/projects/scope/find-saved-search-blocks.ts";
+import { PROJECT_QUERIES } from "../src/main/services/projects/scope/find-saved-search-blocks.ts";
 import { getResolvedScope } from "../src/main/services/projects/scope/resolve-scope.ts";
 import {
   getProjectContentScopePreview,
@@ -36,8 +36,9 @@ const PROJECT = `
     SELECT 1, 'datastore', 'include', _id, 1 FROM datastore;
   INSERT INTO project_scope_rule (project_id, rule_type, action, target_id, created_at)
     ${NUMBERS} ${SEARCHES}) SELECT 1, 'saved_search', 'include', 'search ' || n, 1 FROM number;
-  INSERT OR IGNORE INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
-    SELECT 1, source_uid, (SELECT max(_id) FROM project_scope_rule) - _id % ${SEARCHES}, 1
+  INSERT OR IGNORE INTO project_scope_search_blocks
+    (project_id, datastore_id, block_source_uid, search_rule_id, resolved_at)
+    SELECT 1, datastore, source_uid, (SELECT max(_id) FROM project_scope_rule) - _id % ${SEARCHES}, 1
     FROM block WHERE _id % ${Math.ceil(BLOCKS / SEARCHES / FOUND_PER_SEARCH)} = 0;`;
 
 const vault = new QueryConnection(new Database(prepareVault("projects", BLOCKS, PROJECT)));
@@ -52,7 +53,8 @@ await report(
   COUNTING_GOAL_MS,
 );
 await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5), COUNTING_GOAL_MS);
-await report("run a saved search", () => findSavedSearchBlocks(vault, `"${word}"`));
+const search = { targetId: word, query: word };
+await report("run a saved search", async () => PROJECT_QUERIES.savedSearchBlocks(vault, search));
 await reportDocument();
 vault.raw.close();
 

@@ -12,11 +12,11 @@ export const ScopeRuleMetadataSchema = z.record(z.string(), z.unknown());
 export const ProposedScopeRuleSchema = z.object({
   ruleType: ScopeRuleTypeSchema,
   action: ScopeRuleActionSchema,
-  /** The row key of a datasource or datastore, or the query of a saved search in SQLite's full-text syntax. */
+  /** The row key of a datasource or datastore. A saved search without a `query` has one in SQLite's full-text syntax. */
   targetId: z.string().min(1),
   /** Orders the rules for the eye alone. */
   priority: z.int().optional(),
-  /** The `query` of a saved search is the text that people see. */
+  /** The `query` of a saved search is what somebody typed, and found as any search finds it. */
   metadata: ScopeRuleMetadataSchema.nullable().optional(),
 });
 export type ProposedScopeRule = z.infer<typeof ProposedScopeRuleSchema>;

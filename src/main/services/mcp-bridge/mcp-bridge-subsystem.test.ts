@@ -158,8 +158,8 @@ it("searches within a project, but for what is closed to the AI", async () => {
   );
   const project = addRow(vault, "project", { guid: "birds", datastore_id: rows[0]!.datastore });
   const rule = addRow(vault, "project_scope_rule", { project_id: project });
-  for (const { uid } of [rows[1]!, rows[3]!]) {
-    const found = { project_id: project, block_source_uid: uid, search_rule_id: rule };
+  for (const { uid, datastore: datastore_id } of [rows[1]!, rows[3]!]) {
+    const found = { project_id: project, datastore_id, block_source_uid: uid, search_rule_id: rule };
     addRow(vault, "project_scope_search_blocks", found);
   }
   const socket = await connectToSocket(bridge);

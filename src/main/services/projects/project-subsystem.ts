@@ -33,6 +33,7 @@ const OCCASIONS_TO_SEARCH = [
   DatastoreEventType.REWIND_COMPLETED,
   DatastoreEventType.AI_ACCESS_UPDATED,
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
+  VaultEventType.REHYDRATION_COMPLETED,
 ];
 
 /** Through which the window, agents and the other subsystems reach projects. */
@@ -43,6 +44,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   readonly #service: ProjectService;
   readonly #handlers: ProjectHandlers;
   readonly #contextService: ProjectVaultParts["contextService"];
+  readonly #vaults: ProjectVaults;
   readonly #scannedVaults = new Set<string>();
   readonly #savedSearches = new SavedSearchUpkeep((vaultId) => this.#searchAnew(vaultId));
 
@@ -53,11 +55,12 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
     this.#contextService = parts.contextService;
+    this.#vaults = new ProjectVaults(parts);
     this.#announceChange = createChangeAnnouncer(eventBus);
     const actors = createSystemDatabaseAPI();
     this.#agentStorage = new AgentStorage(actors);
     this.#service = new ProjectService({
-      vaults: new ProjectVaults(parts),
+      vaults: this.#vaults,
       agentStorage: this.#agentStorage,
       standingApprovals: new StandingApprovals(
         () => actors.get("actors.db"),
@@ -96,6 +99,11 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.offerActions(createProjectActions(this.#service, this.#handlers));
     this.#offerDocuments();
     this.publish(ProjectEventType.SERVICE_INITIALIZED, { timestamp: Date.now() });
+  }
+
+  override async shutdown(): Promise<void> {
+    await super.shutdown();
+    await this.#vaults.shutdown();
   }
 
   #offerDocuments(): void {

@@ -4,6 +4,12 @@ import type { DatabaseInfrastructure } from "../../database/database-infrastruct
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import type {
+  VaultQueryAnswer,
+  VaultQueryName,
+  VaultQueryRequest,
+} from "../data-grid/reader/vault-queries.ts";
+import { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 
 export interface ProjectVaultParts {
   readonly contextService: NonNullable<VaultDoors["contextService"]>;
@@ -16,9 +22,11 @@ export const NO_DATABASE: Refusal = { success: false, error: "Database not avail
 export class ProjectVaults {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.project");
   readonly #parts: ProjectVaultParts;
+  readonly #threads: VaultQueryThreads;
 
   constructor(parts: ProjectVaultParts) {
     this.#parts = parts;
+    this.#threads = new VaultQueryThreads(parts.dbInfra);
   }
 
   /** Undefined while nobody is there for whom it could be opened. */
@@ -27,6 +35,18 @@ export class ProjectVaults {
     const user = await contextService.getActiveUserContext(toVaultId(vaultId));
     if (!user) return undefined;
     return openUserVault(vaultId, { contextService: { getActiveUserContext: async () => user }, dbInfra });
+  }
+
+  readInThread<Name extends VaultQueryName>(
+    { id, user }: UserVault,
+    name: Name,
+    request: VaultQueryRequest<Name>,
+  ): Promise<VaultQueryAnswer<Name>> {
+    return this.#threads.read(user, id, name, request);
+  }
+
+  shutdown(): Promise<void> {
+    return this.#threads.shutdown();
   }
 
   /** Whatever fails in the vault is an outcome. */

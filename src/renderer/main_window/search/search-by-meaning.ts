@@ -1,10 +1,10 @@
 import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { toQuery } from "../../../../shared/search/query-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
-import { toQuery } from "./search-text.ts";
 import type { Search } from "./search-vault.ts";
 
 /** Why a search went by word alone. */

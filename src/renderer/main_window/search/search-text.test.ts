@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
-import { hasFindableWord, mayGoOn, toAnyWordQuery, toQuery } from "./search-text.ts";
+import { toQuery } from "../../../../shared/search/query-text.ts";
+import { hasFindableWord, mayGoOn, toAnyWordQuery } from "./search-text.ts";
 
 it.each([
   ["do not disturb", 'do "not" disturb'],

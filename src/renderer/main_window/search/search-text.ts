@@ -1,18 +1,7 @@
+import { partsOf } from "../../../../shared/search/query-text.ts";
 import { isIndexed, isWholeWord } from "../../../../shared/search/search-term.ts";
 
-const PARTS = /"[^"]*"?|\S+/g;
 const OPERATORS: readonly string[] = ["AND", "OR", "NOT"];
-
-/**
- * What the main part is asked for. There "not" excludes the next word, but who types "do not disturb" means all three:
- * only capitals exclude. And while a phrase is being typed, its second quotation mark is still missing.
- */
-export function toQuery(typed: string): string {
-  const closed = typed.replace(/(?<=^|\s)"[^"]*$/, (phrase) => (phrase.length > 1 ? `${phrase}"` : ""));
-  return partsOf(closed)
-    .map((part) => (part === "not" ? '"not"' : part))
-    .join(" ");
-}
 
 export function hasFindableWord(typed: string): boolean {
   return partsOf(typed).some((part) => !OPERATORS.includes(part) && part.replaceAll('"', "").trim() !== "");
@@ -46,5 +35,3 @@ export function toAnyWordQuery(typed: string): string | null {
     .map((word) => `"${word}"`)
     .join(" OR ");
 }
-
-const partsOf = (text: string): string[] => text.match(PARTS) ?? [];

@@ -1,12 +1,13 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { FtsSearchRequest, FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { toQuery } from "../../../../shared/search/query-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { explainSearch } from "./explain-search.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
-import { mayGoOn, toAnyWordQuery, toQuery } from "./search-text.ts";
+import { mayGoOn, toAnyWordQuery } from "./search-text.ts";
 
 export interface Search {
   /** As it was typed. */

@@ -36,6 +36,7 @@ import {
   createContextPackages,
   createProjectScopes,
   createProjects,
+  nameSourcesOfFinds,
   replaceCollectionsByTags,
 } from "./steps/organisation-steps.ts";
 import { rebuildBlockTable } from "./steps/rebuild-block-table.ts";
@@ -50,7 +51,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(41, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(42, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -93,6 +94,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexPostReplies,
   indexReadableText,
   indexWhatPeopleSearch,
+  nameSourcesOfFinds,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

@@ -72,10 +72,16 @@ export const projectScopeSearchBlocks: TableDefinition = {
   name: "project_scope_search_blocks",
   columns: {
     project_id: ownedBy("project"),
+    // Sources can have blocks of the same name.
+    datastore_id: ownedBy("datastore"),
     block_source_uid: REQUIRED_TEXT,
     search_rule_id: ownedBy("project_scope_rule"),
     resolved_at: REQUIRED_INTEGER,
   },
-  primaryKey: ["project_id", "block_source_uid"],
-  indexes: { idx_pssb_project: ["project_id"], idx_pssb_rule: ["search_rule_id"] },
+  primaryKey: ["project_id", "datastore_id", "block_source_uid"],
+  indexes: {
+    idx_pssb_project: ["project_id"],
+    idx_pssb_rule: ["search_rule_id"],
+    idx_pssb_datastore: ["datastore_id"],
+  },
 };

@@ -49,7 +49,7 @@ const REFERENCES = [
   {
     table: "project_scope_search_blocks",
     name: "block_source_uid",
-    others: "project_id, search_rule_id, resolved_at",
+    others: "project_id, datastore_id, search_rule_id, resolved_at",
   },
   ...["project_member", "project_member_deprecated"].map((table) => ({
     ...{ table, name: "member_id", others: "project_id, member_type, added_at, metadata" },

@@ -21,6 +21,7 @@ import { COLLECTION_QUERIES } from "../../collections/collection-queries.ts";
 import { CONTEXT_PACKAGE_QUERIES } from "../../context-packages/context-package-queries.ts";
 import { EXPORT_QUERIES } from "../../export/export-queries.ts";
 import { MCP_BRIDGE_QUERIES } from "../../mcp-bridge/vault/queries/bridge-queries.ts";
+import { PROJECT_QUERIES } from "../../projects/scope/find-saved-search-blocks.ts";
 import { HYBRID_SEARCH_QUERIES } from "../../search/hybrid/hybrid-search-queries.ts";
 import { VAULT_ACTION_QUERIES } from "../../vault-query/queries/vault-action-queries.ts";
 import { executeActivitiesUiQuery } from "../queries/activities-query.ts";
@@ -113,6 +114,7 @@ export const VAULT_QUERIES = {
   ...CONTEXT_PACKAGE_QUERIES,
   ...EXPORT_QUERIES,
   ...MCP_BRIDGE_QUERIES,
+  ...PROJECT_QUERIES,
 } satisfies Record<string, VaultQuery>;
 
 export type VaultQueryName = keyof typeof VAULT_QUERIES;

@@ -103,6 +103,33 @@ it("Saved searches bring in single blocks, but none that is closed to the AI", a
   expect([await findBlocks(), (await scope()).blockSourceUids]).toEqual([[], []]);
 });
 
+it("A saved search covers what the same words find in the window", async () => {
+  const { addDatastore, findBlocks, projectId, service, vault } = await startScope();
+  const texts = ["To be is the question", "A question of beer", "eggs and milk", "eggs, milk", "breadcrumbs"];
+  const letters = addDatastore("Letters", texts);
+  const copies = addDatastore("Copies");
+  addRow(vault, "block", { source_uid: "eggs, milk", content: "Not a word of it", datastore: copies });
+  const cover = async (query: string) => {
+    const rule = {
+      ruleType: "saved_search",
+      action: "include",
+      targetId: query,
+      metadata: { query },
+    } as const;
+    const added = await service.addScopeRule(VAULT, { projectId, ...rule });
+    await service.searchAnew(VAULT);
+    const found = await findBlocks();
+    if (added.success) await service.removeScopeRule(VAULT, projectId, added.rule._id);
+    return found;
+  };
+  expect(await cover("be question")).toEqual(["To be is the question"]);
+  expect(await cover("eggs, milk")).toEqual(["eggs and milk", "eggs, milk"]);
+  expect(await cover("bread*")).toEqual(["breadcrumbs"]);
+  expect(await cover("question NOT beer")).toEqual(["To be is the question"]);
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", letters);
+  expect(await cover("bread*")).toEqual([]);
+});
+
 it("A search that fails keeps what it had found", async () => {
   const { add, addDatastore, findBlocks, vault } = await startScope();
   addDatastore("Letters", ["roses", "ivy"]);

@@ -18,7 +18,6 @@ import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with
 import { ProjectDocuments } from "../documents/project-documents.ts";
 import type { ProjectVaults } from "../project-vaults.ts";
 import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
-import { findSavedSearchBlocks } from "./find-saved-search-blocks.ts";
 import {
   buildScopeWhereClause,
   getResolvedScope,
@@ -152,7 +151,7 @@ export class ProjectScopes extends ProjectDocuments {
       const { materialized, failed } = await this.#scopeEngine.materializeSearchBlocks(
         vault,
         projectId,
-        (query) => findSavedSearchBlocks(vault.connect(), query),
+        (search) => this.vaults.readInThread(vault, "savedSearchBlocks", search),
       );
       const details = { projectId, materialized, failed: failed.length };
       this.logger.info("[ProjectService] Saved search materialization complete", details);

@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { DATASTORES_OPEN_TO_AI, OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 
 export interface ResolvedProjectScope {
   readonly datastoreIds: readonly number[];
@@ -19,17 +19,10 @@ const DATASTORES_OF_PROJECT = "SELECT datastore_id FROM v_project_scope_datastor
 
 /** For further conditions, each row is `found`. What the user has closed to the AI since the search is left out. */
 export const SEARCH_BLOCKS_OF_PROJECT = `
-  project_scope_search_blocks AS found WHERE found.project_id = ? AND (
-    -- Mostly nothing is closed, which spares a look at each block.
-    NOT EXISTS (
-      SELECT 1 FROM datastore JOIN datasource ON datasource._id = datastore.datasource WHERE NOT (${OPEN_TO_AI}))
-    -- Without the plus, SQLite would look for the block in each datastore.
-    OR EXISTS (SELECT 1 FROM block WHERE block.source_uid = found.block_source_uid
-      AND +block.datastore IN (${DATASTORES_OPEN_TO_AI})))`;
+  project_scope_search_blocks AS found WHERE found.project_id = ? AND found.datastore_id IN (${DATASTORES_OPEN_TO_AI})`;
 
-const BLOCKS_OF_PROJECT = `(block.datastore IN (${DATASTORES_OF_PROJECT}) OR (block.source_uid IN (
-  SELECT block_source_uid FROM project_scope_search_blocks WHERE project_id = ?)
-  AND +block.datastore IN (${DATASTORES_OPEN_TO_AI})))`;
+const BLOCKS_OF_PROJECT = `(block.datastore IN (${DATASTORES_OF_PROJECT}) OR (block.source_uid, block.datastore) IN (
+  SELECT found.block_source_uid, found.datastore_id FROM ${SEARCH_BLOCKS_OF_PROJECT}))`;
 
 export function getResolvedScope(vault: QueryConnection, projectId: number): ResolvedProjectScope {
   const sql = "SELECT datastore_id AS id FROM project WHERE _id = ?";

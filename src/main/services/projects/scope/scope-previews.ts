@@ -144,15 +144,13 @@ function countSearchBlocksWithin(
   projectId: number,
   datastoreIds: readonly number[],
 ): number {
-  const isWithin = `EXISTS (SELECT 1 FROM block WHERE block.source_uid = found.block_source_uid
-    AND block.datastore IN (SELECT value FROM json_each(?)))`;
+  const isWithin = "found.datastore_id IN (SELECT value FROM json_each(?))";
   return count(vault, `${SEARCH_BLOCKS_OF_PROJECT} AND ${isWithin}`, projectId, JSON.stringify(datastoreIds));
 }
 
 /** Those outside the documents of projects. */
 function countContentSearchBlocks(vault: QueryConnection, projectId: number): number {
-  const isContent = `EXISTS (SELECT 1 FROM block JOIN datastore ON datastore._id = block.datastore
-    WHERE block.source_uid = found.block_source_uid AND datastore.source_domain IS NOT 'project')`;
+  const isContent = "found.datastore_id NOT IN (SELECT _id FROM datastore WHERE source_domain = 'project')";
   return count(vault, `${SEARCH_BLOCKS_OF_PROJECT} AND ${isContent}`, projectId);
 }
 

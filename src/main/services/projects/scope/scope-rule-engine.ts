@@ -12,6 +12,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import type { FoundBlock, SavedSearch } from "./find-saved-search-blocks.ts";
 import { getResolvedDatastoreIds, isNarrowedByRun } from "./resolve-scope.ts";
 
 export interface NewScopeRule extends ProposedScopeRule {
@@ -25,8 +26,7 @@ export interface MaterializationResult {
   readonly failed: readonly string[];
 }
 
-/** Finds the blocks of a saved search, by their `source_uid`. */
-export type FindSearchBlocks = (query: string) => Promise<readonly string[]>;
+export type FindSearchBlocks = (search: SavedSearch) => Promise<readonly FoundBlock[]>;
 
 interface ScopeRuleRow {
   readonly _id: number;
@@ -44,9 +44,9 @@ const SAVED_SEARCHES = `
 
 // A block that several searches find is kept once, with the oldest of them. Any other could lose it although it is found.
 const KEEP_FOUND_BLOCKS = `
-  INSERT INTO project_scope_search_blocks (project_id, block_source_uid, search_rule_id, resolved_at)
-  SELECT ?, value, ?, ? FROM json_each(?) WHERE true
-  ON CONFLICT (project_id, block_source_uid) DO UPDATE
+  INSERT INTO project_scope_search_blocks (project_id, datastore_id, block_source_uid, search_rule_id, resolved_at)
+  SELECT ?, value ->> 'datastoreId', value ->> 'sourceUid', ?, ? FROM json_each(?) WHERE true
+  ON CONFLICT (project_id, datastore_id, block_source_uid) DO UPDATE
   SET search_rule_id = excluded.search_rule_id, resolved_at = excluded.resolved_at
   WHERE excluded.search_rule_id < search_rule_id`;
 
@@ -148,20 +148,19 @@ export class ScopeRuleEngine {
     const resolvedAt = Date.now();
     const rules = vault
       .connect()
-      .all<{ _id: number; target_id: string }>(`SELECT _id, target_id ${SAVED_SEARCHES} ORDER BY _id`, {
-        projectId,
-      });
+      .all<ScopeRuleRow>(`SELECT * ${SAVED_SEARCHES} ORDER BY _id`, { projectId })
+      .map(toScopeRuleResponse);
     const failed: string[] = [];
     let materialized = 0;
-    for (const { _id: ruleId, target_id: target } of rules) {
+    for (const { _id: ruleId, targetId: target, metadata } of rules) {
       try {
-        const uids = await findBlocks(target);
+        const found = await findBlocks({ targetId: target, query: queryOf(metadata) });
         await vault.write((connection) =>
-          replaceSearchBlocks(connection, { projectId, ruleId, uids, resolvedAt }),
+          replaceSearchBlocks(connection, { projectId, ruleId, found, resolvedAt }),
         );
-        materialized += uids.length;
-        const found = { projectId, target, ruleId, count: uids.length };
-        this.#logger.debug("[ScopeRuleEngine] Materialized search blocks", found);
+        materialized += found.length;
+        const details = { projectId, target, ruleId, count: found.length };
+        this.#logger.debug("[ScopeRuleEngine] Materialized search blocks", details);
       } catch (error) {
         const details = { projectId, target, ruleId, error: messageOf(error) || "Unknown error" };
         this.#logger.warn("[ScopeRuleEngine] Search materialization failed", details);
@@ -185,23 +184,26 @@ export function findTargetName(
   vault: QueryConnection,
   { ruleType, targetId, metadata }: Pick<ScopeRuleResponse, "ruleType" | "targetId" | "metadata">,
 ): string | undefined {
-  if (ruleType === "saved_search") return typeof metadata?.query === "string" ? metadata.query : undefined;
+  if (ruleType === "saved_search") return queryOf(metadata);
   return vault.get<{ name: string }>(TARGET_NAMES[ruleType], targetId)?.name;
 }
+
+const queryOf = (metadata: ScopeRuleResponse["metadata"]): string | undefined =>
+  typeof metadata?.query === "string" ? metadata.query : undefined;
 
 interface SearchBlocks {
   readonly projectId: number;
   readonly ruleId: number;
-  readonly uids: readonly string[];
+  readonly found: readonly FoundBlock[];
   readonly resolvedAt: number;
 }
 
 function replaceSearchBlocks(
   vault: QueryConnection,
-  { projectId, ruleId, uids, resolvedAt }: SearchBlocks,
+  { projectId, ruleId, found, resolvedAt }: SearchBlocks,
 ): void {
   vault.run("DELETE FROM project_scope_search_blocks WHERE search_rule_id = ?", ruleId);
-  vault.run(KEEP_FOUND_BLOCKS, projectId, ruleId, resolvedAt, JSON.stringify(uids));
+  vault.run(KEEP_FOUND_BLOCKS, projectId, ruleId, resolvedAt, JSON.stringify(found));
 }
 
 function toScopeRuleResponse(row: ScopeRuleRow): ScopeRuleResponse {

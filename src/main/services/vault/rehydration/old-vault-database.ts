@@ -19,8 +19,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration"
 
 const OF_PROJECTS = "SELECT _id FROM old.datastore WHERE source_domain = 'project'";
 
-/** Each after those that it refers to. None of them refers to blocks by their numbers. */
-const TABLES_OF_PROJECTS = ["project", "project_member", "project_scope_rule", "project_scope_search_blocks"];
+/** Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. */
+const TABLES_OF_PROJECTS = ["project", "project_member", "project_scope_rule"];
 
 const TABLES_OF_COLLECTIONS = [
   "vault_collection",

@@ -1,15 +1,13 @@
 import { expect, it } from "vitest";
 import { toSavedSearch } from "./saved-search.ts";
 
-it.each([
-  ["  harbour ", '(("harbour"))'],
-  ['old "stone bridge', '(("old") AND ("stone bridge"))'],
-  ["harbour OR port NOT sherry", '(("harbour")) OR ((("port")) NOT (("sherry")))'],
-  ["don't go", `(("don't" OR "don’t"))`],
-  ["OR harbour AND", '(("harbour"))'],
-  ["to be", undefined],
-  ["NOT rain", undefined],
-  ['" "', undefined],
-])("looks for what mentions %s", (typed, expression) => {
-  expect(toSavedSearch(typed)?.targetId).toBe(expression);
+it("names all words of a search, so that no two share a rule", () => {
+  const searches = ["be question", " question ", "bread*", "bread", "eggs, milk", "to be NOT bees", " "];
+  expect(searches.map((typed) => toSavedSearch(typed)?.targetId)).toEqual([
+    ...["be question", "question", "bread*", "bread", "eggs, milk", "to be NOT bees", undefined],
+  ]);
+  expect(toSavedSearch(" do not  disturb")).toMatchObject({
+    targetId: 'do "not" disturb',
+    metadata: { query: "do not  disturb" },
+  });
 });

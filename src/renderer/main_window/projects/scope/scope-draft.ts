@@ -52,10 +52,12 @@ export function chooseKind(draft: ScopeDraft, sources: readonly Source[], isChos
   return isChosen ? [...others, { ...kindTarget(first), action: "include" }] : others;
 }
 
-export const addSearch = (draft: ScopeDraft, search: ProposedScopeRule): ScopeDraft => [
-  ...without(draft, search),
-  search,
-];
+export const addSearch = (draft: ScopeDraft, search: ProposedScopeRule): ScopeDraft =>
+  draft.some((rule) => isSameSearch(rule, search)) ? draft : [...draft, search];
+
+/** Rules of earlier versions have other targets for the same words. */
+export const isSameSearch = (one: ProposedScopeRule, other: ProposedScopeRule): boolean =>
+  isOn(one)(other) || (one.ruleType === other.ruleType && one.metadata?.query === other.metadata?.query);
 
 export const removeRule = (draft: ScopeDraft, rule: ProposedScopeRule): ScopeDraft => without(draft, rule);
 

@@ -9,7 +9,7 @@ import { nameSearch } from "./describe-scope.ts";
 import { listExamples } from "./list-examples.ts";
 import { toSavedSearch } from "./saved-search.ts";
 import type { ScopeChooserProps } from "./scope-chooser.tsx";
-import { addSearch, removeRule } from "./scope-draft.ts";
+import { addSearch, isSameSearch, removeRule } from "./scope-draft.ts";
 import { useMatches } from "./use-matches.ts";
 
 const OFFERED = 4;
@@ -26,7 +26,7 @@ export function SearchChoice({ choice }: ScopeChooserProps) {
     type("");
   };
   const earlier = listTexts(useEarlierSessions()).flatMap((text) => toSavedSearch(text) ?? []);
-  const offered = earlier.filter(({ targetId }) => !chosen.some((rule) => rule.targetId === targetId));
+  const offered = earlier.filter((found) => !chosen.some((rule) => isSameSearch(rule, found)));
   return (
     <section aria-label="Searches">
       <h3 className="font-medium">Searches</h3>
@@ -67,7 +67,6 @@ export function SearchChoice({ choice }: ScopeChooserProps) {
       </div>
       <div role="status" className="mt-1.5 min-h-5 text-text-tertiary">
         {search && <Matches text={typed.trim()} />}
-        {!search && typed.trim() && "Words need three letters or more."}
         {!typed && offered.length > 0 && <Offered searches={offered.slice(0, OFFERED)} onChoose={add} />}
       </div>
     </section>

@@ -67,7 +67,6 @@ const COMPLETED_TABLES: ReadonlySet<string> = new Set([
   "block_tag_tombstone",
   "project",
   "project_scope_rule",
-  "project_scope_search_blocks",
   "vault_collection",
   "vault_collection_item",
   "vault_collection_project",

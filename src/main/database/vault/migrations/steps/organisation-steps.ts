@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
-import { addMissingColumns, hasTable } from "../../../migration/table-changes.ts";
+import { addMissingColumns, hasColumn, hasTable } from "../../../migration/table-changes.ts";
+import type { TableDefinition } from "../../../tables/table-definition.ts";
 import {
   vaultCollection,
   vaultCollectionItem,
@@ -23,7 +24,7 @@ import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { VAULT_VIEWS } from "../../schema/vault-views.ts";
 import { addTables } from "../add-tables.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
-import { countRows, dropTables } from "../schema-changes.ts";
+import { countRows, dropTables, withoutColumns } from "../schema-changes.ts";
 
 export const createProjects = defineVaultMigration({
   version: 4,
@@ -68,7 +69,7 @@ export const createProjectScopes = defineVaultMigration({
     connection.run(`
       CREATE UNIQUE INDEX IF NOT EXISTS uq_project_scope_rule
       ON project_scope_rule(project_id, rule_type, action, target_id)`);
-    createTable(connection, projectScopeSearchBlocks);
+    createTable(connection, FORMER_SEARCH_BLOCKS);
     for (const table of ["datasource", "datastore"]) {
       addMissingColumns(connection, table, ["ai_access TEXT NOT NULL DEFAULT 'allowed'"]);
     }
@@ -102,6 +103,33 @@ export const createContextPackages = addTables(
   vaultContextPackageArtifact,
   vaultContextPackageChunk,
 );
+
+/** Until then, two sources could not both have a block of the same name among the finds. */
+export const nameSourcesOfFinds = defineVaultMigration({
+  version: 41,
+  description: "What the searches of projects find is known by its source as well",
+  up(connection) {
+    const table = projectScopeSearchBlocks.name;
+    const isFormer = hasTable(connection, table) && !hasColumn(connection, table, "datastore_id");
+    if (isFormer) {
+      connection.run(`
+        CREATE TEMP TABLE former_find AS SELECT found.*, block.datastore AS datastore_id
+        FROM ${table} AS found JOIN block ON block.source_uid = found.block_source_uid`);
+      dropTables(connection, table);
+    }
+    createTable(connection, projectScopeSearchBlocks);
+    if (!isFormer) return;
+    const columns = Object.keys(projectScopeSearchBlocks.columns).join(", ");
+    connection.run(`INSERT INTO ${table} (${columns}) SELECT ${columns} FROM former_find`);
+    connection.run("DROP TABLE temp.former_find");
+  },
+});
+
+const FORMER_SEARCH_BLOCKS: TableDefinition = {
+  ...withoutColumns(projectScopeSearchBlocks, "datastore_id"),
+  primaryKey: ["project_id", "block_source_uid"],
+  indexes: { idx_pssb_project: ["project_id"], idx_pssb_rule: ["search_rule_id"] },
+};
 
 function turnMembersIntoRules(connection: QueryConnection): void {
   const members = countRows(connection, "project_member", "member_type IN ('datastore', 'search')");

@@ -83,7 +83,12 @@ it("knows what a project covers, also in the statement itself", async () => {
     if (addSearch) {
       const rule = { project_id: project, rule_type: "saved_search", action: "include", target_id: "noon" };
       const search_rule_id = addRow(vault, "project_scope_rule", rule);
-      const found = { project_id: project, block_source_uid: source_uid, search_rule_id };
+      const found = {
+        project_id: project,
+        datastore_id: notes,
+        block_source_uid: source_uid,
+        search_rule_id,
+      };
       addRow(vault, "project_scope_search_blocks", found);
     }
     const scope = [buildScopeWhereClause(vault, project)];

@@ -67,6 +67,6 @@ function findProjectScope(db: QueryConnection, projectId: string | number): SqlC
   const inDatastores = sql`block.datastore IN (
     SELECT datastore_id FROM v_project_scope_datastores WHERE project_id = ${project.id})`;
   if (!project.blocks) return inDatastores as SqlCondition;
-  return sql`(${inDatastores} OR block.source_uid IN (
-    SELECT block_source_uid FROM project_scope_search_blocks WHERE project_id = ${project.id}))`;
+  return sql`(${inDatastores} OR (block.source_uid, block.datastore) IN (
+    SELECT block_source_uid, datastore_id FROM project_scope_search_blocks WHERE project_id = ${project.id}))`;
 }
