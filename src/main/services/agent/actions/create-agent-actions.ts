@@ -11,8 +11,11 @@ import type { ActionDefinition, ActionInvocationContext } from "../../action-reg
 import { defineAction } from "../../action-registry/define-action.ts";
 
 const ExecuteWorkflowSchema = z.object({
-  workflowId: z.string().min(1),
-  input: z.unknown(),
+  workflowId: z
+    .string()
+    .min(1)
+    .describe('"smart-sql-query-workflow-v2" answers a question with a query over the vault'),
+  input: z.unknown().describe('For that workflow: {"userQuery": "the question"}'),
   threadId: z.string().optional(),
   agentId: z.string().optional(),
   scopeParams: ChatScopeParamsSchema.optional(),
@@ -62,7 +65,8 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
     defineAction({
       id: "agent.executeWorkflow",
       name: "Execute Workflow",
-      description: "Execute a named agent workflow with the given input parameters",
+      description:
+        "Execute a named agent workflow with the given input parameters. What it finds out comes into this conversation as a message of its own, after the answer that is being written",
       domain: "agent",
       inputSchema: ExecuteWorkflowSchema,
       outputSchema: ExecutionSchema,

@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
@@ -87,6 +88,36 @@ it("tells what an answer cites as soon as it is written", async () => {
   expect(await agents.getSources(threadId, executionId)).toEqual({
     S1: { blockId: expect.any(String), title: expect.any(String) },
   });
+});
+
+it("tells what a workflow has found out in the conversation that wanted to know it, after the answer", async () => {
+  const sql = "SELECT block._id, block.content FROM block LIMIT 9";
+  const workflowId = "smart-sql-query-workflow-v2";
+  const input = { workflowId, input: { userQuery: "What of the heron?" }, threadId: "of another" };
+  const { addDatastore, agents, eventBus, readHistory, say } = await startAssistant(({ sent, body }) => {
+    if (sent.includes("RELEVANT BLOCKS")) return { text: "It is fed [S1], and sings [S2]." };
+    if (!body.tools) return { text: JSON.stringify({ sql, confidence: 1 }) };
+    return sent.includes("executionId")
+      ? { text: "I am looking." }
+      : { calls: [{ name: "agent_executeWorkflow", input }] };
+  });
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>
+    agents.respondToConnectionHITL((data as { request: { id: string } }).request.id, true),
+  );
+  addDatastore("Notes", ["The heron is fed"]);
+  const { threadId } = await say("Count the herons");
+  const messages = await vi.waitUntil(async () => {
+    const said = await readHistory(threadId);
+    return said.length > 2 && said;
+  }, PATIENCE);
+  expect(messages).toMatchObject([
+    { content: "Count the herons" },
+    { content: "I am looking." },
+    {
+      content: expect.stringMatching(/^It is fed \[B\d+\], and sings \[S2\]\.$/),
+      sources: { [/B\d+/.exec(String(messages[2]?.content))![0]]: { title: "The heron is fed" } },
+    },
+  ]);
 });
 
 it("goes on after a start with the answer that the last end interrupted", async () => {

@@ -4,6 +4,7 @@ import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import type { AgentActionHandlers } from "../actions/create-agent-actions.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
+import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
 import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
@@ -16,6 +17,7 @@ export interface AssistantParts extends Pick<ChatEntryParts, "contextService"> {
   readonly engine: AgentEngine;
   readonly registry: AgentRegistry;
   readonly threads: ThreadManager;
+  readonly runScopes: Pick<RunScopes, "find">;
 }
 
 /** What people, agents and other subsystems have the assistant do. */
@@ -63,9 +65,11 @@ export class Assistant implements AgentActionHandlers {
   };
 
   readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (
-    { workflowId, input, threadId, agentId, scopeParams },
+    { workflowId, input, threadId: namedThreadId, agentId, scopeParams },
     invocation,
   ) => {
+    // A model can name any conversation, but the result is for the one in which it works.
+    const threadId = this.#parts.runScopes.find(invocation)?.threadId ?? namedThreadId;
     await this.#checkThread(threadId, invocation);
     const vaultId = vaultOf(invocation);
     const scope = narrowWorkflowScope(scopeParams, invocation, vaultId);
@@ -73,6 +77,7 @@ export class Assistant implements AgentActionHandlers {
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
       {
+        threadId,
         context: {
           ...{ vaultId, threadId, agentId },
           scopeParams: { ...scope, scopeParams: scope, allowedVaults: [vaultId], modelConfig },

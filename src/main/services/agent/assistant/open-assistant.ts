@@ -42,7 +42,7 @@ export async function openAssistant(parts: AssistantParts, memory: QueryConnecti
     workflows: createWorkflows(registry.getProviderManager()),
   });
   await engine.initialize();
-  return new Assistant({ engine, registry, contextService, threads: new ThreadManager(memory) });
+  return new Assistant({ engine, registry, contextService, runScopes, threads: new ThreadManager(memory) });
 }
 
 function findCollections(): CollectionService | undefined {

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { createSequentialPipeline } from "../../workflows/create-sequential-pipeline.ts";
 import { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
+import type { EngineStores } from "../engine-stores.ts";
 import { WorkflowRunner } from "./workflow-runner.ts";
 
 const JOB: AgentJob = {
@@ -25,7 +26,10 @@ function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}) {
   };
   workflows.register("greet", createSequentialPipeline("greet", [step]));
   const publish = vi.fn();
-  return { publish, runner: new WorkflowRunner({ workflows, publisher: { publish } }) };
+  return {
+    publish,
+    runner: new WorkflowRunner({ workflows, publisher: { publish }, stores: {} as EngineStores }),
+  };
 }
 
 it("runs a workflow and tells its steps and its result", async () => {

@@ -4,11 +4,10 @@ import { isRecord } from "../../../../libs/parse-record.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { PipelineEvent } from "../../workflows/create-sequential-pipeline.ts";
 import type { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
-import type { EnginePublisher } from "../engine-publisher.ts";
+import { keepWorkflowAnswer, type WorkflowAnswerParts } from "../turns/keep-workflow-answer.ts";
 
-export interface WorkflowRunnerParts {
+export interface WorkflowRunnerParts extends WorkflowAnswerParts {
   readonly workflows: Pick<WorkflowRegistry, "get">;
-  readonly publisher: Pick<EnginePublisher, "publish">;
 }
 
 const nothing = () => undefined;
@@ -40,6 +39,10 @@ export class WorkflowRunner {
       signal.throwIfAborted();
       if (event.type === "pipeline:complete") output = event.finalOutput;
       else this.#tellStep(executionId, event);
+    }
+    const threadId = job.metadata?.threadId;
+    if (typeof threadId === "string") {
+      await keepWorkflowAnswer(this.#parts, { executionId, threadId, output });
     }
     publisher.publish(AgentEventType.STREAM_COMPLETE, {
       ...{ executionId, content: JSON.stringify(output ?? null), finishReason: "workflow_complete" },

@@ -4,7 +4,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import { messageOf } from "../../../../libs/message-of.ts";
 import { CitationSourceSchema } from "../../../vault-query/citations/citation-map.ts";
 import { citationMapBlockIds } from "../../../vault-query/citations/citation-map-block-ids.ts";
-import type { AgentStep } from "../../memory/journal/agent-step.ts";
+import type { StepSources } from "../../memory/journal/agent-step.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
 
@@ -12,7 +12,7 @@ export interface AnswerToAnnotate {
   readonly executionId: string;
   readonly threadId: string;
   readonly text: string;
-  readonly steps: readonly Pick<AgentStep, "modelResponse">[];
+  readonly steps: readonly StepSources[];
   /** As the log calls it. */
   readonly name: "assistant message" | "external assistant message";
 }

@@ -14,6 +14,7 @@ import { describeUsage } from "./describe-usage.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-turn.ts";
 import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-turn-keeper.ts";
 import { forgetAttempt } from "./forget-attempt.ts";
+import { isConversationGone } from "./is-conversation-gone.ts";
 import { readAnswerText } from "./read-answer-text.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
 import { writeAttemptJournal } from "./write-attempt-journal.ts";
@@ -91,13 +92,7 @@ export class TurnKeeper implements ChatTurnKeeper {
   }
 
   async #isGone({ executionId, threadId }: EndedTurn): Promise<boolean> {
-    const { threadManager, messageStore } = this.#parts.stores;
-    const look = async () => {
-      const thread = await threadManager.get(threadId);
-      // Whatever was asked last is there until somebody clears it.
-      const isEmpty = async () => (await messageStore.getMessageCount(threadId)) === 0;
-      return !thread || (thread.status === "archived" && (await isEmpty()));
-    };
+    const look = () => isConversationGone(this.#parts.stores, threadId);
     return (await attemptStage(executionId, "Failed to look for the conversation", look)) ?? false;
   }
 

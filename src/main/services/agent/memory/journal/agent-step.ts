@@ -27,6 +27,11 @@ export interface StepModelResponse {
   readonly promptProjection?: unknown;
 }
 
+/** Of a step, what its model was shown of the vault. */
+export interface StepSources {
+  readonly modelResponse: Pick<StepModelResponse, "promptProjection">;
+}
+
 export interface StepToolResult extends JournalToolResult {
   readonly privateMeta?: unknown;
 }

@@ -8,7 +8,7 @@ import {
   projectCitationSidecarPublic,
 } from "../../../vault-query/citations/citation-sidecar.ts";
 import { validateCitations } from "../../../vault-query/citations/validate-citations.ts";
-import type { AgentStep } from "../journal/agent-step.ts";
+import type { StepSources } from "../journal/agent-step.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.main.agent.derive-prompt-projection-sidecar");
 
@@ -23,7 +23,7 @@ const StepProjectionSchema = z.object({
 
 /** The sources of a run's answer, whatever else it cites. Nothing when the run has read none. */
 export function derivePromptProjectionSidecar(
-  steps: readonly Pick<AgentStep, "modelResponse">[],
+  steps: readonly StepSources[],
   answer: string,
   unvalidatedMentionCount?: number,
 ): CitationSidecar | undefined {

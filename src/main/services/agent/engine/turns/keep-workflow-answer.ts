@@ -1,0 +1,66 @@
+import { z } from "zod";
+import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { CITATIONS } from "../../../../../../shared/agent/citations.ts";
+import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
+import { WorkflowCitationSchema } from "../../workflows/knowledge-query/format-results-step.ts";
+import type { EnginePublisher } from "../engine-publisher.ts";
+import type { EngineStores } from "../engine-stores.ts";
+import { annotateAnswer } from "./annotate-answer.ts";
+import { isConversationGone } from "./is-conversation-gone.ts";
+
+export interface WorkflowAnswerParts {
+  readonly stores: EngineStores;
+  readonly publisher: Pick<EnginePublisher, "publish">;
+}
+
+interface WorkflowEnd {
+  readonly executionId: string;
+  readonly threadId: string;
+  readonly output: unknown;
+}
+
+/** What a workflow has to say, if it answers in words. */
+const WorkflowAnswerSchema = z.object({
+  response: z.string().trim().min(1),
+  citations: z.array(WorkflowCitationSchema).default([]),
+});
+type WorkflowAnswer = z.output<typeof WorkflowAnswerSchema>;
+
+const LINKED_CITATION = /(\[S\d+\])\(kestrune:\/\/block\/\d+\)/g;
+const NUMBERED = /S\d+/g;
+
+/** Makes what a workflow has found out a message of the conversation that wanted to know it. */
+export async function keepWorkflowAnswer(
+  { stores, publisher }: WorkflowAnswerParts,
+  { executionId, threadId, output }: WorkflowEnd,
+): Promise<void> {
+  const { data: answer } = WorkflowAnswerSchema.safeParse(output);
+  if (!answer || (await isConversationGone(stores, threadId))) return;
+  const { text, citationMap } = citeByBlocks(answer);
+  const steps = [{ modelResponse: { promptProjection: { citationMap } } }];
+  const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
+  await stores.messageStore.append(threadId, [
+    {
+      ...{ id: answerIdOf(executionId), role: "assistant", content: text, stepIndex: 0, tokenCount: null },
+      ...{ createdAt: new Date().toISOString(), executionId, ...notes },
+    },
+  ]);
+  publisher.publish(AgentEventType.THREAD_UPDATED, { threadId });
+}
+
+/** A workflow counts its sources from 1, as the answers before it have done: here each is called by its block. */
+function citeByBlocks({ response, citations }: WorkflowAnswer) {
+  const known = citations.filter(({ blockId }) => /^\d+$/.test(blockId));
+  const handles = new Map(known.map(({ sourceHandle, blockId }) => [sourceHandle, `B${blockId}`]));
+  const text = response
+    .replace(LINKED_CITATION, "$1")
+    .replace(CITATIONS, (citation) => citation.replace(NUMBERED, (handle) => handles.get(handle) ?? handle));
+  const sources = new Map(
+    known.map(({ blockId, title, datastoreName: sourceApp }) => [
+      blockId,
+      { sourceHandle: `B${blockId}`, blockId, title, sourceType: "block", sourceApp },
+    ]),
+  );
+  return { text, citationMap: buildCitationMap([...sources.values()]) };
+}
