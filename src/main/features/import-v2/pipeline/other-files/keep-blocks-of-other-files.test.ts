@@ -20,6 +20,8 @@ const calendar = (...titles: readonly string[]) =>
 const appointment = (title: string) =>
   `BEGIN:VEVENT\r\nUID:${title}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT`;
 
+const card = (name: string) => `BEGIN:VCARD\r\nFN:${name}\r\nEND:VCARD\r\n`;
+
 const notebook = (...titles: readonly string[]) => writeEnex(titles.map((title) => ({ title })));
 
 async function importFiles(kind: string, names: readonly string[], datastoreId?: string) {
@@ -160,14 +162,38 @@ it("knows the appointments of an older vault by their calendar", async () => {
   expect(Object.keys(entries()).sort()).toEqual(["Club", "Gym", "Home", "Match", "Talk", "Work"]);
 });
 
+it.each([
+  { kind: "ics-calendar", ending: "ics", write: calendar },
+  { kind: "vcf-contacts", ending: "vcf", write: (...names: readonly string[]) => names.map(card).join("") },
+])("knows the renamed files of an older vault again: $kind", async ({ kind, ending, write }) => {
+  const [work, home] = [`Work.${ending}`, `Home.${ending}`];
+  writeFiles(folder, {
+    [work]: write("Ann", "Bob", "Cid"),
+    [home]: write("Dan", "Eve"),
+    [`Club.${ending}`]: write("Fay"),
+  });
+  const { datastoreId } = await importFiles(kind, [work, home, `Club.${ending}`]);
+  forgetFiles();
+  writeFiles(folder, { [`My ${work}`]: write("Ann", "Bob"), [`My ${home}`]: write("Dan", "Eve") });
+  for (const _ of ["the first update", "a second one"]) {
+    const { kept } = await importFiles(kind, [`My ${work}`, `My ${home}`], datastoreId);
+    expect(kept).toEqual(["Club"]);
+    expect(entries()).toMatchObject({ Ann: `My ${work}`, Fay: `Club.${ending}` });
+    expect(entries()).not.toHaveProperty("Cid");
+  }
+});
+
 it("updates the contacts of one address book, though another one has people of the same names", async () => {
-  const card = (name: string, phone: string) => `BEGIN:VCARD\r\nFN:${name}\r\nTEL:${phone}\r\nEND:VCARD\r\n`;
-  writeFiles(folder, { "Home.vcf": card("Dan", "1"), "Work.vcf": card("Dan", "2") + card("Eve", "3") });
+  const cardWith = (name: string, phone: string) => card(`${name}\r\nTEL:${phone}`);
+  writeFiles(folder, {
+    "Home.vcf": cardWith("Dan", "1"),
+    "Work.vcf": cardWith("Dan", "2") + cardWith("Eve", "3"),
+  });
   const { datastoreId } = await importFiles("vcf-contacts", ["Home.vcf", "Work.vcf"]);
   const blocks = () =>
     vault.client.db.all("SELECT _id, content FROM block WHERE is_entry OR container IS NULL ORDER BY _id");
   const before = blocks();
-  writeFiles(folder, { "Work.vcf": card("Dan", "4") + card("Eve", "3") });
+  writeFiles(folder, { "Work.vcf": cardWith("Dan", "4") + cardWith("Eve", "3") });
   expect((await importFiles("vcf-contacts", ["Work.vcf"], datastoreId)).kept).toEqual(["Home"]);
   expect(blocks()).toEqual(before);
 });

@@ -5,6 +5,7 @@ import { firstLine } from "../../shared/first-line.ts";
 import { takeOverBlocks } from "../take-over-blocks.ts";
 import { EarlierFiles } from "./earlier-files.ts";
 import { findChosenFiles } from "./find-chosen-files.ts";
+import { findUnnotedFiles } from "./find-unnoted-files.ts";
 
 type TempDb = PipelineContext["tempDb"];
 
@@ -41,13 +42,16 @@ const setFiles = (files: string) =>
 
 // The importer names the file of each entry, so only those that were taken over from the vault can lack it.
 const IS_WITHOUT_FILE = `is_entry AND ${filesOf("new_state")} IS NULL`;
+const NOTE_UNREAD = `
+  ${setFiles("coalesce(files, ?)")}
+  FROM earlier_entry AS entry WHERE entry.source_uid = new_state.source_uid AND ${IS_WITHOUT_FILE}`;
 
 // Several files may hold the same mail or contact. It is gone when it is in none of them any more.
 const NOTE_OTHER_FILES = `
   ${setFiles("coalesce(add_file(others, found_in), others)")}
   FROM ${ENTRIES_OF_OTHERS}
   WHERE new_state.source_uid = entry.source_uid
-    AND iif(is_absent, others IS NOT entry.files, found_in <> entry.files ->> '$')`;
+    AND iif(is_absent, others IS NOT ${filesOf("new_state")}, found_in <> entry.files ->> '$')`;
 
 /** Leaves alone what is gone only because the file that held it was not among those that were chosen this time. */
 export async function keepBlocksOfOtherFiles(
@@ -84,7 +88,8 @@ async function listFilesOfUnnoted(
   }
   const datastore = { id: refs.datastoreId!, guid: refs.datastoreGuid!, vaultPath };
   const files = (await listArchivedFiles(dbClient.db, datastore)) ?? [];
-  if (isUnread) tempDb.run(`${setFiles("?")} WHERE ${IS_WITHOUT_FILE}`, toFilesText(files));
+  findUnnotedFiles(tempDb, files);
+  if (isUnread) tempDb.run(NOTE_UNREAD, toFilesText(files));
   return files;
 }
 
