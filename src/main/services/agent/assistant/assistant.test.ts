@@ -43,7 +43,7 @@ async function startAssistant(reply: Replying) {
 it("answers a message, asks the user before it changes something, and keeps what was said", async () => {
   const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
   const { ask, say, readHistory, services, texts, waitForEnd } = await startAssistant(({ sent }) =>
-    sent.includes("recordId")
+    /recordId|<fact>/.test(sent)
       ? { text: ["I will ", "remember that."] }
       : { calls: [{ name: "memory_remember", input: fact }] },
   );
@@ -74,6 +74,8 @@ it("answers a message, asks the user before it changes something, and keeps what
       ]),
     },
   ]);
+  await waitForEnd((await say("What do I do in the morning?")).executionId);
+  expect(services.requests.at(-1)?.sent).toContain("<fact>Ada feeds the heron</fact>");
 });
 
 it("tells what an answer cites as soon as it is written", async () => {
