@@ -1,7 +1,18 @@
 import { z } from "zod";
 
+/** What somebody sees beside a found text. */
+const PlacedHitSchema = z.object({
+  documentId: z.int().describe("The document that it belongs to, for vault.getDocument"),
+  title: z.string().describe("The title of the document"),
+  speaker: z.string().optional().describe("Whose words they are, in a conversation or a mail"),
+  date: z.string().optional().describe("The day on which it was written, or on which an appointment begins"),
+  appointment: z.string().optional().describe("When and where an appointment takes place"),
+});
+export type PlacedHit = z.infer<typeof PlacedHitSchema>;
+
 /** A found block, as every action on a vault tells of it. Each adds its own fields. */
 export const ResearchHitSchema = z.object({
+  ...PlacedHitSchema.partial().shape,
   id: z.int(),
   sourceUid: z.string().describe("The block's id in its source"),
   uri: z.string(),

@@ -14,18 +14,14 @@ import {
   describeUnknownBlock,
   HIERARCHY_DIRECTIONS,
 } from "./queries/read-block-hierarchy.ts";
-import { NearbyBlockSchema, toNearbyBlock } from "./to-nearby-block.ts";
+import { NearbyBlockSchema, ToldBlockSchema, toNearbyBlock } from "./to-nearby-block.ts";
 import type { VaultActionParts } from "./vault-action-parts.ts";
 
 const COMMON = { ...MCP_READ_PRESET, domain: "navigation", vaultScoped: true } as const;
 
 const BlockIdSchema = z.int().positive();
 
-const RootBlockSchema = z.object({
-  id: z.int(),
-  title: z.string().optional(),
-  excerpt: z.string(),
-  datastoreName: z.string(),
+const RootBlockSchema = ToldBlockSchema.extend({
   hasParent: z.boolean(),
   parentId: z.int().nullable(),
 });
@@ -55,14 +51,7 @@ const BlockDetailsSchema = z.object({
 const BlockHierarchySchema = z.object({
   rootBlock: RootBlockSchema,
   relatedBlocks: z.array(
-    z.object({
-      id: z.int(),
-      relationship: z.enum(BLOCK_RELATIONSHIPS),
-      depth: z.int(),
-      title: z.string().optional(),
-      excerpt: z.string(),
-      datastoreName: z.string(),
-    }),
+    NearbyBlockSchema.extend({ relationship: z.enum(BLOCK_RELATIONSHIPS), depth: z.int() }),
   ),
   totalFound: z.int(),
   truncated: z.boolean(),
@@ -113,7 +102,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
       id: "navigation.blockHierarchy",
       name: "Block Hierarchy",
       description:
-        "List what surrounds a block of the active vault: its parent, its children, its siblings or its ancestors",
+        "List what surrounds a block of the active vault: its parent, its children, its ancestors, or its siblings, such as the messages right before and after it",
       surfaces: ["in-app", "mcp"],
       tags: ["block", "hierarchy", "navigation", "read"],
       inputSchema: z.object({

@@ -63,9 +63,15 @@ it("looks around a block", async () => {
   expect(await look(middle, "parent")).toEqual([[top, "parent", 1], false]);
   expect(await look(top, "parent")).toEqual([false]);
   expect(await look(top, "siblings")).toEqual([[neighbour, "sibling", 0], false]);
-  const children = siblings.toReversed().slice(0, 20);
-  expect(await look(middle, "children")).toEqual([...children.map((id) => [id, "child", 1]), true]);
-  expect(await look(last, "siblings")).toEqual([...children.map((id) => [id, "sibling", 0]), false]);
+  const inOrder = siblings.toReversed();
+  expect(await look(middle, "children")).toEqual([
+    ...inOrder.slice(0, 20).map((id) => [id, "child", 1]),
+    true,
+  ]);
+  expect(await look(last, "siblings")).toEqual([
+    ...inOrder.slice(0, 20).map((id) => [id, "sibling", 0]),
+    false,
+  ]);
   expect(await look(last, "ancestors")).toEqual([[middle, "root-ancestor", 1], true]);
   expect(await look(last, "ancestors", 3)).toEqual([
     [middle, "ancestor", 1],
@@ -76,6 +82,35 @@ it("looks around a block", async () => {
     rootBlock: { id: middle, title: "Middle", hasParent: true, parentId: top },
     relatedBlocks: [{ title: "Top", excerpt: "# Top Text", datastoreName: "Notes" }],
   });
+});
+
+it("lists the siblings that stand next to a block", async () => {
+  const { addBlock, addDatastore, ask } = await start();
+  const chat = addBlock("Chat", { datastore: addDatastore() });
+  const shape = ["chat", "turn", "message", "group"];
+  const say = (index: number, container: number | null) => {
+    const entity = { type: "Message", properties: { sender_name: index % 2 ? "Ann" : "Bob" } };
+    const metadata = JSON.stringify({ shape, entity });
+    return addBlock(`Message ${index}`, { container, sequence: 0, mtime: index, ctime: 0, metadata });
+  };
+  for (const container of [chat, null]) {
+    const messages = Array.from({ length: 40 }, (_, index) => say(index, container));
+    const look = async (index: number) => {
+      const question = { blockId: messages[index], direction: "siblings" };
+      const { relatedBlocks } = (await ask("navigation.blockHierarchy", question)) as {
+        relatedBlocks: { id: number; distance: number; speaker: string }[];
+      };
+      expect(relatedBlocks.find(({ distance }) => distance === 1)?.speaker).toBe(index % 2 ? "Bob" : "Ann");
+      return relatedBlocks.map(({ id, distance }) => [messages.indexOf(id), distance]);
+    };
+    const around = (index: number, first: number) =>
+      Array.from({ length: 21 }, (_, place) => [first + place, first + place - index]).filter(
+        ([, distance]) => distance !== 0,
+      );
+    expect(await look(20)).toEqual(around(20, 10));
+    expect(await look(3)).toEqual(around(3, 0));
+    expect(await look(37)).toEqual(around(37, 19));
+  }
 });
 
 it("finds the block that an address names, in the active vault only", async () => {

@@ -1,15 +1,25 @@
 import { z } from "zod";
 import type { RelatedBlock } from "./queries/read-block-hierarchy.ts";
 
-/** What is told of a block beside the one that was asked for. */
-export const NearbyBlockSchema = z.object({
+/** What is told of a block in short. */
+export const ToldBlockSchema = z.object({
   id: z.int(),
   title: z.string().optional(),
   excerpt: z.string(),
   datastoreName: z.string(),
+  speaker: z.string().optional().describe("Whose words it holds"),
+  date: z.string().optional().describe("The day on which it was written, or on which an appointment begins"),
+});
+
+/** What is told of a block beside the one that was asked for. */
+export const NearbyBlockSchema = ToldBlockSchema.extend({
+  distance: z
+    .int()
+    .optional()
+    .describe("Of a sibling: -1 for the one right before the block, 1 for the one right after it"),
 });
 export type NearbyBlock = z.infer<typeof NearbyBlockSchema>;
 
-export function toNearbyBlock({ id, title, excerpt, datastoreName }: RelatedBlock): NearbyBlock {
-  return { id, ...(title && { title }), excerpt, datastoreName };
+export function toNearbyBlock({ relationship, depth, ...block }: RelatedBlock): NearbyBlock {
+  return block;
 }

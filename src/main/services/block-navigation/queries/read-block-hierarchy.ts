@@ -1,5 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import { tellWhoAndWhen } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
@@ -8,25 +10,27 @@ export type HierarchyDirection = (typeof HIERARCHY_DIRECTIONS)[number];
 
 export const BLOCK_RELATIONSHIPS = ["parent", "child", "sibling", "ancestor", "root-ancestor"] as const;
 
-export interface RelatedBlock {
+interface ToldBlock {
   readonly id: number;
-  /** The last ancestor found is the "root-ancestor", even where more lie above it. */
-  readonly relationship: (typeof BLOCK_RELATIONSHIPS)[number];
-  readonly depth: number;
   readonly title?: string;
   readonly excerpt: string;
   readonly datastoreName: string;
+  /** Whose words it holds. */
+  readonly speaker?: string;
+  /** The day on which it was written, or on which an appointment begins. */
+  readonly date?: string;
+}
+
+export interface RelatedBlock extends ToldBlock {
+  /** The last ancestor found is the "root-ancestor", even where more lie above it. */
+  readonly relationship: (typeof BLOCK_RELATIONSHIPS)[number];
+  readonly depth: number;
+  /** Of a sibling: -1 for the one right before the block, 1 for the one right after it. */
+  readonly distance?: number;
 }
 
 export interface BlockHierarchy {
-  readonly rootBlock: {
-    readonly id: number;
-    readonly title?: string;
-    readonly excerpt: string;
-    readonly datastoreName: string;
-    readonly hasParent: boolean;
-    readonly parentId: number | null;
-  };
+  readonly rootBlock: ToldBlock & { readonly hasParent: boolean; readonly parentId: number | null };
   readonly relatedBlocks: readonly RelatedBlock[];
   /** How many are listed. */
   readonly totalFound: number;
@@ -48,9 +52,32 @@ interface NearbyBlock {
   readonly datastore: number;
   readonly datastoreName: string;
   readonly beginning: string;
+  readonly metadata: string | null;
+  readonly sequence: number;
+  readonly mtime: number;
+  readonly ctime: number;
 }
 
-type Relation = Pick<RelatedBlock, "relationship" | "depth">;
+type Relation = Pick<RelatedBlock, "relationship" | "depth" | "distance">;
+
+/** How blocks of the same parent are ordered, which an index has to know. */
+interface Family {
+  readonly access: string;
+  readonly condition: string;
+  readonly order: readonly string[];
+}
+
+const CHILDREN: Family = {
+  access: "INDEXED BY idx_block_container_sequence",
+  condition: "container = :container",
+  order: ["sequence", "block._id"],
+};
+/** The entries at the top of a datastore. Most have no order but that of time. */
+const TOP_LEVEL: Family = {
+  access: "INDEXED BY idx_block_top_level",
+  condition: "container IS NULL AND datastore = :datastore",
+  order: ["sequence", "block.mtime", "block.ctime", "block._id"],
+};
 
 // Only the index is asked: how long it takes to read a hidden block would tell of it.
 const IS_VISIBLE = `NOT EXISTS (SELECT 1 FROM block AS hidden INDEXED BY idx_block_datastore
@@ -98,8 +125,19 @@ const READERS: Readonly<Record<HierarchyDirection, Reader>> = {
   },
   children: (surroundings, { id }) =>
     listFirst(surroundings.getChildBlocks(id, LISTED_BLOCKS + 1), { relationship: "child", depth: 1 }),
-  siblings: (surroundings, block) =>
-    listFirst(surroundings.getSiblingBlocks(block, LISTED_BLOCKS + 1), { relationship: "sibling", depth: 0 }),
+  siblings: (surroundings, block) => {
+    const before = surroundings.getSiblingBlocks(block, "before", LISTED_BLOCKS);
+    const after = surroundings.getSiblingBlocks(block, "after", LISTED_BLOCKS);
+    const relateOn = (side: 1 | -1) => (sibling: NearbyBlock, index: number) =>
+      relate(sibling, { relationship: "sibling", depth: 0, distance: side * (index + 1) });
+    return {
+      relatedBlocks: [
+        ...before.slice(0, roomBeside(after)).map(relateOn(-1)).reverse(),
+        ...after.slice(0, roomBeside(before)).map(relateOn(1)),
+      ],
+      truncated: before.length + after.length > LISTED_BLOCKS,
+    };
+  },
   ancestors: (surroundings, block, maxDepth) => {
     const ancestors = surroundings.getAncestorBlocks(block, maxDepth);
     const relatedBlocks = ancestors.map((ancestor, index) => {
@@ -124,22 +162,27 @@ class Surroundings {
   }
 
   find(id: number | null): NearbyBlock | undefined {
-    return id === null ? undefined : this.#select("NOT INDEXED", "block._id = :id", { id, limit: 1 })[0];
+    const byId = { access: "NOT INDEXED", condition: "block._id = :id", order: "block._id" };
+    return id === null ? undefined : this.#select(byId, { id, limit: 1 })[0];
   }
 
-  getChildBlocks(parentId: number, limit: number): NearbyBlock[] {
-    const isChild = "container = :parentId";
-    return this.#select("INDEXED BY idx_block_container_sequence", isChild, { parentId, limit });
+  getChildBlocks(container: number, limit: number): NearbyBlock[] {
+    const order = CHILDREN.order.join(", ");
+    return this.#select({ ...CHILDREN, order }, { container, limit });
   }
 
-  /** Those of a block at the top are the other ones at the top of its datastore. */
-  getSiblingBlocks({ id, container, datastore }: NearbyBlock, limit: number): NearbyBlock[] {
-    if (container !== null) {
-      const isSibling = "container = :container AND block._id <> :id";
-      return this.#select("INDEXED BY idx_block_container_sequence", isSibling, { container, id, limit });
-    }
-    const isSibling = "container IS NULL AND datastore = :datastore AND block._id <> :id";
-    return this.#select("INDEXED BY idx_block_top_level", isSibling, { datastore, id, limit });
+  /** The nearest first. Those of a block at the top are the other ones at the top of its datastore. */
+  getSiblingBlocks(block: NearbyBlock, side: "before" | "after", limit: number): NearbyBlock[] {
+    const { access, condition, order: columns } = block.container === null ? TOP_LEVEL : CHILDREN;
+    const [comparison, direction] = side === "before" ? ["<", "DESC"] : [">", "ASC"];
+    const place = columns.map((column) => `:${column.replace(/^block\._?/, "")}`);
+    const isOnSide = `(${columns.join(", ")}) ${comparison} (${place.join(", ")})`;
+    const order = columns.map((column) => `${column} ${direction}`).join(", ");
+    const { id, container, datastore, sequence, mtime, ctime } = block;
+    return this.#select(
+      { access, condition: `${condition} AND ${isOnSide}`, order },
+      { id, container, datastore, sequence, mtime, ctime, limit },
+    );
   }
 
   /** The nearest first. */
@@ -153,21 +196,25 @@ class Surroundings {
     return ancestors;
   }
 
-  #select(access: string, condition: string, values: Readonly<Record<string, number>>): NearbyBlock[] {
-    const blocks = this.#db.all<NearbyBlock & { readonly metadata: string | null }>(
+  #select(
+    { access, condition, order }: Record<"access" | "condition" | "order", string>,
+    values: Readonly<Record<string, number | null>>,
+  ): NearbyBlock[] {
+    const blocks = this.#db.all<NearbyBlock>(
       `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName, block.metadata,
-         substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
+         sequence, block.mtime, block.ctime, substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
-       ORDER BY sequence LIMIT :limit`,
+       ORDER BY ${order} LIMIT :limit`,
       { ...values, hidden: this.#hidden },
     );
-    return blocks.map(({ metadata, ...block }) => ({
-      ...block,
-      beginning: numberText(block.beginning, metadata),
-    }));
+    return blocks.map((block) => ({ ...block, beginning: numberText(block.beginning, block.metadata) }));
   }
 }
+
+/** How many siblings are listed on one side: half of them, or more where the other side ends. */
+const roomBeside = (others: readonly NearbyBlock[]): number =>
+  Math.max(LISTED_BLOCKS / 2, LISTED_BLOCKS - others.length);
 
 /** One more than is listed has been read, to know whether there are more. */
 function listFirst(blocks: readonly NearbyBlock[], relation: Relation): Related {
@@ -179,7 +226,14 @@ function relate(block: NearbyBlock, relation: Relation): RelatedBlock {
   return { ...describe(block), ...relation };
 }
 
-function describe({ id, beginning, datastoreName }: NearbyBlock) {
+function describe({ id, beginning, datastoreName, metadata, ctime }: NearbyBlock) {
   const title = titleOf(beginning);
-  return { id, ...(title && { title }), excerpt: excerptOf(beginning, EXCERPT_LENGTH), datastoreName };
+  const { speaker, date } = tellWhoAndWhen([{ metadata: parseRecord(metadata) ?? {}, ctime }]);
+  return {
+    id,
+    ...(title && { title }),
+    ...{ excerpt: excerptOf(beginning, EXCERPT_LENGTH), datastoreName },
+    ...(speaker && { speaker }),
+    ...(date && { date }),
+  };
 }

@@ -1,8 +1,9 @@
+import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
-import { readBelow } from "../../vault-query/read-below.ts";
+import { readEntry } from "../../vault-query/reading/read-entry.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
@@ -77,7 +78,7 @@ export function readGovernedCollection(
   return {
     collection: toCollection(row),
     projectionSources: blocks.map((block, index) =>
-      toSource(index < MOST_WITH_TEXT ? addTextBelow(vault, block, scope) : block),
+      toSource(index < MOST_WITH_TEXT ? addText(vault, block, scope) : block),
     ),
     owners: blocks.map((block) => toOwner(vaultId, block)),
     ...{ tombstones, omittedItems },
@@ -97,17 +98,16 @@ const MOST_WITH_TEXT = 50;
 const MOST_CHARS_BELOW = 4000;
 const MOST_CHARS_OF_TITLE = 100;
 
-function addTextBelow(
+function addText(
   vault: QueryConnection,
   block: CandidateRow,
   { reader }: CollectionActorScope,
 ): CandidateRow {
-  const { blockId } = block;
-  const sql = "SELECT metadata FROM block WHERE _id = ?";
-  const { metadata } = vault.get<{ metadata: string | null }>(sql, blockId)!;
-  const content = numberText(block.content, metadata);
-  const below = readBelow(vault, { _id: blockId!, content }, { reader, mostChars: MOST_CHARS_BELOW });
-  return { ...block, content: [content, below].filter(Boolean).join("\n\n") };
+  const sql = "SELECT _id, metadata, ctime FROM block WHERE _id = ?";
+  const row = vault.get<Pick<BlockRow, "_id" | "metadata" | "ctime">>(sql, block.blockId)!;
+  const content = numberText(block.content, row.metadata);
+  const mostChars = MOST_CHARS_BELOW;
+  return { ...block, content: readEntry(vault, { ...row, content }, { reader, mostChars }) };
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;

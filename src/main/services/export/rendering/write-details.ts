@@ -1,7 +1,8 @@
 import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { describeEvent } from "../../../libs/describe-event.ts";
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
-import { describeEvent } from "./describe-event.ts";
+
 import { timeOf } from "./time-of.ts";
 
 const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;

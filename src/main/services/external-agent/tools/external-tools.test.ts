@@ -108,7 +108,7 @@ it("numbers the sources of all searches of a run, and tells them to the applicat
   const second = await search("heron");
   expect(second.privateMeta).toMatchObject({ citationMap: { S2: { sourceHandle: "S2" } } });
   expect(second).toMatchObject({
-    content: [{ type: "text", text: expect.stringContaining('<source id="S2">') }],
+    content: [{ type: "text", text: expect.stringContaining('<source id="S2"') }],
     structuredContent: { results: [{ handle: "S2" }] },
   });
   expect(second).not.toHaveProperty("_meta");

@@ -1,8 +1,11 @@
 import { type RawBuilder, sql } from "kysely";
+import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
+import { placeTexts } from "../../vault-query/reading/place-texts.ts";
+import { joinRepetitions } from "../../vault-query/reading/repeated-beginnings.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
@@ -39,6 +42,7 @@ export interface FoundVaultText extends Excerpt {
   readonly datasourceId: number;
   readonly datasourceName: string;
   readonly rootId: number | null;
+  readonly place: PlacedHit;
   readonly metadata?: Readonly<Record<string, unknown>>;
   readonly ctime: string;
   readonly mtime: string;
@@ -73,13 +77,15 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
     [],
     { limit, offset },
   );
-  const blocks = fetchBlocksById(
-    db.raw,
-    ranked.map(({ _id }) => _id),
-  );
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
+  const ids = joinRepetitions(db, [...ranks.keys()]);
+  const places = placeTexts(db, ids);
+  const blocks = fetchBlocksById(db.raw, ids);
   return {
-    found: blocks.map((found) => describe(found, ranks.get(found.block._id)!, terms, request.snippetTokens)),
+    found: blocks.map((found) => ({
+      ...describe(found, ranks.get(found.block._id)!, terms, request.snippetTokens),
+      place: places.get(found.block._id)!,
+    })),
     hasMore: offset + ranked.length < totalCount && ranked.length > 0,
     scannedDatastoreIds,
     normalizations,
@@ -91,7 +97,7 @@ function describe(
   rank: number,
   terms: readonly string[],
   snippetTokens: number | undefined,
-): FoundVaultText {
+): Omit<FoundVaultText, "place"> {
   const metadata = parseRecord(block.metadata);
   return {
     blockId: block._id,

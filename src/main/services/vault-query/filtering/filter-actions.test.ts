@@ -72,6 +72,7 @@ it("lists the blocks that pass all predicates and are there for the caller", asy
         ...{ id: ids.note, sourceUid: expect.any(String), uri: `kestrune://block/${ids.note}` },
         ...{ datastoreId: notes, datastoreName: "Notes", datasourceName: "files", excerpt: "note" },
         ...{ ctime: "1970-01-01T00:00:00.000Z", mtime: "1970-01-02T00:00:00.000Z" },
+        ...{ documentId: ids.note, title: "note" },
       },
     ],
     derivation_method: "filter-match",

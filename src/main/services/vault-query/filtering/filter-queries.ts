@@ -6,6 +6,8 @@ import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filt
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { executeGroupQuery, type GroupCounts } from "../../data-grid/queries/group-query.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
+import { placeTexts } from "../reading/place-texts.ts";
+import { joinRepetitions } from "../reading/repeated-beginnings.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
 import { findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
@@ -49,7 +51,15 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const internal = [...findProjectInternalDatastores(db)];
   const shown = [...filters, ...isOutsideOf([...hidden, ...internal])];
   const { rows } = executeBlocksUiQuery(db, shown, [sort], { limit, offset });
-  const hits = withReadableContent(db.raw, rows).map((row) => ({
+  const ids = joinRepetitions(
+    db,
+    rows.map(({ _id }) => _id),
+  );
+  const places = placeTexts(db, ids);
+  const byId = new Map(withReadableContent(db.raw, rows).map((row) => [row._id, row]));
+  const found = ids.map((id) => byId.get(id)!);
+  const hits = found.map((row) => ({
+    ...places.get(row._id),
     id: row._id,
     sourceUid: row.sourceUid,
     uri: toBlockUri(row._id),

@@ -36,7 +36,7 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
     id: "block.hydrate.context",
     name: "Hydrate Block Context",
     description:
-      "Tell what surrounds blocks whose ids are known: the parent, the first children and siblings of each, and the ids that lead to it",
+      "Tell what surrounds blocks whose ids are known: the parent of each, the first children, the siblings right before and after it, such as the messages of a chat, and the ids that lead to it",
     domain: "block",
     vaultScoped: true,
     dataScope: { kind: "custom" },
@@ -74,9 +74,17 @@ function failForAll(ids: readonly number[], error: string): FoundSurroundings {
   return { found: [], failures: [...new Set(ids)].map((id) => ({ id, error })) };
 }
 
-function toContextHit({ block, parent, children, siblings, ancestors }: BlockSurroundings): ContextHit {
+function toContextHit({
+  block,
+  place,
+  parent,
+  children,
+  siblings,
+  ancestors,
+}: BlockSurroundings): ContextHit {
   const { id } = block;
   return {
+    ...place,
     id,
     sourceUid: block.sourceUid,
     uri: toBlockUri(id),

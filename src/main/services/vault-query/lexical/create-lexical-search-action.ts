@@ -227,8 +227,9 @@ function toSearchScope(predicates: readonly LexicalScopePredicate[]) {
 
 function toLexicalHit(hit: VaultSearchHit, componentEntitiesLimit: number): LexicalSearchHit {
   const { blockId: id, sourceUid, datastoreId, datastoreName, datasourceName, ctime, mtime } = hit;
-  const { title, snippet, score, rootId, metadata } = hit;
+  const { title, snippet, score, rootId, metadata, place } = hit;
   return {
+    ...place,
     ...{ id, sourceUid, uri: toBlockUri(id), datastoreId, datastoreName },
     ...(datasourceName && { datasourceName }),
     ...{ ctime, mtime, excerpt: title || snippet.slice(0, EXCERPT_LENGTH), snippet, score },

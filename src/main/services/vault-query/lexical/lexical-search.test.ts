@@ -40,6 +40,7 @@ it("tells of each hit what an agent needs to go on", async () => {
     ...{ datastoreId: notes, datastoreName: "Notes", datasourceName: "files" },
     ...{ ctime: "1970-01-01T00:00:00.000Z", mtime: "1970-01-01T00:00:01.000Z" },
     ...{ excerpt: "Harbours", snippet: "# Harbours\nThe old harbour", score: expect.any(Number) },
+    ...{ documentId: root, title: "# Harbours" },
     meta: { kind: "note", component_entities: components.slice(0, 2), component_entities_total: 8 },
   });
   expect(answer.hits.find(({ id }) => id === child)?.rootAncestorId).toBe(root);
@@ -49,6 +50,50 @@ it("tells of each hit what an agent needs to go on", async () => {
     result: { totalCount: 2 },
   });
   expect(JSON.stringify(event)).not.toContain("harbour");
+});
+
+it("says whose words were found, when they were written and in which document", async () => {
+  const { addBlock, search } = await startSearch();
+  const document = { is_entry: 1, is_boundary: 1 };
+  const add = (content: string, metadata: object, values: object = {}) =>
+    addBlock(content, { metadata: JSON.stringify(metadata), ctime: Date.UTC(2024, 0, 5, 10), ...values });
+
+  const chat = addBlock("Bread", document);
+  const turn = { shape: ["chat", "turn", "message", "user"], entity: { type: "Turn", subtype: "user" } };
+  const message = add("Why does my sourdough fall?", turn, { container: chat });
+  const paragraph = { shape: [...turn.shape, "text"] };
+  add("Why does my sourdough fall?", paragraph, { container: message, sequence: 0 });
+  const later = add("The sourdough rises first.", paragraph, { container: message, sequence: 1 });
+  const sender = { from: "ann@a.org", from_name: "Ann Lee", subject: "Invoice" };
+  const mail = add("Invoice", { entity: { type: "Email", properties: sender } }, document);
+  const sentence = add("Pay for the sourdough.", {}, { container: mail });
+  const dentist = {
+    entity: {
+      type: "Event",
+      properties: {
+        ...{ start_datetime: "2024-03-15T09:30:00Z", end_datetime: "2024-03-15T10:15:00Z" },
+        location: "Main Street 5",
+      },
+    },
+    original: { start: "2024-03-15" },
+  };
+  const appointment = add("Sourdough fair", dentist, document);
+
+  const { hits } = await search({ query: "sourdough" });
+  const told = hits.map(({ id, documentId, title, speaker, date }) => [
+    ...[id, documentId, title, speaker, date],
+  ]);
+  expect(told.toSorted()).toEqual(
+    [
+      [message, chat, "Bread", "User", "2024-01-05"],
+      [later, chat, "Bread", "User", "2024-01-05"],
+      [sentence, mail, "Invoice", "Ann Lee (ann@a.org)", "2024-01-05"],
+      [appointment, appointment, "Sourdough fair", undefined, "2024-03-15"],
+    ].toSorted(),
+  );
+  expect(hits.find(({ id }) => id === appointment)?.appointment).toMatch(
+    /^When: Fri, 15 March 2024, .*\nWhere: Main Street 5$/,
+  );
 });
 
 it("finds for each caller only what is there for it", async () => {

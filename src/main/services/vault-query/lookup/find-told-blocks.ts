@@ -1,6 +1,7 @@
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
+import { placeTexts } from "../reading/place-texts.ts";
 import { toResearchHit } from "../to-research-hit.ts";
 
 export interface ToldBlocksRequest extends VisibleBlocksRequest {
@@ -20,8 +21,13 @@ export function findToldBlocks(
   db: QueryConnection,
   { excerptLength, ...request }: ToldBlocksRequest,
 ): ToldBlock[] {
-  return fetchVisibleBlocks(db, request).map((found) => ({
-    hit: toResearchHit(found, excerptLength),
+  const blocks = fetchVisibleBlocks(db, request);
+  const places = placeTexts(
+    db,
+    blocks.map(({ block }) => block._id),
+  );
+  return blocks.map((found) => ({
+    hit: { ...places.get(found.block._id), ...toResearchHit(found, excerptLength) },
     datasourceName: found.datasource.name,
     sourceDomain: found.datastore.source_domain,
     sourceUri: found.datastore.source_uri,

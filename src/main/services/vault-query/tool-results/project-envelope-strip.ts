@@ -12,7 +12,6 @@ interface StripEntry {
 
 /** The actions whose hits nobody cites. */
 const ENTRIES: ReadonlyMap<string, StripEntry> = new Map([
-  ["block.hydrate.context", { narrate: ({ hits }) => `Surroundings of ${hits.length} block(s).` }],
   ["block.hydrate.provenance", { narrate: ({ hits }) => `Provenance of ${hits.length} block(s).` }],
   ["block.hydrate.meaning", { narrate: ({ hits }) => `Tags and projects of ${hits.length} block(s).` }],
   ["block.hydrate.resources", { narrate: ({ hits }) => `Stored files of ${hits.length} block(s).` }],

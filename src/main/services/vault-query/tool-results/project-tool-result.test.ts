@@ -57,7 +57,10 @@ it("has nothing to say about other actions and other answers", () => {
 describe("hits that can be cited", () => {
   it("have a handle, an id to ask for more, and a datastore", () => {
     const hits = [
-      hitOf(5, { datasourceName: "mail", sourceDomain: "message", snippet: "A snippet" }),
+      hitOf(5, {
+        ...{ datasourceName: "mail", sourceDomain: "message", snippet: "A snippet" },
+        ...{ documentId: 3, title: "Plan", speaker: "Ann", date: "2024-01-01", appointment: "When: now" },
+      }),
       hitOf(6, {
         ctime: "1970-01-01T00:00:00.000Z",
         mtime: "",
@@ -67,13 +70,17 @@ describe("hits that can be cited", () => {
       hitOf(7, { excerpt: "" }),
     ];
     const limitations = ["ids-not-found:9"];
-    const result = envelopeOf(hits, { limitations, summary: { total: 3 } });
+    const summary = { total: 3, nextCursor: "v:20" };
+    const result = envelopeOf(hits, {
+      limitations,
+      summary: { ...summary, clusters: [{ anchorTitle: "Plan" }] },
+    });
     const { structuredContent, text, _meta } = projectToolResult("vault.search.lexical", result)!;
     expect(structuredContent).toEqual({
       results: [
         {
-          ...{ handle: "S1", blockId: 5, datastoreId: 4, datasource: "mail", type: "message" },
-          ...{ date: "2024-01-02", title: "Text 5", excerpt: "A snippet" },
+          ...{ handle: "S1", blockId: 5, documentId: 3, datastoreId: 4, datasource: "mail", type: "message" },
+          ...{ date: "2024-01-01", title: "Plan", speaker: "Ann", excerpt: "A snippet\nWhen: now" },
         },
         {
           ...{ handle: "S2", blockId: 6, datastoreId: 4, datasource: "unknown", type: "block" },
@@ -82,12 +89,17 @@ describe("hits that can be cited", () => {
         expect.objectContaining({ title: "Block 7" }),
       ],
       identity: { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" },
-      ...{ derivationMethod: "structural", limitations, summary: { total: 3 } },
+      ...{ derivationMethod: "structural", limitations, summary },
     });
-    expect(text).toMatch(/^Projected 3 source\(s\)\. .*\n\n<sources>/);
+    // Some programs read nothing else.
+    expect(text).toMatch(/^Projected 3 source\(s\)\. .* Limitations: ids-not-found:9\. .* v:20\n\n<records>/);
+    expect(text).toContain("<title>Plan</title>\n    <author>Ann</author>");
+    expect(text).toMatch(
+      /\n\nS1: blockId 5, documentId 3, datastoreId 4\nS2: blockId 6, datastoreId 4\nS3: .*$/,
+    );
     expect(_meta).toMatchObject({
       citationMap: { S1: { blockId: "5" } },
-      projectionVersion: "citation-card.v1",
+      projectionVersion: "record-card.v1",
     });
   });
 
@@ -107,12 +119,12 @@ describe("hits that can be cited", () => {
 
 it("tells in one sentence of hits that nobody cites", () => {
   const hits = [hitOf(1), hitOf(2)];
-  expect(projectToolResult("block.hydrate.context", envelopeOf(hits))).toMatchObject({
+  expect(projectToolResult("block.hydrate.provenance", envelopeOf(hits))).toMatchObject({
     structuredContent: { hits },
-    text: "Surroundings of 2 block(s).",
+    text: "Provenance of 2 block(s).",
   });
-  const limited = projectToolResult("block.hydrate.context", envelopeOf([], { limitations: ["a", "b"] }));
-  expect(limited?.text).toBe("Surroundings of 0 block(s). Limitations: a, b.");
+  const limited = projectToolResult("block.hydrate.provenance", envelopeOf([], { limitations: ["a", "b"] }));
+  expect(limited?.text).toBe("Provenance of 0 block(s). Limitations: a, b.");
 });
 
 it("shows the whole text of blocks below their handles", () => {

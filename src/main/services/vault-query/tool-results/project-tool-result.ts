@@ -12,6 +12,7 @@ import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
 import { projectGetDocument } from "./project-get-document.ts";
 import { projectHydrateContent } from "./project-hydrate-content.ts";
+import { projectBlockHierarchy, projectHydrateContext } from "./project-surroundings.ts";
 import { projectVaultHitsForAgent } from "./project-vault-hits-for-agent.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
 
@@ -24,9 +25,10 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["vault.aggregate.temporal", projectAggregateTemporal],
   ["vault.aggregate.dimension", projectAggregateDimension],
   ["block.hydrate.content", projectHydrateContent],
+  ["block.hydrate.context", projectHydrateContext],
   ["vault.refineSearch", projectEscapedResult],
   ["navigation.blockDetails", projectEscapedResult],
-  ["navigation.blockHierarchy", projectEscapedResult],
+  ["navigation.blockHierarchy", projectBlockHierarchy],
   ["navigation.getBlockContext", projectEscapedResult],
   ["datastore.list", projectEscapedResult],
   ["datastore.diffPage", projectEscapedResult],

@@ -1,4 +1,5 @@
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
 import { projectSources } from "../projections/project-sources.ts";
 import {
   buildProjectionRequest,
@@ -20,7 +21,8 @@ interface SourceEntry {
 const TOKEN_BUDGET = 4000;
 const CITABLE_EXCERPTS: SourceEntry = {
   task: "answer-question",
-  mode: "citation-card.v1",
+  // The others leave out whose words a source holds.
+  mode: "record-card.v1",
   contentMode: "excerpt",
   maxCharsPerSource: 800,
 };
@@ -37,6 +39,12 @@ const ENTRIES: ReadonlyMap<string, SourceEntry> = new Map([
 
 /** A hit has three names: one to cite it, one to ask for more of it, one to search beside it. */
 const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" };
+
+/** Each hit says to which document it belongs, and how the search went helps no model. */
+const NEEDLESS_DETAILS: ReadonlySet<string> = new Set([
+  ...["clusters", "permissiveClusters", "ambiguousMiddle"],
+  ...["searchDurationMs", "paginationMode", "pageCount", "returnedCount"],
+]);
 
 /** What was found, as sources with handles. Those that no longer fit are left out at the end. */
 export function projectVaultHitsForAgent(actionId: string, result: unknown): ProjectedToolResult | undefined {
@@ -55,16 +63,22 @@ export function projectVaultHitsForAgent(actionId: string, result: unknown): Pro
   });
   const { includedBlockIds, omittedBlockIds, citationMap, projectionVersion, warnings } = projection;
   const results = sources.slice(0, includedBlockIds.length).map(toResultRow);
-  const { derivation_method: derivationMethod, summary } = envelope;
+  const { derivation_method: derivationMethod } = envelope;
+  const summary = envelope.summary && withoutNeedlessDetails(envelope.summary);
   // Whoever goes on with the next page would never know of those left out.
   const omitted = omittedBlockIds.length > 0 ? [`${omittedBlockIds.length}-hits-omitted-to-fit`] : [];
   const limitations = [...envelope.limitations, ...omitted];
+  const structuredContent = escapeVaultTexts({
+    ...{ results, identity: IDENTITY, derivationMethod, limitations },
+    ...(summary && { summary }),
+  });
   return {
-    structuredContent: escapeVaultTexts({
-      ...{ results, identity: IDENTITY, derivationMethod, limitations },
-      ...(summary && { summary }),
-    }),
-    text: `Projected ${results.length} source(s). Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.\n\n${projection.renderedContext}`,
+    structuredContent,
+    text: [
+      describeResults(results.length, structuredContent),
+      projection.renderedContext,
+      ...(results.length > 0 ? [results.map(nameIds).join("\n")] : []),
+    ].join("\n\n"),
     _meta: {
       ...{ citationMap, projectionVersion, warnings },
       canonicalResult: result,
@@ -74,15 +88,41 @@ export function projectVaultHitsForAgent(actionId: string, result: unknown): Pro
 }
 
 function toResultRow(source: ReturnType<typeof vaultHitToProjectionSource>, index: number) {
-  const { original: hit, type, date, title, excerpt, content } = source;
+  const { original: hit, type, date, title, author, excerpt, content } = source;
   return {
     handle: `S${index + 1}`,
     blockId: hit.id,
+    ...(hit.documentId !== undefined && { documentId: hit.documentId }),
     datastoreId: hit.datastoreId,
     datasource: hit.datasourceName || "unknown",
     type,
     ...(date && { date: date.slice(0, "2024-01-31".length) }),
     title,
+    ...(author && { speaker: author }),
     excerpt: excerpt ?? content ?? "",
   };
+}
+
+function withoutNeedlessDetails(summary: PlainRecord): PlainRecord {
+  return Object.fromEntries(Object.entries(summary).filter(([name]) => !NEEDLESS_DETAILS.has(name)));
+}
+
+/** Some programs read only the text, which has to say all that matters. */
+function describeResults(
+  count: number,
+  { limitations, summary }: { readonly limitations: readonly string[]; readonly summary?: PlainRecord },
+): string {
+  const sentences = [
+    `Projected ${count} source(s).`,
+    "Identity: cite with handle (e.g. [S1]); use blockId only as follow-up tool input; use datastoreId only for scope.",
+  ];
+  if (limitations.length > 0) sentences.push(`Limitations: ${limitations.join(", ")}.`);
+  if (summary?.nextCursor) sentences.push(`There are more: go on with the cursor ${summary.nextCursor}`);
+  return sentences.join(" ");
+}
+
+/** Such as "S1: blockId 152, documentId 3, datastoreId 2". */
+function nameIds({ handle, ...row }: ReturnType<typeof toResultRow>): string {
+  const ids = (["blockId", "documentId", "datastoreId"] as const).filter((name) => row[name] !== undefined);
+  return `${handle}: ${ids.map((name) => `${name} ${row[name]}`).join(", ")}`;
 }

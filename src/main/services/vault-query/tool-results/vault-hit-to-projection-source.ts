@@ -10,17 +10,19 @@ const NO_TIME = new Date(0).toISOString();
 /** A hit with whatever its action has added, as a source for models. */
 export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
   const meta: Fields = isRecord(hit.meta) ? hit.meta : {};
-  const excerpt = firstText(hit, "snippet", "excerpt");
   const [firstLine] = firstText(hit, "excerpt")?.split("\n", 1) ?? [];
+  const textOf = (...names: readonly string[]) =>
+    [firstText(hit, ...names), hit.appointment].filter(Boolean).join("\n") || undefined;
   return {
     blockId: hit.id,
     uri: hit.uri,
     type: firstText(hit, "sourceDomain") ?? "block",
     source: firstText(hit, "datasourceName", "datastoreName"),
-    date: [hit.ctime, hit.mtime].find((time) => time && time !== NO_TIME),
+    date: [hit.date, hit.ctime, hit.mtime].find((time) => time && time !== NO_TIME),
     title: firstText(hit, "title") ?? firstText(meta, "title") ?? firstLine ?? `Block ${hit.id}`,
-    content: firstText(hit, "content", "snippet", "excerpt"),
-    excerpt,
+    author: hit.speaker,
+    content: textOf("content", "snippet", "excerpt"),
+    excerpt: textOf("snippet", "excerpt"),
     metadata: meta,
     original: hit,
   } satisfies ProjectionSource;

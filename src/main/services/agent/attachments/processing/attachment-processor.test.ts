@@ -58,7 +58,7 @@ it("says who spoke in a conversation", async () => {
   const container = addBlock("Ferry");
   const say = (content: string, subtype: string, properties = {}) =>
     addBlock(content, {
-      container,
+      ...{ container, ctime: Date.UTC(2024, 0, 5) },
       metadata: JSON.stringify({ shape: ["chat", "turn"], entity: { type: "Turn", subtype, properties } }),
     });
   say("When does it leave?", "user");
@@ -67,7 +67,10 @@ it("says who spoke in a conversation", async () => {
   say("Wait for me!", "message", { sender_name: "Mira\nKovač" });
   const { formattedText } = await processor.processAttachments([attach(container)], { vaultId: VAULT });
   expect(formattedText).toContain(
-    "Ferry\n\nUser: When does it leave?\n\nI mean today.\n\nAssistant: At eight.\n\nMira Kovač: Wait for me!",
+    [
+      ...["Ferry", "User, 2024-01-05: When does it leave?", "I mean today."],
+      ...["Assistant, 2024-01-05: At eight.", "Mira Kovač, 2024-01-05: Wait for me!"],
+    ].join("\n\n"),
   );
 });
 

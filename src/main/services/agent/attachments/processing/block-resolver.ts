@@ -6,7 +6,7 @@ import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
-import { readBelow } from "../../../vault-query/read-below.ts";
+import { readEntry } from "../../../vault-query/reading/read-entry.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
@@ -60,8 +60,8 @@ export class BlockResolver {
     for (const { config } of attachments) {
       const block = blocks.get(config.blockId);
       if (!block) continue;
-      const below = config.includeText ? this.#readBelow(block, vaultId, attachments.length) : "";
-      contents.set(config.blockId, describeBlock(block, config, below));
+      const text = config.includeText ? this.#read(block, vaultId, attachments.length) : "";
+      contents.set(config.blockId, describeBlock(block, config, text));
     }
     return contents;
   }
@@ -71,7 +71,7 @@ export class BlockResolver {
     try {
       const block = this.fetchBlock(blockId, vaultId);
       if (!block) throw new Error(`Block ${blockId} not found`);
-      return describeBlock(block, config, config.includeText ? this.#readBelow(block, vaultId, 1) : "");
+      return describeBlock(block, config, config.includeText ? this.#read(block, vaultId, 1) : "");
     } catch (error) {
       logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
       throw error;
@@ -79,9 +79,9 @@ export class BlockResolver {
   }
 
   /** All blocks that are attached together share the room. */
-  #readBelow(block: ResolvedBlock, vaultId: string, sharers: number): string {
+  #read(block: ResolvedBlock, vaultId: string, sharers: number): string {
     const mostChars = Math.floor(MOST_CHARS_BELOW / sharers);
-    return readBelow(this.getVaultDb(vaultId), block, { reader: { isForAi: true }, mostChars });
+    return readEntry(this.getVaultDb(vaultId), block, { reader: { isForAi: true }, mostChars });
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
@@ -94,16 +94,13 @@ export class BlockResolver {
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
 
 function describeBlock(
-  { _id, content, ctime, metadata }: ResolvedBlock,
-  { includeText, includeMetadata }: BlockAttachment["config"],
-  below: string,
+  { _id, ctime, metadata }: ResolvedBlock,
+  { includeMetadata }: BlockAttachment["config"],
+  text: string,
 ): AttachmentContentItem[] {
   const blockId = String(_id);
   const items: AttachmentContentItem[] = [];
-  const text = [content, below].filter(Boolean).join("\n\n");
-  if (includeText && text) {
-    items.push({ type: "text", content: text, metadata: { blockId, createdAt: ctime } });
-  }
+  if (text) items.push({ type: "text", content: text, metadata: { blockId, createdAt: ctime } });
   if (includeMetadata && metadata) items.push(describeMetadata(blockId, metadata));
   return items;
 }

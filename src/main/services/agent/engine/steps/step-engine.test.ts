@@ -209,7 +209,7 @@ it("Each source keeps its own number through all searches of a run", async () =>
   const visible = result.journalSteps[1]?.toolResults[0]?.result;
   expect(visible).toMatchObject({
     structuredContent: { results: [{ handle: "S2" }] },
-    text: expect.stringContaining('<source id="S2">'),
+    text: expect.stringMatching(/<source id="S2".*\nS2: blockId 2, documentId 2, datastoreId 1$/s),
   });
   expect(
     derivePromptProjectionSidecar(result.journalSteps, "One hovers [S1], one stands [S2]."),

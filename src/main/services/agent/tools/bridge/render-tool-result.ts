@@ -2,6 +2,7 @@ import type { JSONValue } from "ai";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
+import { formForModels } from "../../../vault-query/tool-results/form-for-models.ts";
 import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
 import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
 
@@ -34,9 +35,13 @@ export function renderToolFailure(message: string): BridgedToolResult {
   return { error: errorMessage, _meta: { errorMessage } };
 }
 
-/** What the model reads of it, whether or not somebody has taken `_meta` off before. */
-export function toModelOutput({ output }: { readonly output: Partial<BridgedToolResult> }) {
-  const { _meta, ...visible } = output;
+/** What the model reads of an action's answer, whether or not somebody has taken `_meta` off before. */
+export function toModelOutput(actionId: string, { _meta, ...visible }: Partial<BridgedToolResult>) {
   if (_meta?.errorMessage !== undefined) return { type: "error-text" as const, value: _meta.errorMessage };
-  return { type: "json" as const, value: visible as JSONValue };
+  const form = formForModels(actionId);
+  const { text } = visible;
+  if (form === "text" && typeof text === "string") return { type: "text" as const, value: text };
+  const { structuredContent } = visible;
+  const value = form === "structuredContent" && structuredContent ? { structuredContent } : visible;
+  return { type: "json" as const, value: value as JSONValue };
 }

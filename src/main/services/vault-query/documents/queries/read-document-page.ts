@@ -4,6 +4,7 @@ import { withReadableContent } from "../../../../database/vault/schema/readable-
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
+import { Transcript } from "../../reading/transcript.ts";
 import {
   findBlocksWithin,
   findHiddenDatastores,
@@ -27,6 +28,7 @@ export interface DocumentBlock {
   readonly handle: string;
   /** 0 for the root. */
   readonly depth: number;
+  /** As in a transcript: it begins with who says it and when, where that has changed. */
   readonly content: string;
   readonly truncated: boolean;
 }
@@ -58,19 +60,20 @@ export function readDocumentPage(
   const walk = { rootId, maxDepth, isBounded: false };
   const { ids, end, isWhole } = selectTextsToRead(db, walk, { limit, offset, mostChars: maxCharsPerBlock });
   const rows = loadTreeRows(db, ids, rootId, maxTextLength);
+  const transcript = new Transcript();
   return (
     explainAbsence(ids) ?? {
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
       hasMore: !isWhole,
       nextOffset: isWhole ? null : end,
-      blocks: withReadableContent(db.raw, rows, maxTextLength).map(({ _id, depth, content }) => {
+      blocks: withReadableContent(db.raw, rows, maxTextLength).map((row) => {
         // SQLite also keeps bytes in a column for texts.
-        const text = typeof content === "string" ? content : "";
+        const text = typeof row.content === "string" ? row.content : "";
         return {
-          id: _id,
-          handle: `B${_id}`,
-          depth,
-          content: beginningOf(text, maxCharsPerBlock),
+          id: row._id,
+          handle: `B${row._id}`,
+          depth: row.depth,
+          content: transcript.write({ ...row, content: beginningOf(text, maxCharsPerBlock) }),
           truncated: text.length > maxCharsPerBlock,
         };
       }),

@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { type DocumentWalk, selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
+import { findRepeatedBeginnings } from "../../reading/repeated-beginnings.ts";
 import { ReadTables } from "./read-tables.ts";
 
 export interface ReadingRange {
@@ -29,11 +30,12 @@ export function selectTextsToRead(
   const tables = new ReadTables(db, walk.rootId, mostChars);
   const ids: number[] = [];
   let end = offset;
-  // Few documents have tables.
+  // Few documents say much twice.
   for (let wanted = limit + 1; ; wanted = BLOCKS_AT_ONCE) {
     const some = selectDocumentIds(db, walk, { limit: wanted, offset: end });
+    const repeated = findRepeatedBeginnings(db, some);
     for (const id of some) {
-      const isRead = tables.isRead(id);
+      const isRead = tables.isRead(id) || (id !== walk.rootId && repeated.has(id));
       if (!isRead && ids.length === limit) return { ids, end, isWhole: false };
       if (!isRead) ids.push(id);
       end += 1;

@@ -2,8 +2,8 @@ import { isRecord, type PlainRecord } from "../../../../../libs/parse-record.ts"
 import type { SplitToolResult } from "./split-tool-result-meta.ts";
 
 const NUMBERED = /^S(\d+)$/;
-// Texts from the vault have no element of their own: theirs are escaped.
-const NUMBERED_ELEMENT = /(?<=<source id=")S\d+(?=")/g;
+// Texts from the vault have neither an element of their own, since theirs are escaped, nor a line that isn't indented.
+const NUMBERED_IN_TEXT = /(?<=<source id=")S\d+(?=")|^S\d+(?=: blockId \d)/gm;
 
 /**
  * Every search counts its sources from 1. Here they go on counting through a run, and from what the conversation has shown
@@ -42,7 +42,7 @@ function renameSources(visible: PlainRecord, rename: (handle: string) => string)
   const { results } = isRecord(structuredContent) ? structuredContent : {};
   return {
     ...visible,
-    ...(typeof text === "string" && { text: text.replace(NUMBERED_ELEMENT, rename) }),
+    ...(typeof text === "string" && { text: text.replace(NUMBERED_IN_TEXT, rename) }),
     ...(isRecord(structuredContent) &&
       Array.isArray(results) && {
         structuredContent: { ...structuredContent, results: results.map((row) => renameRow(row, rename)) },

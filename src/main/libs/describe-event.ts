@@ -1,5 +1,5 @@
 import { createRequire } from "node:module";
-import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import type { CalendarEvent } from "../../../shared/calendar/calendar-event.ts";
 
 const load = createRequire(import.meta.url);
 

@@ -1,0 +1,34 @@
+import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { describeEvent } from "../../../libs/describe-event.ts";
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+
+export interface Appointment {
+  /** Milliseconds since the epoch. */
+  readonly start: number | undefined;
+  /** From when until when, how often and where, line by line. */
+  readonly time: readonly string[];
+  /** The same, with all else that the calendar tells besides the title. */
+  readonly details: readonly string[];
+}
+
+/** Nothing for what is no appointment. */
+export function describeAppointment({ entity, original }: PlainRecord): Appointment | undefined {
+  if (!isRecord(entity) || entity.type !== "Event" || !isRecord(entity.properties)) return undefined;
+  const { properties } = entity;
+  const { startDate: start, endDate: end } = properties;
+  // Those of mailboxes have names of their own.
+  const event = start
+    ? readCalendarEvent({ ...properties, start_datetime: start, end_datetime: end }, { start })
+    : readCalendarEvent(properties, isRecord(original) ? original : {});
+  if (!event) return undefined;
+  return {
+    start: event.start?.getTime(),
+    time: describe({ ...event, organizer: "", guests: [], address: "", description: "" }),
+    details: describe(event),
+  };
+}
+
+/** In the time of this computer, like everything else that its user reads. */
+function describe(event: CalendarEvent): string[] {
+  return describeEvent({ ...event, timeZone: new Intl.DateTimeFormat().resolvedOptions().timeZone });
+}

@@ -1,0 +1,38 @@
+import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { writeLocalTime } from "./write-local-time.ts";
+
+/** Some mails go to thousands. */
+const LISTED_RECIPIENTS = 20;
+
+/** What stands at the top of a mail; nothing for other texts. */
+export function describeMail(metadata: PlainRecord, subject: string): string[] {
+  const mail = mailOf(metadata);
+  if (!mail) return [];
+  const recipients = mail.recipients.map(({ label, names }) => {
+    const others = names.length - LISTED_RECIPIENTS;
+    const listed = names.slice(0, LISTED_RECIPIENTS).join(", ");
+    return `${label}: ${listed}${others > 0 ? ` and ${others} more` : ""}`;
+  });
+  const date = mail.date === null ? "" : writeLocalTime(mail.date);
+  return [
+    `From: ${nameSender(mail)}`,
+    ...recipients,
+    ...(subject ? [`Subject: ${subject}`] : []),
+    ...(date ? [`Date: ${date}`] : []),
+  ];
+}
+
+/** "Ann Lee (ann@example.org)". */
+export function senderOf(metadata: PlainRecord): string | undefined {
+  const mail = mailOf(metadata);
+  return mail && nameSender(mail);
+}
+
+const nameSender = ({ sender, address }: Mail): string => (address ? `${sender} (${address})` : sender);
+
+function mailOf({ entity }: PlainRecord): Mail | undefined {
+  return isRecord(entity) && entity.type === "Email" && isRecord(entity.properties)
+    ? readMail(entity.properties)
+    : undefined;
+}

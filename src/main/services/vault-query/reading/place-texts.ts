@@ -1,0 +1,86 @@
+import { documentOf } from "../../../../../shared/reading/document-of.ts";
+import { titleOf } from "../../../../../shared/reading/title-of.ts";
+import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
+import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { describeAppointment } from "./describe-appointment.ts";
+import { senderOf } from "./describe-mail.ts";
+import { nameSpeaker } from "./name-speaker.ts";
+import { writeLocalDay } from "./write-local-time.ts";
+
+interface StoredBlock {
+  readonly _id: number;
+  readonly beginning: string;
+  readonly metadata: string | null;
+  readonly ctime: number;
+  readonly isBoundary: number;
+  readonly isEntry: number;
+}
+
+interface PathBlock {
+  readonly _id: number;
+  readonly content: string;
+  readonly metadata: PlainRecord;
+  readonly ctime: number;
+  readonly isBoundary: boolean;
+  readonly isEntry: boolean;
+}
+
+const MOST_LEVELS = 100;
+const READ_CHARACTERS = 1000;
+
+const PATHS = `
+  WITH RECURSIVE path (blockId, _id, container, height) AS (
+    SELECT _id, _id, container, 0 FROM block WHERE _id IN (SELECT value FROM json_each(?))
+    UNION ALL
+    SELECT blockId, block._id, block.container, height + 1
+    FROM path JOIN block ON block._id = path.container WHERE height < ${MOST_LEVELS})
+  SELECT blockId, _id FROM path ORDER BY height DESC`;
+
+const BLOCKS = `
+  SELECT _id, substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning, metadata, ctime,
+    is_boundary AS isBoundary, is_entry AS isEntry
+  FROM block WHERE _id IN (SELECT value FROM json_each(?))`;
+
+/** Tells of found texts what somebody sees beside them: whose words they are, when, and in which document. */
+export function placeTexts(db: QueryConnection, blockIds: readonly number[]): ReadonlyMap<number, PlacedHit> {
+  const lines = db.all<{ blockId: number; _id: number }>(PATHS, JSON.stringify(blockIds));
+  const ids = [...new Set(lines.map(({ _id }) => _id))];
+  const blocks = new Map(
+    db.all<StoredBlock>(BLOCKS, JSON.stringify(ids)).map((block) => [block._id, toPathBlock(block)]),
+  );
+  const paths = Map.groupBy(lines, ({ blockId }) => blockId);
+  return new Map(
+    [...paths].map(([blockId, path]) => [blockId, describePath(path.map(({ _id }) => blocks.get(_id)!))]),
+  );
+}
+
+function toPathBlock({ beginning, metadata, isBoundary, isEntry, ...block }: StoredBlock): PathBlock {
+  return {
+    ...block,
+    content: typeof beginning === "string" ? beginning : "",
+    metadata: parseRecord(metadata) ?? {},
+    isBoundary: isBoundary !== 0,
+    isEntry: isEntry !== 0,
+  };
+}
+
+function describePath(path: readonly PathBlock[]): PlacedHit {
+  const document = documentOf(path);
+  return { documentId: document._id, title: titleOf(document), ...tellWhoAndWhen(path) };
+}
+
+/** Whose words the last block of a path holds, and of which day they are. */
+export function tellWhoAndWhen(
+  path: readonly Pick<PathBlock, "metadata" | "ctime">[],
+): Omit<PlacedHit, "documentId" | "title"> {
+  const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
+  const speaker = path.map(({ metadata }) => nameSpeaker(metadata) ?? senderOf(metadata)).findLast(Boolean);
+  const date = writeLocalDay(appointment?.start ?? path.at(-1)!.ctime);
+  return {
+    ...(speaker && { speaker }),
+    ...(date && { date }),
+    ...(appointment && { appointment: appointment.time.join("\n") }),
+  };
+}

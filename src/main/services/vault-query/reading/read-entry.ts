@@ -1,0 +1,36 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
+import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
+import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
+import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
+import { Transcript, type WrittenText } from "./transcript.ts";
+
+const MOST_BLOCKS = 400;
+const MAX_DEPTH = 100;
+
+/**
+ * An entry as it is read from top to bottom: the block of a note or a conversation is only its title. `mostChars` limits
+ * what stands below that, where nothing is told of what the reader may not know of.
+ */
+export function readEntry(
+  db: QueryConnection,
+  { _id: rootId, ...title }: WrittenText & { readonly _id: number },
+  { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
+): string {
+  const transcript = new Transcript();
+  const beginning = transcript.write(title);
+  const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
+  const { ids, isWhole } = selectTextsToRead(db, walk, { limit: MOST_BLOCKS, offset: 0, mostChars });
+  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), ids);
+  const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
+  let below = "";
+  for (const row of rows) {
+    if (row._id === rootId || hidden.has(row._id) || typeof row.content !== "string") continue;
+    below += `${below && "\n\n"}${transcript.write(row)}`;
+    if (below.length > mostChars) break;
+  }
+  if (below.length > mostChars || !isWhole) {
+    below = `${below.slice(0, mostChars).toWellFormed()}\n\n[This is only the beginning. All of it can be read as the document with the id ${rootId}.]`;
+  }
+  return [beginning, below].filter(Boolean).join("\n\n");
+}

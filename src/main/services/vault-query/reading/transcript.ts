@@ -1,0 +1,40 @@
+import { speakerLineOf } from "../../../../../shared/reading/speaker.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { describeAppointment } from "./describe-appointment.ts";
+import { describeMail } from "./describe-mail.ts";
+import { nameSpeaker } from "./name-speaker.ts";
+import { writeLocalDay, writeLocalTime } from "./write-local-time.ts";
+
+export interface WrittenText {
+  readonly content: string;
+  /** As JSON text. */
+  readonly metadata: string | null;
+  /** Milliseconds since the epoch. */
+  readonly ctime: number;
+}
+
+/** Writes the texts of a document one after the other, with what somebody sees around them: who says each, and when. */
+export class Transcript {
+  #before = "";
+
+  write({ content, metadata: json, ctime }: WrittenText): string {
+    const metadata = parseRecord(json) ?? {};
+    const mail = describeMail(metadata, content);
+    if (mail.length > 0) return mail.join("\n");
+    const appointment = describeAppointment(metadata);
+    if (appointment) return [content, ...appointment.details].join("\n");
+    return this.#writeTurn(content, metadata, ctime);
+  }
+
+  #writeTurn(content: string, metadata: PlainRecord, ctime: number): string {
+    const speaker = nameSpeaker(metadata);
+    if (!speaker) return content;
+    const line = speakerLineOf(content, metadata);
+    const { timestamp } = isRecord(metadata.processed_data) ? metadata.processed_data : {};
+    const before = `${speaker}, ${writeLocalDay(ctime)}`;
+    if (before === this.#before && !line) return content;
+    this.#before = before;
+    const heading = [speaker, writeLocalTime(ctime), line && timestamp].filter(Boolean).join(", ");
+    return `${heading}: ${content.slice(line.length).trimStart()}`;
+  }
+}
