@@ -9,6 +9,8 @@ export const DatastoreScopeSchema = z.object({
   threadId: z.string().optional(),
   /** The datastores' row keys, written as decimal strings. */
   datastoreIds: z.array(z.string()),
+  /** The project's saved searches whose finds may be read besides, wherever they are. */
+  searchRuleIds: z.array(z.string()).optional(),
   lockSource: z.enum(["thread-lock-and-project-live", "project-live", "thread-lock", "request"]),
 });
 

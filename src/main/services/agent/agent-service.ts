@@ -9,6 +9,7 @@ import type {
   ConnectionAgentConfig,
   ConnectionAgentConfigPatch,
 } from "./engine/threads/connection-agent-settings.ts";
+import type { WiderScope } from "./memory/scope/follow-project.ts";
 import type { ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
 
@@ -63,6 +64,8 @@ export interface AgentService extends ProviderManagerOwner {
     agentId: string,
     status: "active",
   ): Promise<readonly ThreadWithScope[]>;
+  /** Lets the conversations of a project read what the user has just opened to them. */
+  widenProjectThreads?(vaultId: string, projectId: number, wider: WiderScope): Promise<void>;
   /** Deletes all conversations with an agent and what was said in them. */
   deleteThreadsOfAgent?(agentId: string): Promise<void>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */

@@ -37,7 +37,9 @@ import type {
 } from "./engine/threads/connection-agent-settings.ts";
 import { registerAgentEvents } from "./events/register-agent-events.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
+import type { WiderScope } from "./memory/scope/follow-project.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
+import { widenProjectThreads } from "./memory/scope/widen-project-threads.ts";
 import { ToolRateLimitPolicy } from "./policy/tool-rate-limit-policy.ts";
 import { answerProviderRequests } from "./providers/answer-provider-requests.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
@@ -165,6 +167,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     status: "active",
   ): Promise<ThreadWithScope[]> {
     return listThreadsWithScope(await this.engine.openThreads(), vaultId, { agentId, status });
+  }
+
+  async widenProjectThreads(vaultId: string, projectId: number, wider: WiderScope): Promise<void> {
+    await widenProjectThreads(await this.engine.openThreads(), vaultId, projectId, wider);
   }
 
   async deleteThreadsOfAgent(agentId: string): Promise<void> {

@@ -28,6 +28,7 @@ import { toProjectAgentId } from "../../database/context/project-agent-id.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
+import type { WiderScope } from "../agent/memory/scope/follow-project.ts";
 import type { ReadingScope } from "../vault-query/visible-datastores.ts";
 import type { AnnounceChange } from "./create-change-announcer.ts";
 import { ScopeWideningRequiresConfirmationError } from "./project-errors.ts";
@@ -153,8 +154,10 @@ export class ProjectHandlers {
     logger.info("[ProjectSubsystem] Add scope rule request", details);
     if (!hasConfirmationToken) await this.#requireNoWidening({ vaultId, ...rule });
     const added = await service.addScopeRule(vaultId, rule);
-    if (added.success) this.#announceAddedRule(vaultId, added.rule);
-    return added;
+    if (!added.success) return added;
+    if (hasConfirmationToken) await this.#widenConversations({ vaultId, projectId }, added.wider);
+    this.#announceAddedRule(vaultId, added.rule);
+    return { success: true, rule: added.rule };
   }
 
   /** Fails as a single rule does. */
@@ -167,11 +170,17 @@ export class ProjectHandlers {
     }
     const changed = await this.#parts.service.changeScope(vaultId, projectId, { added, removedRuleIds });
     if (!changed.success) return changed;
+    if (confirmationToken) await this.#widenConversations({ vaultId, projectId }, changed.wider);
     for (const { _id: ruleId } of changed.removed) {
       this.#announceRule(ProjectEventType.SCOPE_RULE_REMOVED, "delete", { vaultId, projectId, ruleId });
     }
     for (const rule of changed.added) this.#announceAddedRule(vaultId, rule);
     return { success: true };
+  }
+
+  /** The user has agreed to it for all that `detectScopeWidening` names; for the others it changes nothing. */
+  async #widenConversations({ vaultId, projectId }: OfProject, wider: WiderScope): Promise<void> {
+    await this.#parts.findAgents()?.widenProjectThreads?.(toVaultId(vaultId), projectId, wider);
   }
 
   async #requireNoWidening(request: DetectScopeWideningRequest): Promise<void> {

@@ -1,44 +1,51 @@
 import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ScopeOfRequest } from "../memory/scope/lock-thread-scope.ts";
-import { resolveProjectDatastoreIds } from "../memory/scope/resolve-project-datastore-ids.ts";
+import { type ProjectCoverage, resolveProjectCoverage } from "../memory/scope/resolve-project-coverage.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
+
+/** What a message asks to read. */
+export interface AskedScope {
+  readonly scope: ScopeOfRequest;
+  readonly project?: ProjectCoverage;
+}
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /**
- * What a message asks to read. In a project, that is what the project covers now, within what the conversation was
- * limited to before: a lock that names no datastores would leave the conversation open to all.
+ * In a project, a message asks for what the project covers now, within what the conversation was limited to before: a lock
+ * that names no datastores would leave the conversation open to all.
  */
 export async function materializeProjectScopeForLock({
   threadId,
   vaultId,
   scopeParams = {},
-}: Pick<StreamChatRequest, "threadId" | "vaultId" | "scopeParams">): Promise<ScopeOfRequest> {
-  if (!scopeParams.projectId) return scopeParams;
+}: Pick<StreamChatRequest, "threadId" | "vaultId" | "scopeParams">): Promise<AskedScope> {
+  if (!scopeParams.projectId) return { scope: scopeParams };
   const projectId = String(scopeParams.projectId);
-  const liveIds = await resolveProjectDatastoreIdsForLock(vaultId, projectId);
-  return (lock) => {
-    const datastoreIds = capProjectDatastoreIdsToExistingLock(liveIds, lock, projectId);
+  const project = await resolveProjectCoverageForLock(vaultId, projectId);
+  const scope = (lock: ThreadScopeLock | null) => {
+    const datastoreIds = capProjectDatastoreIdsToExistingLock(project.datastoreIds, lock, projectId);
     logger.debug("Resolved project datastore snapshot for scope lock", {
       ...{ threadId, projectId, datastoreCount: datastoreIds.length },
-      mode: describeMode(lock, datastoreIds.length < liveIds.length),
+      mode: describeMode(lock, datastoreIds.length < project.datastoreIds.length),
     });
     return { ...scopeParams, projectId, datastoreIds };
   };
+  return { scope, project };
 }
 
-async function resolveProjectDatastoreIdsForLock(
+async function resolveProjectCoverageForLock(
   vaultId: string | undefined,
   projectId: string,
-): Promise<readonly string[]> {
+): Promise<ProjectCoverage> {
   if (!vaultId)
     throw new Error(`Cannot resolve project scope lock for project ${projectId}: vaultId missing`);
-  const ids = await resolveProjectDatastoreIds(vaultId, projectId);
-  if (ids.length === 0) {
+  const project = await resolveProjectCoverage(vaultId, projectId);
+  if (project.datastoreIds.length === 0) {
     throw new Error(`Project scope resolution failed for project ${projectId}: no datastores resolved`);
   }
-  return ids;
+  return project;
 }
 
 function capProjectDatastoreIdsToExistingLock(

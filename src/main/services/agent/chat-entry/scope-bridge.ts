@@ -12,7 +12,7 @@ import {
   type ThreadScopeLock,
 } from "../memory/scope/thread-scope-lock.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
-import { materializeProjectScopeForLock } from "./project-scope-snapshot.ts";
+import { type AskedScope, materializeProjectScopeForLock } from "./project-scope-snapshot.ts";
 
 export interface ScopeBridgeParts {
   readonly bindings: Pick<ThreadAuthority, "requireThreadAgentBinding" | "resolveAgentProjectId">;
@@ -58,7 +58,7 @@ export class ScopeBridge {
     if (!threadId || !scopeParams) return request;
     try {
       const lock = hasActiveScopeFilters(scopeParams)
-        ? await lockThreadScope(this.#parts.threads, threadId, await materializeProjectScopeForLock(request))
+        ? await this.#lock(threadId, await materializeProjectScopeForLock(request))
         : await this.#findLock(threadId);
       return lock ? { ...request, scopeParams: scopeLockToScopeParams(lock, scopeParams) } : request;
     } catch (error) {
@@ -66,6 +66,10 @@ export class ScopeBridge {
       logger.error("Scope lock enforcement failed, blocking request", { threadId, message });
       throw error instanceof Error ? error : new Error(`Scope lock enforcement failed: ${message}`);
     }
+  }
+
+  #lock(threadId: string, { scope, project }: AskedScope): Promise<ThreadScopeLock> {
+    return lockThreadScope(this.#parts.threads, threadId, scope, project);
   }
 
   async #findLock(threadId: string): Promise<ThreadScopeLock | null> {

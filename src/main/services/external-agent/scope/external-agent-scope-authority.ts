@@ -1,7 +1,10 @@
 import { ChatScopeParamsSchema } from "../../../../../shared/agent/stream-chat.ts";
 import { parseProjectAgentId } from "../../../database/context/project-agent-id.ts";
 import { lockThreadScope } from "../../agent/memory/scope/lock-thread-scope.ts";
-import { resolveProjectDatastoreIds } from "../../agent/memory/scope/resolve-project-datastore-ids.ts";
+import {
+  type ProjectCoverage,
+  resolveProjectCoverage,
+} from "../../agent/memory/scope/resolve-project-coverage.ts";
 import {
   resolveThreadScopeAuthority,
   type ThreadScopeAuthority,
@@ -29,7 +32,7 @@ export interface ResolvedExternalScope extends ThreadScopeAuthority {
 export interface ExternalScopeDependencies {
   getThreadMetadata?(threadId: string): Promise<ThreadMetadata | null | undefined>;
   updateThreadMetadata?(threadId: string, patch: MetadataPatch): Promise<void>;
-  resolveProjectDatastoreIds?(vaultId: string, projectId: string): Promise<readonly string[]>;
+  resolveProjectCoverage?(vaultId: string, projectId: string): Promise<ProjectCoverage>;
   /** Who has begun the conversation. */
   requireThreadAgentBinding?(threadId: string): Promise<{ readonly creatorAgentId: string | null }>;
   resolveAgentProjectId?(agentId: string, vaultId: string): Promise<string | null>;
@@ -69,8 +72,8 @@ export class ExternalAgentScopeAuthority {
         ...(projectId != null && { resolvedProjectId: String(projectId) }),
       },
       {
-        resolveProjectDatastoreIds: this.#deps.resolveProjectDatastoreIds ?? resolveProjectDatastoreIds,
-        persistLock: (id, _lock, candidate) => this.#persistLock(id, candidate),
+        resolveProjectCoverage: this.#deps.resolveProjectCoverage ?? resolveProjectCoverage,
+        persistLock: (id, _lock, ...scope) => this.#persistLock(id, ...scope),
       },
       {
         ...{ createLockIfMissing: true, throwOnEmptyProjectDatastores: true },
@@ -105,7 +108,7 @@ export class ExternalAgentScopeAuthority {
     return projectId ?? null;
   }
 
-  #persistLock(threadId: string, scope: ScopeParams): Promise<ThreadScopeLock> {
+  #persistLock(threadId: string, scope: ScopeParams, project?: ProjectCoverage): Promise<ThreadScopeLock> {
     const { getThreadMetadata, updateThreadMetadata } = this.#deps;
     if (!getThreadMetadata || !updateThreadMetadata) {
       throw new Error("External agent scope authority cannot persist thread scope lock");
@@ -114,7 +117,7 @@ export class ExternalAgentScopeAuthority {
       const metadata = await getThreadMetadata(id);
       return metadata && { metadata };
     };
-    return lockThreadScope({ get, updateMetadata: updateThreadMetadata }, threadId, scope);
+    return lockThreadScope({ get, updateMetadata: updateThreadMetadata }, threadId, scope, project);
   }
 }
 

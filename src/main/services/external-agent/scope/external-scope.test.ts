@@ -13,7 +13,9 @@ async function openThread(agentId = "archivist") {
   const authority = new ExternalAgentScopeAuthority({
     getThreadMetadata: async (id) => (await threads.get(id))?.metadata,
     updateThreadMetadata: (id, patch) => threads.updateMetadata(id, patch),
-    resolveProjectDatastoreIds: async () => ["2", "1"],
+    resolveProjectCoverage: async () => ({
+      ...{ datastoreIds: ["2", "1"], openDatastoreIds: ["2", "1"], sourceRules: [], searchRuleIds: [] },
+    }),
     requireThreadAgentBinding: async () => ({ creatorAgentId: agentId }),
     resolveAgentProjectId: async (id) => (id === "project:vault-1:7" ? "7" : null),
   });

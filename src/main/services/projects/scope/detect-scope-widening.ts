@@ -55,8 +55,14 @@ export async function detectScopeWidening(
     const vault = await openVault();
     if (!vault) return NOTHING_WIDENS;
     const scope = { projectId, datastoreIds: await tryRule(engine, vault, projectId, rule) };
+    // A kind of sources and a search let them also read what comes later.
+    const isOpen = rule.ruleType !== "datastore";
     affected.push(
-      ...limited.filter(({ scopeLock }) => !ScopeEnforcer.intersectScope(scopeLock, scope).allowed),
+      ...limited.filter(
+        ({ scopeLock }) =>
+          (isOpen && scopeLock.datastoreIds !== null) ||
+          !ScopeEnforcer.intersectScope(scopeLock, scope).allowed,
+      ),
     );
   }
   return {

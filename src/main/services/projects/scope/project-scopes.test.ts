@@ -232,6 +232,10 @@ it("A new rule tells which conversations it lets read more, and is only tried", 
     affectedThreadIds: ["live", "narrow", "foreign"],
     unlockedThreadIds: ["new"],
   });
+  const search = { ruleType: "saved_search", action: "include", targetId: "roses" } as const;
+  expect(await service.detectScopeWideningImpact(VAULT, projectId, search, threads)).toMatchObject({
+    affectedThreadIds: ["live", "narrow", "wide", "foreign"],
+  });
   const harmless = { wouldWiden: false, affectedThreadIds: [], unlockedThreadIds: [] };
   expect(await propose(bills, "exclude")).toEqual(harmless);
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", bills);

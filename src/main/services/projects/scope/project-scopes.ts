@@ -14,13 +14,16 @@ import type {
 } from "../../../../../shared/projects/scope-rule.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import type { WiderScope } from "../../agent/memory/scope/follow-project.ts";
 import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with-scope.ts";
 import { ProjectDocuments } from "../documents/project-documents.ts";
 import type { ProjectVaults } from "../project-vaults.ts";
 import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
 import {
   buildScopeWhereClause,
+  getIncludingRules,
   getResolvedScope,
+  type IncludingRule,
   type ResolvedProjectScope,
   type ScopeWhereClause,
 } from "./resolve-scope.ts";
@@ -35,9 +38,15 @@ import { findTargetName, type NewScopeRule, ScopeRuleEngine } from "./scope-rule
 export interface ProjectScope extends ResolvedProjectScope {
   /** The queries of the project's saved searches. */
   readonly searchIds: readonly string[];
+  readonly includingRules: readonly IncludingRule[];
 }
 
-interface ChangedRules {
+interface Widening {
+  /** What conversations may read more, if the person lets them. */
+  readonly wider: WiderScope;
+}
+
+interface ChangedRules extends Widening {
   readonly added: readonly ScopeRuleResponse[];
   readonly removed: readonly ScopeRuleResponse[];
 }
@@ -77,7 +86,9 @@ export class ProjectScopes extends ProjectDocuments {
       const scope = getResolvedScope(connection, projectId);
       if (scope.embeddedDatastoreId === 0) return NOT_FOUND;
       const searches = this.#scopeEngine.listScopeRules(connection, projectId, { ruleType: "saved_search" });
-      return { success: true, scope: { ...scope, searchIds: searches.map(({ targetId }) => targetId) } };
+      const searchIds = searches.map(({ targetId }) => targetId);
+      const includingRules = getIncludingRules(connection, projectId);
+      return { success: true, scope: { ...scope, searchIds, includingRules } };
     });
   }
 
@@ -93,9 +104,17 @@ export class ProjectScopes extends ProjectDocuments {
     );
   }
 
-  addScopeRule(vaultId: string, rule: NewScopeRule): Promise<Outcome<{ rule: ScopeRuleResponse }>> {
+  addScopeRule(
+    vaultId: string,
+    rule: NewScopeRule,
+  ): Promise<Outcome<{ rule: ScopeRuleResponse } & Widening>> {
     return this.vaults.work(vaultId, "addScopeRule", "Failed to add scope rule", async (vault) => {
-      const added = await vault.write((rows) => this.#scopeEngine.addScopeRule(rows, rule));
+      const added = await vault.write((rows) => {
+        const before = getIncludingRules(rows, rule.projectId);
+        const outcome = this.#scopeEngine.addScopeRule(rows, rule);
+        if (!outcome.success) return outcome;
+        return { ...outcome, wider: findWidening(before, getIncludingRules(rows, rule.projectId)) };
+      });
       if (added.success) this.#followSearches(vault, added.rule);
       return added;
     });
@@ -121,10 +140,14 @@ export class ProjectScopes extends ProjectDocuments {
     { added, removedRuleIds }: Pick<ChangeScopeRequest, "added" | "removedRuleIds">,
   ): Promise<Outcome<ChangedRules>> {
     return this.vaults.work(vaultId, "changeScope", "Failed to change the scope", async (vault) => {
-      const changed = await vault.write((rows) => ({
-        removed: removedRuleIds.map((id) => ruleOf(this.#scopeEngine.removeScopeRule(rows, projectId, id))),
-        added: added.map((rule) => ruleOf(this.#scopeEngine.addScopeRule(rows, { ...rule, projectId }))),
-      }));
+      const changed = await vault.write((rows) => {
+        const before = getIncludingRules(rows, projectId);
+        return {
+          removed: removedRuleIds.map((id) => ruleOf(this.#scopeEngine.removeScopeRule(rows, projectId, id))),
+          added: added.map((rule) => ruleOf(this.#scopeEngine.addScopeRule(rows, { ...rule, projectId }))),
+          wider: findWidening(before, getIncludingRules(rows, projectId)),
+        };
+      });
       const search = [...changed.removed, ...changed.added].find(
         ({ ruleType }) => ruleType === "saved_search",
       );
@@ -239,6 +262,18 @@ export class ProjectScopes extends ProjectDocuments {
   #followSearches(vault: UserVault, { ruleType, projectId }: ScopeRuleResponse): void {
     if (ruleType === "saved_search") void this.materializeSavedSearches(vault, projectId);
   }
+}
+
+/** All of the new rules, and what others include that was kept out before. */
+function findWidening(before: readonly IncludingRule[], after: readonly IncludingRule[]): WiderScope {
+  const covered = new Set(before.flatMap(({ datastoreIds }) => datastoreIds));
+  const isNew = ({ id }: IncludingRule) => !before.some((rule) => rule.id === id);
+  return {
+    ruleIds: after.filter(isNew).map(({ id }) => id),
+    datastoreIds: after.flatMap((rule) =>
+      isNew(rule) ? rule.datastoreIds : rule.datastoreIds.filter((id) => !covered.has(id)),
+    ),
+  };
 }
 
 /** A refusal undoes the transaction in which it happens. */

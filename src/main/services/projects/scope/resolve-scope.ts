@@ -9,6 +9,14 @@ export interface ResolvedProjectScope {
   readonly embeddedDatastoreId: number;
 }
 
+/** A rule that includes something. */
+export interface IncludingRule {
+  readonly id: number;
+  readonly ruleType: "datasource" | "datastore" | "saved_search";
+  /** What it takes in of sources, also those that are closed to the AI. */
+  readonly datastoreIds: readonly number[];
+}
+
 /** A condition for queries that have `block`. It follows whatever changes in the project's scope. */
 export interface ScopeWhereClause {
   readonly clause: string;
@@ -23,6 +31,19 @@ export const SEARCH_BLOCKS_OF_PROJECT = `
 
 const BLOCKS_OF_PROJECT = `(block.datastore IN (${DATASTORES_OF_PROJECT}) OR (block.source_uid, block.datastore) IN (
   SELECT found.block_source_uid, found.datastore_id FROM ${SEARCH_BLOCKS_OF_PROJECT}))`;
+
+const names = (rule: string): string =>
+  `CAST(${rule}.target_id AS INTEGER) =
+    CASE ${rule}.rule_type WHEN 'datasource' THEN datastore.datasource WHEN 'datastore' THEN datastore._id END`;
+
+const INCLUDING_RULES = `
+  SELECT _id AS id, rule_type AS ruleType, (
+    SELECT json_group_array(datastore._id) FROM datastore
+    WHERE ${names("included")} AND NOT EXISTS (
+      SELECT 1 FROM project_scope_rule AS excluded
+      WHERE excluded.project_id = included.project_id AND excluded.action = 'exclude' AND ${names("excluded")})
+  ) AS ids
+  FROM project_scope_rule AS included WHERE project_id = ? AND action = 'include' ORDER BY _id`;
 
 export function getResolvedScope(vault: QueryConnection, projectId: number): ResolvedProjectScope {
   const sql = "SELECT datastore_id AS id FROM project WHERE _id = ?";
@@ -40,6 +61,12 @@ export function getResolvedDatastoreIds(vault: QueryConnection, projectId: numbe
   return vault
     .all<{ id: number }>(`SELECT datastore_id AS id FROM (${DATASTORES_OF_PROJECT}) ORDER BY id`, projectId)
     .map(({ id }) => id);
+}
+
+export function getIncludingRules(vault: QueryConnection, projectId: number): IncludingRule[] {
+  return vault
+    .all<Omit<IncludingRule, "datastoreIds"> & { readonly ids: string }>(INCLUDING_RULES, projectId)
+    .map(({ ids, ...rule }) => ({ ...rule, datastoreIds: JSON.parse(ids) }));
 }
 
 export function getSearchBlockSourceUids(vault: QueryConnection, projectId: number): string[] {

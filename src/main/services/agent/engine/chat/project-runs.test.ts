@@ -5,7 +5,7 @@ import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { startProjects, VAULT } from "../../../projects/testing/start-projects.ts";
 import { resolveProjectPromptContributions } from "./project-prompt.ts";
 import {
-  resolveProjectDatastoreIdsForRun,
+  resolveProjectCoverageForRun,
   resolveRuntimeScopeAuthority,
 } from "./resolve-runtime-scope-authority.ts";
 
@@ -53,7 +53,7 @@ it("keeps a run to the project that its agent works for, and refuses it where th
   await expect(resolveRuntimeScopeAuthority({ ...run, vaultId: "" }, unbound)).rejects.toThrow(
     `Project agent ${agentId} is not valid for vault <missing>`,
   );
-  const resolve = resolveProjectDatastoreIdsForRun;
+  const resolve = resolveProjectCoverageForRun;
   await expect(resolve("", "7")).rejects.toThrow(
     "Cannot resolve project scope for project 7: vaultId missing",
   );

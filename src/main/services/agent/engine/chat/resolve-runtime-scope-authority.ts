@@ -1,7 +1,7 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
 import { parseProjectAgentId } from "../../../../database/context/project-agent-id.ts";
 import type { ScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
-import { resolveProjectDatastoreIds } from "../../memory/scope/resolve-project-datastore-ids.ts";
+import { type ProjectCoverage, resolveProjectCoverage } from "../../memory/scope/resolve-project-coverage.ts";
 import { resolveThreadScopeAuthority } from "../../memory/scope/resolve-thread-scope-authority.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { ThreadAuthority } from "../thread-authority.ts";
@@ -37,7 +37,7 @@ export async function resolveRuntimeScopeAuthority(
       ...(requestedScopeParams && { originalRequestedScopeParams: requestedScopeParams }),
       ...(projectId != null && { resolvedProjectId: String(projectId) }),
     },
-    { resolveProjectDatastoreIds: resolveProjectDatastoreIdsForRun, persistLock: async (_id, lock) => lock },
+    { resolveProjectCoverage: resolveProjectCoverageForRun, persistLock: async (_id, lock) => lock },
     {
       ...{ createLockIfMissing: false, throwOnEmptyProjectDatastores: false },
       receiptRequestedScope: "original",
@@ -47,10 +47,10 @@ export async function resolveRuntimeScopeAuthority(
 }
 
 /** Fails where it can't be told what the project covers. */
-export async function resolveProjectDatastoreIdsForRun(
+export async function resolveProjectCoverageForRun(
   vaultId: string,
   projectId: string,
-): Promise<string[]> {
+): Promise<ProjectCoverage> {
   if (!vaultId) throw new Error(`Cannot resolve project scope for project ${projectId}: vaultId missing`);
-  return resolveProjectDatastoreIds(vaultId, projectId, "project scope");
+  return resolveProjectCoverage(vaultId, projectId, "project scope");
 }

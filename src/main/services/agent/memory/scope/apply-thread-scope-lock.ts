@@ -1,4 +1,6 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { followRules } from "./follow-project.ts";
+import type { ProjectCoverage } from "./resolve-project-coverage.ts";
 import { type LockDimension, ScopeEnforcer } from "./scope-enforcer.ts";
 import type { ScopeParams } from "./scope-params.ts";
 import { copyLockToScopeParams, type ThreadScopeLock } from "./thread-scope-lock.ts";
@@ -8,7 +10,12 @@ export interface ScopeLockDependencies {
    * Answers the lock that holds from now on. Another request may have narrowed the conversation meanwhile: whoever keeps
    * locks judges the scope anew.
    */
-  persistLock(threadId: string, lock: ThreadScopeLock, scope: ScopeParams): Promise<ThreadScopeLock>;
+  persistLock(
+    threadId: string,
+    lock: ThreadScopeLock,
+    scope: ScopeParams,
+    project?: ProjectCoverage,
+  ): Promise<ThreadScopeLock>;
 }
 
 export interface ScopeLockOptions {
@@ -20,6 +27,8 @@ interface LockedRequest {
   readonly existingLock: ThreadScopeLock | null;
   /** What the request would read without the lock. */
   readonly candidate: ScopeParams;
+  /** Where the conversation belongs to one. */
+  readonly project?: ProjectCoverage;
   readonly options: ScopeLockOptions;
   readonly deps: ScopeLockDependencies;
 }
@@ -33,12 +42,14 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 
 /** Keeps a request to what its conversation may read, and the conversation to what the request asks for. */
 export async function applyThreadScopeLock(request: LockedRequest): Promise<LockedScope> {
-  const { threadId, existingLock, candidate, options, deps } = request;
+  const { threadId, existingLock, candidate, project, options, deps } = request;
   if (!existingLock && !options.createLockIfMissing) return { scopeParams: candidate, lockedScope: null };
-  const { lock, isChanged } = existingLock
-    ? narrowScopeLock(threadId, existingLock, candidate)
+  const present = existingLock && project ? followRules(existingLock, project) : existingLock;
+  const { lock, isChanged } = present
+    ? narrowScopeLock(threadId, present, candidate)
     : { lock: ScopeEnforcer.createInitialLock(candidate), isChanged: true };
-  const lockedScope = isChanged ? await deps.persistLock(threadId, lock, candidate) : lock;
+  const isStored = !isChanged && present === existingLock;
+  const lockedScope = isStored ? lock : await deps.persistLock(threadId, lock, candidate, project);
   return { scopeParams: { ...candidate, ...copyLockToScopeParams(lockedScope, candidate) }, lockedScope };
 }
 

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished } from "vitest";
+import { ProjectIpcChannel } from "../../../../../../shared/channels/projects.ts";
 import { DIContainer } from "../../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
@@ -7,10 +8,12 @@ import { createVaultActions } from "../../../vault-query/create-vault-actions.ts
 import { VaultQueryThreads } from "../../../vault-query/vault-query-threads.ts";
 import { openMemoryDatabase } from "../open-memory-database.ts";
 import { ThreadManager } from "../threads/thread-manager.ts";
+import type { WiderScope } from "./follow-project.ts";
 import { lockThreadScope } from "./lock-thread-scope.ts";
-import { resolveProjectDatastoreIds } from "./resolve-project-datastore-ids.ts";
+import { resolveProjectCoverage } from "./resolve-project-coverage.ts";
 import { resolveThreadScopeAuthority } from "./resolve-thread-scope-authority.ts";
 import { readScopeLock } from "./thread-scope-lock.ts";
+import { widenProjectThreads } from "./widen-project-threads.ts";
 
 async function startConversations() {
   const projects = await startProjects();
@@ -34,8 +37,8 @@ async function startConversations() {
         resolvedProjectId: String(projectId),
       },
       {
-        resolveProjectDatastoreIds,
-        persistLock: (id, _lock, scope) => lockThreadScope(threads, id, scope),
+        resolveProjectCoverage,
+        persistLock: (id, _lock, ...scope) => lockThreadScope(threads, id, ...scope),
       },
       {
         ...{ createLockIfMissing: true, throwOnEmptyProjectDatastores: true },
@@ -79,4 +82,43 @@ it("a project's assistant reads what its rules cover, new imports included, and 
   const second = await begin();
   expect(await read(second.id, projectId)).toEqual(["The new harbour", "The old harbour"]);
   expect(await read(first.id, projectId)).toEqual(["The old harbour"]);
+});
+
+it("what the person lets it see reaches a conversation, as does what comes under the rule later", async () => {
+  const { addDatastore, addProject, agents, ask, conversations, read, vault } = await startConversations();
+  Object.assign(agents, {
+    widenProjectThreads: (...change: [string, number, WiderScope]) =>
+      widenProjectThreads(conversations, ...change),
+  });
+  const letters = addDatastore("Letters", ["The old harbour"]);
+  addDatastore("Diary", ["My secret harbour"]);
+  const { datasource } = vault.get<{ datasource: number }>(
+    "SELECT datasource FROM datastore WHERE _id = ?",
+    letters,
+  )!;
+  const projectId = await addProject("Harbours");
+  const agentId = `project:${VAULT}:${projectId}`;
+  const [{ id: named }, { id: archived }] = [
+    await conversations.create({ agentId, vaultId: VAULT }),
+    await conversations.create({ agentId, vaultId: VAULT }),
+  ];
+  expect([await read(named, projectId), await read(archived, projectId)]).toEqual([[], []]);
+  await conversations.archive(archived);
+  const cover = (ruleType: string, targetId: string, details = {}) =>
+    ask(ProjectIpcChannel.CHANGE_SCOPE, {
+      ...{ projectId, added: [{ ruleType, targetId, action: "include", ...details }] },
+      ...{ removedRuleIds: [], confirmationToken: "agreed" },
+    });
+  expect(await cover("datasource", String(datasource))).toEqual({ success: true });
+  expect([await read(named, projectId), await read(archived, projectId)]).toEqual([["The old harbour"], []]);
+
+  const later = addDatastore("More letters", ["The new harbour"], datasource);
+  expect(await read(named, projectId)).toEqual(["The new harbour", "The old harbour"]);
+  // What is closed for a while is read again afterwards.
+  const close = (access: string) =>
+    vault.run("UPDATE datastore SET ai_access = ? WHERE _id = ?", access, later);
+  close("denied");
+  expect(await read(named, projectId)).toEqual(["The old harbour"]);
+  close("allowed");
+  expect(await read(named, projectId)).toEqual(["The new harbour", "The old harbour"]);
 });

@@ -3,9 +3,14 @@ import { applicationDatabase } from "../../../../database/testing/application-da
 import { ThreadManager } from "../threads/thread-manager.ts";
 import { computeScopeLockHash } from "./compute-scope-lock-hash.ts";
 import { lockThreadScope } from "./lock-thread-scope.ts";
+import type { ProjectCoverage } from "./resolve-project-coverage.ts";
 import { resolveThreadScopeAuthority } from "./resolve-thread-scope-authority.ts";
 import type { ScopeParams } from "./scope-params.ts";
 import { readScopeLock } from "./thread-scope-lock.ts";
+
+const toCoverage = (datastoreIds: readonly string[]): ProjectCoverage => ({
+  ...{ datastoreIds, openDatastoreIds: datastoreIds, sourceRules: [], searchRuleIds: [] },
+});
 
 /** A conversation in a vault whose projects cover what the test says. */
 async function openThread(projects: Record<string, string[]> = {}) {
@@ -13,7 +18,7 @@ async function openThread(projects: Record<string, string[]> = {}) {
   const threads = new ThreadManager(connection);
   const { id: threadId } = await threads.create({ agentId: "archivist", vaultId: "vault-1" });
   const readLock = async () => readScopeLock((await threads.get(threadId))!.metadata);
-  const lock = (scope: ScopeParams) => lockThreadScope(threads, threadId, scope);
+  const lock = (...scope: [ScopeParams, ProjectCoverage?]) => lockThreadScope(threads, threadId, ...scope);
   const ask = async (params: ScopeParams, keepsLock = true) =>
     resolveThreadScopeAuthority(
       {
@@ -21,8 +26,8 @@ async function openThread(projects: Record<string, string[]> = {}) {
         ...{ requestedScopeParams: params, originalRequestedScopeParams: params },
       },
       {
-        resolveProjectDatastoreIds: async (_vaultId, projectId) => projects[projectId] ?? [],
-        persistLock: async (_threadId, next, scope) => (keepsLock ? lock(scope) : next),
+        resolveProjectCoverage: async (_vaultId, projectId) => toCoverage(projects[projectId] ?? []),
+        persistLock: async (_threadId, next, ...scope) => (keepsLock ? lock(...scope) : next),
       },
       {
         createLockIfMissing: keepsLock,

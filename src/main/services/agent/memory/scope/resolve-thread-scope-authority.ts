@@ -5,6 +5,8 @@ import {
   type ScopeLockOptions,
 } from "./apply-thread-scope-lock.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "./build-scope-authority.ts";
+import { findFollowedSearches, followRules } from "./follow-project.ts";
+import type { ProjectCoverage } from "./resolve-project-coverage.ts";
 import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "./scope-params.ts";
 import type { ThreadScopeLock } from "./thread-scope-lock.ts";
 
@@ -21,7 +23,7 @@ export interface ThreadScopeRequest {
 
 export interface ThreadScopeDependencies extends ScopeLockDependencies {
   /** What the project covers now. */
-  resolveProjectDatastoreIds(vaultId: string, projectId: string): Promise<readonly string[]>;
+  resolveProjectCoverage(vaultId: string, projectId: string): Promise<ProjectCoverage>;
 }
 
 export interface ThreadScopeOptions extends ScopeLockOptions {
@@ -89,22 +91,27 @@ async function resolveProject(
     if (ids.length > 0 || !options.throwOnEmptyProjectDatastores) return;
     throw new Error(`Project scope resolution failed for project ${projectId}: ${explanation}`);
   };
-  const liveIds = normalizeScopeIdList(await deps.resolveProjectDatastoreIds(vaultId, projectId));
-  refuseEmpty(liveIds, "no datastores resolved");
-  const limits = [existingLock?.datastoreIds, requestedScopeParams?.datastoreIds].map(normalizeScopeIdList);
-  const datastoreIds = intersectIdLists(liveIds, ...limits.filter((ids) => ids.length > 0));
-  refuseEmpty(datastoreIds, "live scope has no datastores inside the requested thread authority");
+  const project = await deps.resolveProjectCoverage(vaultId, projectId);
+  refuseEmpty(project.openDatastoreIds, "no datastores resolved");
+  const lockedIds = existingLock && followRules(existingLock, project).datastoreIds;
+  const limits = [lockedIds, requestedScopeParams?.datastoreIds].map(normalizeScopeIdList);
+  const covered = intersectIdLists(project.datastoreIds, ...limits.filter((ids) => ids.length > 0));
+  // What is closed to the AI stays in the lock: the user may open it again.
+  const selectOpen = (ids: unknown) => intersectIdLists(normalizeScopeIdList(ids), project.openDatastoreIds);
+  refuseEmpty(selectOpen(covered), "live scope has no datastores inside the requested thread authority");
 
-  const candidate = { ...requestedScopeParams, projectId, datastoreIds };
-  const locked = await applyThreadScopeLock({ threadId, existingLock, candidate, options, deps });
+  const candidate = { ...requestedScopeParams, projectId, datastoreIds: covered };
+  const locked = await applyThreadScopeLock({ threadId, existingLock, candidate, project, options, deps });
   // A lock takes an empty list for no restriction, but a project that covers nothing lets nothing be read.
-  const scopeParams = datastoreIds.length > 0 ? locked.scopeParams : { ...locked.scopeParams, datastoreIds };
+  const datastoreIds = selectOpen(covered.length > 0 ? locked.scopeParams.datastoreIds : []);
+  const scopeParams = { ...locked.scopeParams, datastoreIds };
   return {
     ...locked,
     scopeParams,
     datastoreScope: {
       ...{ source: "project", vaultId, projectId, threadId },
-      datastoreIds: normalizeScopeIdList(scopeParams.datastoreIds),
+      datastoreIds,
+      searchRuleIds: [...findFollowedSearches(locked.lockedScope, project)],
       lockSource: existingLock ? "thread-lock-and-project-live" : "project-live",
     },
   };

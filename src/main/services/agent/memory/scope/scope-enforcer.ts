@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { intersectIdLists, type ScopeParams } from "./scope-params.ts";
 import type { ThreadScopeLock } from "./thread-scope-lock.ts";
 
-type Boundaries = Omit<ThreadScopeLock, "createdAt" | "updatedAt">;
+type Boundaries = Omit<ThreadScopeLock, "createdAt" | "updatedAt" | "ruleIds">;
 export type LockDimension = keyof Boundaries;
 type TimeRange = NonNullable<Boundaries["timeRange"]>;
 
@@ -44,6 +44,7 @@ export const ScopeEnforcer = {
     return {
       allowed,
       narrowed: {
+        ...(lock.ruleIds && { ruleIds: lock.ruleIds }),
         datastoreIds: meetings.datastoreIds.boundary,
         datasourceIds: meetings.datasourceIds.boundary,
         tagIds: meetings.tagIds.boundary,

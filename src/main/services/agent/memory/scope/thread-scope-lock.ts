@@ -11,6 +11,8 @@ const ThreadScopeLockSchema = z.object({
   datasourceIds: IdsSchema,
   tagIds: IdsSchema,
   projectId: z.string().nullable(),
+  /** Rules of the project that the conversation follows. Locks of earlier versions name none: they follow its searches. */
+  ruleIds: z.array(z.string()).optional(),
   timeRange: z.object({ start: z.number().optional(), end: z.number().optional() }).nullable(),
   createdAt: z.string(),
   /** When it last became narrower. */

@@ -131,7 +131,10 @@ it("stays within the project and the run, whatever the question asks for", async
         projectId === 8
           ? {
               success: true,
-              scope: { embeddedDatastoreId: 99, datastoreIds: [diary], blockSourceUids: [], searchIds: [] },
+              scope: {
+                ...{ embeddedDatastoreId: 99, datastoreIds: [diary], blockSourceUids: [], searchIds: [] },
+                includingRules: [],
+              },
             }
           : { success: false, error: "Project not found" },
     },

@@ -1,0 +1,53 @@
+import type { ProjectCoverage } from "./resolve-project-coverage.ts";
+import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "./scope-params.ts";
+import type { ThreadScopeLock } from "./thread-scope-lock.ts";
+
+/** What the person lets conversations of a project read besides. */
+export interface WiderScope {
+  readonly datastoreIds: readonly (string | number)[];
+  /** Whatever these rules take in later belongs to it too. */
+  readonly ruleIds: readonly (string | number)[];
+}
+
+export function widenLock(
+  lock: ThreadScopeLock,
+  { datastoreIds, ruleIds }: WiderScope,
+  { searchRuleIds }: ProjectCoverage,
+): ThreadScopeLock {
+  return {
+    ...lock,
+    datastoreIds: lock.datastoreIds && normalizeScopeIdList([...lock.datastoreIds, ...datastoreIds]),
+    ruleIds: normalizeScopeIdList([...(lock.ruleIds ?? searchRuleIds), ...ruleIds]),
+  };
+}
+
+/** The lock with what the rules have taken in since that the person lets the conversation follow. */
+export function followRules(lock: ThreadScopeLock, { sourceRules }: ProjectCoverage): ThreadScopeLock {
+  const { datastoreIds, ruleIds } = lock;
+  const followed = sourceRules.filter(({ id }) => ruleIds?.includes(id));
+  const covered = followed.flatMap((rule) => rule.datastoreIds);
+  if (!datastoreIds || covered.every((id) => datastoreIds.includes(id))) return lock;
+  return { ...lock, datastoreIds: normalizeScopeIdList([...datastoreIds, ...covered]) };
+}
+
+/** The searches whose finds a conversation may read. It begins with all that its project has. */
+export function findFollowedSearches(
+  lock: ThreadScopeLock | null,
+  { searchRuleIds }: ProjectCoverage,
+): readonly string[] {
+  return lock?.ruleIds ? intersectIdLists(searchRuleIds, lock.ruleIds) : searchRuleIds;
+}
+
+/** The rules that a conversation follows from now on: none once it was asked to read less than its project covers. */
+export function chooseFollowedRules(
+  lock: ThreadScopeLock | null,
+  { datastoreIds }: ScopeParams,
+  coverage: ProjectCoverage,
+): readonly string[] {
+  const asked = normalizeScopeIdList(datastoreIds);
+  const most = lock?.datastoreIds
+    ? intersectIdLists(coverage.datastoreIds, lock.datastoreIds)
+    : coverage.datastoreIds;
+  if (!most.every((id) => asked.includes(id))) return [];
+  return lock?.ruleIds ?? coverage.searchRuleIds;
+}
