@@ -9,10 +9,12 @@ const liesWithin = (path: string) => `source_uid > ${path} AND source_uid < ${pa
 const CREATE_TABLES = [
   "CREATE TEMP TABLE folder_pair (old_folder TEXT PRIMARY KEY, new_folder TEXT UNIQUE) WITHOUT ROWID",
   "CREATE TEMP TABLE folder_member (id INTEGER PRIMARY KEY, folder TEXT)",
+  "CREATE INDEX temp.idx_folder_member ON folder_member (folder)",
   "CREATE TEMP TABLE likely_pair (old_id INTEGER PRIMARY KEY, new_id INTEGER UNIQUE)",
   "CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)",
 ];
 
+// The plus has the names found by their order, instead of all that lie in no block for each of the folders.
 const FIND_MEMBERS = `
   INSERT INTO folder_member
   SELECT id, container FROM previous_state
@@ -20,7 +22,7 @@ const FIND_MEMBERS = `
   UNION ALL
   SELECT id, folder FROM (SELECT DISTINCT folder FROM gone_entry WHERE ${isPath("folder")})
   CROSS JOIN previous_state ON ${liesWithin("folder")}
-  WHERE is_entry AND container IS NULL AND folder_in(source_uid) = folder`;
+  WHERE is_entry AND +container IS NULL AND folder_in(source_uid) = folder`;
 
 // Short notes alone could be any; together, a folder of them is unmistakable.
 const FIND_LIKELY = `INSERT INTO likely_pair ${selectPairs(
