@@ -5,6 +5,7 @@ import { withSqliteRetry } from "../../core/retry/sqlite-busy-retry.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { setUpConnection } from "../connection/set-up-connection.ts";
 import { findDatastoreIdByGuid } from "../datastore-lookups.ts";
+import { findLongWrite } from "../long-writes.ts";
 import { buildCreateTableSql } from "../tables/table-sql.ts";
 import { createEventRecord, insertExportEvent } from "../vault/events/event-writers.ts";
 import { EVENT_TYPE_IDS, eventExport } from "../vault/schema/event-tables.ts";
@@ -29,13 +30,16 @@ export interface ExportCompletion {
 }
 
 const LONGEST_STALL_MS = 20;
-/** For some minutes: an import may write for long. */
+/** For those of whom nobody knows how long they write. */
 const PATIENCE = { maxAttempts: 100, baseDelayMs: 200, maxDelayMs: 2000 };
 
 /** Writes a finished export into the vault's event log. While somebody else writes there, the window goes on. */
 export async function recordExportCompletion(completion: ExportCompletion): Promise<RecordedEvent> {
   try {
-    return await withSqliteRetry(() => write(completion), PATIENCE);
+    return await withSqliteRetry(async () => {
+      await findLongWrite(completion.dbPath)?.ended;
+      return write(completion);
+    }, PATIENCE);
   } catch (error) {
     return { success: false, error: messageOf(error) };
   }
