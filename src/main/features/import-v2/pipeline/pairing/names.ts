@@ -1,11 +1,11 @@
 // Many sources name what they hold by its path, some with its signs encoded.
 const FOLDER = /^.*(?:\/|%2F)/s;
-const FOLDER_OR_KIND = /^(?:.*(?:\/|%2F)|[a-z-]+:)/s;
+const FOLDER_OR_KIND = /^(?:.*(?:\/|%2F|::)|[a-z-]+:)/s;
 
 /** The folder in a name that is a path, with the slash at its end. Null without one. */
 export const folderIn = (name: string): string | null => FOLDER.exec(name)?.[0] ?? null;
 
-/** What a file is called in its folder, the same in all of its spellings. */
+/** What a file is called in its folder, or an appointment in its calendar, the same in all of its spellings. */
 export const fileNameIn = (name: string): string => respell(name.replace(FOLDER_OR_KIND, ""));
 
 /** Systems write the same accents in different ways, and each program encodes other signs. */

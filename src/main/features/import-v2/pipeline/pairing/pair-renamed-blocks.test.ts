@@ -140,6 +140,21 @@ it("finds a folder again by most of what lay in it, and there all files by their
   expect(gone).toEqual(["old/3.md#0"]);
 });
 
+it("finds appointments without an id again in a renamed calendar", async () => {
+  const event = (container: string, uid?: string) => ({
+    ...{ container, content: "" },
+    metadata: { ...ofType("Event"), original: { uid } },
+  });
+  const calendar = (name: string) => ({
+    [name]: { metadata: ofType("Archive") },
+    [`${name}::1`]: event(name, "1"),
+    [`${name}::2`]: event(name, "2"),
+    [`${name}::event-3`]: event(name),
+  });
+  const { renamed } = await pair(calendar("work"), calendar("my-work"));
+  expect(renamed).toMatchObject({ work: "my-work", "work::event-3": "my-work::event-3" });
+});
+
 it("knows a folder of short notes, but no single one of them", async () => {
   const notes = (name: string, ...days: readonly number[]) =>
     Object.fromEntries(
