@@ -1,7 +1,7 @@
 import { z } from "zod";
 
 /** What somebody sees beside a found text. */
-const PlacedHitSchema = z.object({
+export const PlacedHitSchema = z.object({
   documentId: z.int().describe("The document that it belongs to, for vault.getDocument"),
   title: z.string().describe("The title of the document"),
   speaker: z.string().optional().describe("Whose words they are, in a conversation or a mail"),

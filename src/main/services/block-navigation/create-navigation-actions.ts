@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import { parseResourceUri } from "../../../../shared/resource-uri.ts";
+import { PlacedHitSchema } from "../../../../shared/vault-query/vault-query-envelope.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
@@ -28,7 +29,7 @@ const RootBlockSchema = ToldBlockSchema.extend({
 
 const BlockDetailsSchema = z.object({
   blocks: z.array(
-    z.object({
+    PlacedHitSchema.extend({
       id: z.int(),
       sourceUid: z.string(),
       content: z.string(),

@@ -1,13 +1,15 @@
+import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../vault-query/fetch-visible-blocks.ts";
+import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { beginningOf } from "../beginning-of.ts";
 import { isDeeplyNested } from "./is-deeply-nested.ts";
 
-export interface BlockDetail {
+export interface BlockDetail extends PlacedHit {
   readonly id: number;
   readonly sourceUid: string;
   /** Its beginning, where it is long. */
@@ -35,12 +37,17 @@ const CONTENT_LENGTH = 2000;
 const EXCERPT_LENGTH = 500;
 
 export function readBlockDetails(db: QueryConnection, request: VisibleBlocksRequest): BlockDetails {
-  const blocks = fetchVisibleBlocks(db, request).map(toDetail);
+  const visible = fetchVisibleBlocks(db, request);
+  const places = placeTexts(
+    db,
+    visible.map(({ block }) => block._id),
+  );
+  const blocks = visible.map((found) => ({ ...places.get(found.block._id)!, ...toDetail(found) }));
   const found = new Set(blocks.map(({ id }) => id));
   return { blocks, notFound: request.blockIds.filter((id) => !found.has(id)) };
 }
 
-function toDetail({ block, datastore }: BlockWithDatastore): BlockDetail {
+function toDetail({ block, datastore }: BlockWithDatastore): Omit<BlockDetail, keyof PlacedHit> {
   const metadata = parseMetadata(block.metadata);
   return {
     id: block._id,

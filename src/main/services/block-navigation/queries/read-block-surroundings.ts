@@ -1,14 +1,11 @@
-import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VisibleBlocksRequest } from "../../vault-query/fetch-visible-blocks.ts";
-import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { type BlockDetail, readBlockDetails } from "./read-block-details.ts";
 import { type HierarchyDirection, type RelatedBlock, readBlockHierarchy } from "./read-block-hierarchy.ts";
 
 export interface BlockSurroundings {
   readonly block: BlockDetail;
-  readonly place: PlacedHit;
   readonly parent: RelatedBlock | undefined;
   readonly children: readonly RelatedBlock[];
   readonly siblings: readonly RelatedBlock[];
@@ -53,7 +50,6 @@ function lookAround(
     depth === 0 ? [] : readBlockHierarchy(db, { blockId, direction, maxDepth, reader }).relatedBlocks;
   return readBlockDetails(db, { blockIds: [blockId], reader }).blocks.map((block) => ({
     block,
-    place: placeTexts(db, [blockId]).get(blockId)!,
     parent: look("parent")[0],
     children: look("children"),
     siblings: look("siblings"),

@@ -1,8 +1,8 @@
+import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 
-export interface BridgeSearchHit extends FtsMatches {
+export interface BridgeSearchHit extends FtsMatches, PlacedHit {
   readonly uri: string;
-  readonly title: string;
   readonly snippet: string;
   /** The larger, the better the match. */
   readonly score: number;

@@ -13,7 +13,10 @@ import type { FoundDocumentPage, MissingDocument } from "./queries/read-document
 
 const InputSchema = z.object({
   vaultId: z.string().min(1).describe("The vault of the document"),
-  rootId: z.int().positive().describe("The id of the block with which the document begins"),
+  rootId: z
+    .int()
+    .positive()
+    .describe("The id of the block with which the document begins, such as the documentId of a hit"),
   limit: z.int().min(1).max(200).default(50).describe("How many blocks to read at once"),
   offset: z.int().min(0).default(0).describe("How many blocks to pass over; take nextOffset to go on"),
   maxDepth: z.int().min(0).max(100).default(100).describe("How many levels below the root to read"),

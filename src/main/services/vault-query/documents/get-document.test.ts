@@ -84,6 +84,93 @@ it("reads clauses with their numbers, and a table once", async () => {
   expect(await readTexts({ ...cut, offset: 6 })).toMatchObject([["Rye\t2", "Oats\t3", "Signed"], whole]);
 });
 
+it("reads a conversation like a transcript, and no text twice", async () => {
+  const { addBlock, read } = await start();
+  const day = (date: number, hour: number) => new Date(2024, 0, date, hour).getTime();
+  const chat = addBlock("Is it open?", { is_entry: 1 });
+  let sequence = 0;
+  const add = (
+    content: string,
+    shape: readonly string[],
+    ctime: number,
+    details: object,
+    container = chat,
+  ) => {
+    const metadata = JSON.stringify({ shape: ["chat", "turn", "message", ...shape], ...details });
+    sequence += 1;
+    return addBlock(content, { container, root_id: chat, sequence, ctime, metadata });
+  };
+  const turn = (subtype: string, properties: object = {}) => ({
+    entity: { type: "Turn", subtype, properties },
+  });
+  add("Is it open?", ["user"], day(5, 10), turn("user"));
+  const answer = add("It is closed.", ["assistant"], day(5, 10), turn("assistant"));
+  add("It is closed.", ["assistant", "text"], day(5, 10), {}, answer);
+  const second = add("On Sundays.", ["assistant", "text"], day(5, 10), {}, answer);
+  add("Until when?", ["group"], day(5, 11), turn("group", { sender_name: "Ann\nLee" }));
+  add("Hello?", ["group"], day(5, 12), turn("group", { sender_name: "Ann Lee" }));
+  add("Well?", ["group"], day(6, 12), turn("group", { sender_name: "Ann Lee" }));
+  add("Bob 0:03\nMonday", ["speaker-known"], Date.UTC(2024, 0, 7), {
+    ...turn("speaker", { speaker: "Bob" }),
+    processed_data: { speaker: "Bob", timestamp: "0:03" },
+  });
+  const readTexts = async (details: object) => {
+    const { blocks, nextOffset } = (await read(chat, details)) as {
+      blocks: { content: string }[];
+      nextOffset: number | null;
+    };
+    return [...blocks.map(({ content }) => content), nextOffset];
+  };
+
+  const texts = [
+    ...["Is it open?", "User, 2024-01-05 10:00: Is it open?", "Assistant, 2024-01-05 10:00: It is closed."],
+    ...[
+      "On Sundays.",
+      "Ann Lee, 2024-01-05 11:00: Until when?",
+      "Hello?",
+      "Ann Lee, 2024-01-06 12:00: Well?",
+    ],
+    "Bob, 2024-01-07, 0:03: Monday",
+  ];
+  expect(await readTexts({})).toEqual([...texts, null]);
+  expect(await readTexts({ limit: 3 })).toEqual([...texts.slice(0, 3), 4]);
+  expect(await readTexts({ limit: 2, offset: 3 })).toEqual([...texts.slice(3, 5), 6]);
+  expect(await read(second)).toMatchObject({ blocks: [{ content: "On Sundays." }], totalCount: 1 });
+});
+
+it("begins a mail with who wrote to whom and when, and an appointment with its time and place", async () => {
+  const { addBlock, read } = await start();
+  const addEntry = (content: string, entity: object, original: object = {}) =>
+    addBlock(content, { is_entry: 1, metadata: JSON.stringify({ entity, original }) });
+  const readFirst = async (root: number) =>
+    ((await read(root)) as { blocks: { content: string }[] }).blocks.map(({ content }) => content);
+
+  const to = Array.from({ length: 21 }, (_, index) => `a${index}@b.org`);
+  const date = new Date(2024, 0, 5, 10).toISOString();
+  const sent = { from: "ann@a.org", from_name: "'Ann Lee'", to, cc: ["bob@b.org"], date };
+  const mail = addEntry("The roof", { type: "Email", properties: sent });
+  addBlock("The roof", { container: mail, metadata: '{"processed_data":{"blockType":"email-envelope"}}' });
+  expect(await readFirst(mail)).toEqual([
+    [
+      ...["From: Ann Lee (ann@a.org)", `To: ${to.slice(0, 20).join(", ")} and 1 more`, "Cc: bob@b.org"],
+      ...["Subject: The roof", "Date: 2024-01-05 10:00"],
+    ].join("\n"),
+  ]);
+
+  const [start_datetime, end_datetime] = [9, 10].map((hour) => new Date(2024, 2, 15, hour).toISOString());
+  const properties = {
+    start_datetime,
+    end_datetime,
+    location: "Main Street 5",
+    description: "Bring the card",
+  };
+  const event = addEntry("Dentist", { type: "Event", properties }, { start: start_datetime });
+  const [text] = await readFirst(event);
+  expect(text).toMatch(
+    /^Dentist\nWhen: Fri, 15 March 2024, 09:00.10:00 \(.+\)\nWhere: Main Street 5\n\nBring the card$/,
+  );
+});
+
 it("tells only the user why there is no document", async () => {
   const { addBlock, addDatastore, notes, read } = await start();
   const open = addBlock("Open");

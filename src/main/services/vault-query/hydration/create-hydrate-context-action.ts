@@ -74,17 +74,10 @@ function failForAll(ids: readonly number[], error: string): FoundSurroundings {
   return { found: [], failures: [...new Set(ids)].map((id) => ({ id, error })) };
 }
 
-function toContextHit({
-  block,
-  place,
-  parent,
-  children,
-  siblings,
-  ancestors,
-}: BlockSurroundings): ContextHit {
-  const { id } = block;
+function toContextHit({ block, parent, children, siblings, ancestors }: BlockSurroundings): ContextHit {
+  const { id, documentId, title, speaker, date, appointment } = block;
   return {
-    ...place,
+    ...{ documentId, title, speaker, date, appointment },
     id,
     sourceUid: block.sourceUid,
     uri: toBlockUri(id),

@@ -25,9 +25,24 @@ export function projectEnvelopeStrip(actionId: string, result: unknown): Project
   const { hits, limitations, summary } = escapeVaultTexts(envelope);
   const narration = entry.narrate?.(envelope) ?? `${hits.length} hit(s).`;
   const hasLimitations = limitations.length > 0;
+  const sentence = hasLimitations ? `${narration} Limitations: ${limitations.join(", ")}.` : narration;
   return {
     structuredContent: { hits, ...(hasLimitations && { limitations }), ...(summary && { summary }) },
-    text: hasLimitations ? `${narration} Limitations: ${limitations.join(", ")}.` : narration,
+    // Some programs read nothing else.
+    text: [sentence, ...hits.map(describeFinding)].join("\n"),
     _meta: { canonicalResult: result, projectionVersion: "envelope-strip.v1" },
   };
+}
+
+/** What an answer tells of a block, without what every answer does. */
+function describeFinding({
+  id,
+  sourceUid,
+  uri,
+  ctime,
+  mtime,
+  excerpt,
+  ...finding
+}: VaultQueryEnvelope["hits"][number]): string {
+  return `B${id}: ${JSON.stringify(finding)}`;
 }

@@ -8,10 +8,11 @@ export function projectHydrateContent(result: unknown): ProjectedToolResult | un
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
   if (!envelope) return undefined;
   const { hits, limitations } = envelope;
-  const blocks = hits.map(({ id, content }) => ({
-    handle: `B${id}`,
-    content: typeof content === "string" ? escapeSourceText(content).text : "",
-  }));
+  const blocks = hits.map(({ id, content, speaker, date }) => {
+    const heading = speaker ? `${[speaker, date].filter(Boolean).join(", ")}: ` : "";
+    const text = typeof content === "string" ? `${heading}${content}` : "";
+    return { handle: `B${id}`, content: escapeSourceText(text).text };
+  });
   const hasLimitations = limitations.length > 0;
   const header = `Hydrated ${hits.length} block(s). Each block's content is shown below. Use each B<id> label only within this tool result; if the block came from a projected source, cite the original S# handle in final answers, not B<id> or raw ids.`;
   return {

@@ -117,24 +117,50 @@ describe("hits that can be cited", () => {
   });
 });
 
-it("tells in one sentence of hits that nobody cites", () => {
-  const hits = [hitOf(1), hitOf(2)];
+it("tells in a line each of hits that nobody cites", () => {
+  const hits = [hitOf(1, { importedAt: "today" }), hitOf(2)];
   expect(projectToolResult("block.hydrate.provenance", envelopeOf(hits))).toMatchObject({
     structuredContent: { hits },
-    text: "Provenance of 2 block(s).",
+    text: [
+      "Provenance of 2 block(s).",
+      'B1: {"datastoreId":4,"datastoreName":"Notes","importedAt":"today"}',
+      'B2: {"datastoreId":4,"datastoreName":"Notes"}',
+    ].join("\n"),
   });
   const limited = projectToolResult("block.hydrate.provenance", envelopeOf([], { limitations: ["a", "b"] }));
   expect(limited?.text).toBe("Provenance of 0 block(s). Limitations: a, b.");
 });
 
+it("shows what stands around a block in the order in which it is read", () => {
+  const told = (id: number, speaker: string, details: object = {}) => {
+    return { id, excerpt: `Text ${id}`, datastoreName: "Chats", speaker, date: "2024-01-05", ...details };
+  };
+  const siblings = [told(3, "Ann", { distance: -1 }), told(5, "Bob", { distance: 1 })];
+  const texts = ["[B3]\nAnn, 2024-01-05: Text 3", "[B4]\nText 4", "[B5]\nBob, 2024-01-05: Text 5"];
+  const parent = { id: 2, excerpt: "Chat", datastoreName: "Chats" };
+  const hit = hitOf(4, { ...told(4, "Ann"), parent, children: [], siblings });
+  expect(projectToolResult("block.hydrate.context", envelopeOf([hit]))?.text).toBe(
+    [
+      "Surroundings of 1 block(s).",
+      "B4 and what stands around it, in order; it lies in B2.",
+      ...["[B2]\nChat", ...texts],
+    ].join("\n\n"),
+  );
+  const relatedBlocks = siblings.map((sibling) => ({ ...sibling, relationship: "sibling", depth: 0 }));
+  const hierarchy = { rootBlock: told(4, "Ann"), relatedBlocks, totalFound: 2, truncated: true };
+  expect(projectToolResult("navigation.blockHierarchy", hierarchy)?.text).toBe(
+    ["B4 and what stands around it, in order.", ...texts, "There are more."].join("\n\n"),
+  );
+});
+
 it("shows the whole text of blocks below their handles", () => {
-  const hits = [hitOf(1, { content: "One" }), hitOf(2, { content: "Two" })];
+  const hits = [hitOf(1, { content: "One" }), hitOf(2, { content: "Two", speaker: "Ann" })];
   const { structuredContent, text } = projectToolResult("block.hydrate.content", envelopeOf(hits))!;
-  expect(text).toMatch(/^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nOne\n\n\[B2\]\nTwo$/);
+  expect(text).toMatch(/^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nOne\n\n\[B2\]\nAnn: Two$/);
   expect(structuredContent).toEqual({
     blocks: [
       { handle: "B1", content: "One" },
-      { handle: "B2", content: "Two" },
+      { handle: "B2", content: "Ann: Two" },
     ],
   });
   const nothing = projectToolResult(

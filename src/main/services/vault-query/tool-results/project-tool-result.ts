@@ -7,6 +7,7 @@ import { projectInvocationResult } from "../../agent/receipts/project-invocation
 import { projectResolvedBytes } from "../../agent/receipts/project-resolved-bytes.ts";
 import { projectRunReceiptResult } from "../../agent/receipts/project-run-receipt-result.ts";
 import { projectWorkspaceHistory } from "../../agent/workspace/history/project-workspace-history.ts";
+import { projectBlockDetails } from "./project-block-details.ts";
 import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
 import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
@@ -27,7 +28,7 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["block.hydrate.content", projectHydrateContent],
   ["block.hydrate.context", projectHydrateContext],
   ["vault.refineSearch", projectEscapedResult],
-  ["navigation.blockDetails", projectEscapedResult],
+  ["navigation.blockDetails", projectBlockDetails],
   ["navigation.blockHierarchy", projectBlockHierarchy],
   ["navigation.getBlockContext", projectEscapedResult],
   ["datastore.list", projectEscapedResult],

@@ -66,6 +66,11 @@ describe("a search by a model", () => {
     const { _meta, ...visible } = await call(tools.vault_search_lexical, args);
     expect(visible).toMatchObject({ structuredContent: { results: [{ handle: "S1" }] } });
     expect(visible.text).toContain("hovers above");
+    const read = tools.vault_search_lexical!.toModelOutput!;
+    expect(await read({ toolCallId: "1", input: args, output: visible })).toEqual({
+      type: "json",
+      value: { structuredContent: visible.structuredContent },
+    });
     expect(_meta).toMatchObject({
       citationMap: expect.anything(),
       invocationReceipt: {

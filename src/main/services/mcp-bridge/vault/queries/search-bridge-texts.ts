@@ -1,11 +1,13 @@
 import { sql } from "kysely";
+import type { PlacedHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
-import { titleOf } from "../../../vault-query/shorten-content.ts";
+import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
+import { joinRepetitions } from "../../../vault-query/reading/repeated-beginnings.ts";
 import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 
 export interface BridgeTextRequest {
@@ -16,9 +18,8 @@ export interface BridgeTextRequest {
   readonly projectId?: string | number | undefined;
 }
 
-export interface FoundBridgeText extends Excerpt {
+export interface FoundBridgeText extends Excerpt, PlacedHit {
   readonly blockId: number;
-  readonly title: string;
   /** The larger, the better the match. */
   readonly score: number;
 }
@@ -41,11 +42,13 @@ export function searchBridgeTexts(
   const search = { query, scope, isByDatastore: !scope, inDeletion };
   const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
-  const blocks = fetchBlocksById(db.raw, [...ranks.keys()]);
+  const ids = joinRepetitions(db, [...ranks.keys()]);
+  const places = placeTexts(db, ids);
+  const blocks = fetchBlocksById(db.raw, ids);
   return {
     found: blocks.map(({ block }) => ({
       blockId: block._id,
-      title: titleOf(block.content),
+      ...places.get(block._id)!,
       ...takeExcerpt(block.content, findMatchedPlaces(block, terms), terms),
       score: Math.abs(ranks.get(block._id)!),
     })),

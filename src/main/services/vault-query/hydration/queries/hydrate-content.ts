@@ -5,6 +5,7 @@ import {
   queryBlockContent,
 } from "../../../block-navigation/queries/query-block-content.ts";
 import type { VisibleBlocksRequest } from "../../fetch-visible-blocks.ts";
+import { placeTexts } from "../../reading/place-texts.ts";
 import { type HydrationAnswer, toHydrationHit } from "./hydration-hit.ts";
 
 type ContentHit = ResearchHit & Pick<BlockContentRow, "content" | "annotations">;
@@ -14,8 +15,17 @@ export function hydrateContent(
   request: VisibleBlocksRequest,
 ): HydrationAnswer<ContentHit> {
   const { rows, parseErrors } = queryBlockContent(db, request);
+  const places = placeTexts(
+    db,
+    rows.map(({ id }) => id),
+  );
   return {
-    hits: rows.map((row) => ({ ...toHydrationHit(row), content: row.content, annotations: row.annotations })),
+    hits: rows.map((row) => ({
+      ...places.get(row.id),
+      ...toHydrationHit(row),
+      content: row.content,
+      annotations: row.annotations,
+    })),
     extraLimitations: parseErrors.map((id) => `annotations-parse-error:${id}`),
   };
 }
