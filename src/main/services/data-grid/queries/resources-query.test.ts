@@ -14,21 +14,27 @@ const MANIFEST = {
   },
 };
 const FILES = {
+  [`${EVENTS}/9/metadata.json`]: "{}",
   [`${EVENTS}/9/resources/old.txt`]: "",
+  [`${EVENTS}/10/metadata.json`]: "{}",
   [`${EVENTS}/10/resources/manifest.json`]: JSON.stringify(MANIFEST),
   [`${EVENTS}/10/resources/a1.png`]: "12345",
   [`${EVENTS}/10/resources/b2.pdf`]: "1",
   [`${EVENTS}/10/resources/c3`]: "123",
   [`${EVENTS}/10/resources/zz/inside`]: "",
+  [`${EVENTS}/11/resources/of-an-interrupted-import`]: "",
   [`${EVENTS}/staging/file`]: "",
   "vault-1/datastores/rewound/resource-index.json": JSON.stringify({
     entries: { "a1.png": { ownerEventSequence: 2 }, "b2.pdf": { ownerEventSequence: 2 } },
   }),
+  "vault-1/datastores/rewound/events/2/metadata.json": "{}",
   "vault-1/datastores/rewound/events/2/resources/a1.png": "12345",
   "vault-1/datastores/rewound/events/2/resources/b2.pdf": "1",
+  "vault-1/datastores/rewound/events/3/metadata.json": "{}",
   "vault-1/datastores/rewound/events/3/resources/manifest.json": JSON.stringify({
     resources: { "a1.png": { originalName: "Zoo.png", materialization: "retained" } },
   }),
+  "vault-1/datastores/bare/events/1/metadata.json": "{}",
   "vault-1/datastores/bare/events/1/resources/manifest.json": "damaged",
   "vault-1/datastores/empty/events/1/metadata.json": "{}",
   "vault-2/datastores/mail/events/1/resources/secret": "",

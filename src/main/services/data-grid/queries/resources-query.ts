@@ -6,10 +6,14 @@ import type {
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../../shared/data-grid/ui-resource.ts";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
-import { buildDatastoreUri, buildEventResourcesUri } from "../../../filesystem/paths/event-package-paths.ts";
+import {
+  buildDatastoreUri,
+  buildEventMetadataUri,
+  buildEventResourcesUri,
+} from "../../../filesystem/paths/event-package-paths.ts";
 import type { ResourceFolder, ResourceFolderRequest } from "./resources-folder.ts";
 
-type Files = Pick<FileSystemAPI, "listDirectoryDetailed" | "resolveToPhysicalPath">;
+type Files = Pick<FileSystemAPI, "exists" | "listDirectoryDetailed" | "resolveToPhysicalPath">;
 
 const DATASTORE_FIELD = "datastoreGuid";
 
@@ -44,11 +48,15 @@ async function findLatestFolder(
     const events = await files.listDirectoryDetailed(`${buildDatastoreUri(vaultId, datastoreGuid)}/events`);
     const sequences = events
       .filter(({ type, name }) => type === "directory" && /^\d+$/.test(name))
-      .map(({ name }) => Number(name));
-    if (sequences.length === 0) return undefined;
-    const eventSequence = Math.max(...sequences);
-    const uri = buildEventResourcesUri(vaultId, datastoreGuid, eventSequence);
-    return { path: await files.resolveToPhysicalPath(uri), vaultId, datastoreGuid, eventSequence };
+      .map(({ name }) => Number(name))
+      .sort((one, other) => other - one);
+    for (const eventSequence of sequences) {
+      // An import that is still at work, or was interrupted, has stored only some of its files.
+      if (!(await files.exists(buildEventMetadataUri(vaultId, datastoreGuid, eventSequence)))) continue;
+      const uri = buildEventResourcesUri(vaultId, datastoreGuid, eventSequence);
+      return { path: await files.resolveToPhysicalPath(uri), vaultId, datastoreGuid, eventSequence };
+    }
+    return undefined;
   } catch {
     // A datastore without packages has no such folder.
     return undefined;
