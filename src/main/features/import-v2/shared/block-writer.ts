@@ -8,17 +8,21 @@ import { toTempDbBlock } from "./to-temp-db-block.ts";
 /** Hands blocks to the import's database, a page at a time. */
 export class BlockWriter {
   readonly #context: Pick<PluginContext, "tempDb" | "cancellationToken">;
+  readonly #onPage: () => void;
   readonly #pages = new Pages<TempDbBlock>();
   blocksWritten = 0;
 
-  constructor(context: Pick<PluginContext, "tempDb" | "cancellationToken">) {
+  constructor(context: Pick<PluginContext, "tempDb" | "cancellationToken">, onPage: () => void = () => {}) {
     this.#context = context;
+    this.#onPage = onPage;
   }
 
-  async write(blocks: readonly PluginBlockOutput[]): Promise<void> {
-    for (const block of blocks) {
+  async write(blocks: Iterable<PluginBlockOutput> | AsyncIterable<PluginBlockOutput>): Promise<void> {
+    for await (const block of blocks) {
       const page = this.#pages.add(toTempDbBlock(block));
-      if (page) await this.#insert(page);
+      if (!page) continue;
+      await this.#insert(page);
+      this.#onPage();
     }
   }
 
