@@ -49,3 +49,13 @@ it("names who says something once", () => {
   expect(findInTurn("hello")).toEqual(["Ann Lee", "Hello, Bob."]);
   expect(findInTurn("Lee")).toEqual([undefined, "Ann Lee 0:03 Hello, Bob."]);
 });
+
+it("shows a clause with its number, by which it can be found", () => {
+  const metadata = { original: { wordAst: { list: { label: "2.2" } } } };
+  const content = "The rent is due";
+  const place = { _id: 1, sourceUid: "a", datastoreName: "", idPath: [] };
+  const row = { ...place, content, offsetContent: { text: content }, metadata };
+  const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
+  const [hit] = toHits(found as unknown as FtsSearchResponse["data"], [], "2.2");
+  expect(textOf(hit!.excerpt)).toBe("2.2 The rent is due");
+});

@@ -1,5 +1,6 @@
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { withItemNumber } from "../../../../shared/documents/item-number.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
 import { readSpeaker, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
@@ -95,7 +96,7 @@ function readableText({ content, offsetContent, metadata }: UiBlock, search: str
   const text = offsetContent.text.replace(MARKER, " ").trim();
   // Who speaks stands before the excerpt anyway.
   const said = text.slice(speakerLineOf(text, metadata).length).trim();
-  const readable = writeBoxes(nameLinkedNotes(said, metadata));
+  const readable = withItemNumber(writeBoxes(nameLinkedNotes(said, metadata)), metadata);
   const candidates = [readable, text, content];
   return candidates.find((each) => findMatches(each, search).length > 0) ?? (readable || content);
 }
