@@ -339,6 +339,24 @@ describe("renaming blocks", () => {
       [second, "shared", 5],
     ]);
   });
+
+  it("has what saved searches of a project found follow in its own datastore alone", () => {
+    writerWith().writeBlocks([blockAt("shared")]);
+    const datastore = addRow(vault, "datastore", { datasource: 1 });
+    addRow(vault, "block", { source_uid: "shared", datastore, container: null, root_id: null });
+    const project_id = addRow(vault, "project", {});
+    const search_rule_id = addRow(vault, "project_scope_rule", { project_id });
+    vault.run(
+      `INSERT INTO project_scope_search_blocks (project_id, datastore_id, block_source_uid, search_rule_id, resolved_at)
+       SELECT ?, datastore, source_uid, ?, 1 FROM block`,
+      ...[project_id, search_rule_id],
+    );
+    rename(["shared", "own"]);
+    const found = vault.all(
+      "SELECT datastore_id AS id, block_source_uid AS uid FROM project_scope_search_blocks ORDER BY id",
+    );
+    expect(found.map(({ uid }) => uid)).toEqual(["own", "shared"]);
+  });
 });
 
 describe("deleting blocks", () => {

@@ -39,8 +39,18 @@ const FIND_PATHS = `
   )
   SELECT _id, path FROM walk WHERE depth > 0`;
 
-/** What knows blocks by their names alone, with the columns that it has besides. */
-const REFERENCES = [
+interface Reference {
+  readonly table: string;
+  readonly name: string;
+  /** The columns that it has besides. */
+  readonly others: string;
+  readonly condition?: string;
+  /** Which blocks of that name it can mean. Without it, those of any datastore. */
+  readonly target?: string;
+}
+
+/** What knows blocks by their names. */
+const REFERENCES: readonly Reference[] = [
   {
     table: "vault_collection_item",
     name: "block_source_uid",
@@ -50,6 +60,8 @@ const REFERENCES = [
     table: "project_scope_search_blocks",
     name: "block_source_uid",
     others: "project_id, datastore_id, search_rule_id, resolved_at",
+    condition: "datastore_id IN (SELECT datastore FROM renamed_block CROSS JOIN block ON _id = row_id)",
+    target: "datastore = datastore_id",
   },
   ...["project_member", "project_member_deprecated"].map((table) => ({
     ...{ table, name: "member_id", others: "project_id, member_type, added_at, metadata" },
@@ -102,7 +114,7 @@ function renewPaths(context: WriteContext): void {
 /** Another datastore may have a block of the old name. What refers to that one stays as well. */
 function renameReferences(
   { vault }: WriteContext,
-  { table, name, others, condition = "TRUE" }: (typeof REFERENCES)[number] & { readonly condition?: string },
+  { table, name, others, condition = "TRUE", target = "TRUE" }: Reference,
 ): void {
   if (!hasTable(vault, table)) return;
   vault.run(`
@@ -110,7 +122,7 @@ function renameReferences(
     SELECT new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name} WHERE ${condition}`);
   vault.run(`
     DELETE FROM ${table} WHERE ${condition} AND ${name} IN (SELECT old_uid FROM renamed_block) AND NOT EXISTS (
-      SELECT 1 FROM block WHERE source_uid = ${name} AND _id NOT IN (SELECT row_id FROM renamed_block)
+      SELECT 1 FROM block WHERE source_uid = ${name} AND ${target} AND _id NOT IN (SELECT row_id FROM renamed_block)
     )`);
   vault.run(`INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT * FROM renamed_reference`);
   vault.run("DROP TABLE temp.renamed_reference");
