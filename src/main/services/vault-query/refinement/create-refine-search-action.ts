@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { PlacedHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
@@ -27,7 +28,7 @@ const InputSchema = z.object({
 
 const ResultSchema = z.object({
   matchingBlocks: z.array(
-    z.object({
+    PlacedHitSchema.extend({
       id: z.int(),
       excerpt: z.string(),
       datastoreName: z.string(),

@@ -5,6 +5,7 @@ import {
   refineFoundBlocks,
 } from "../../search/full-text/refine-found-blocks.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
+import { placeTexts } from "../reading/place-texts.ts";
 
 // A thousand whole texts at once may not fit into memory.
 const BLOCKS_AT_ONCE = 50;
@@ -14,7 +15,13 @@ export function refineVisibleBlocks(
   db: QueryConnection,
   request: RefineSearchRequest & VisibleBlocksRequest,
 ): RefineSearchResult {
-  return refineFoundBlocks(readVisibleBlocks(db, request), request);
+  const refined = refineFoundBlocks(readVisibleBlocks(db, request), request);
+  const places = placeTexts(
+    db,
+    refined.matchingBlocks.map(({ id }) => id),
+  );
+  const matchingBlocks = refined.matchingBlocks.map((block) => ({ ...block, ...places.get(block.id) }));
+  return { ...refined, matchingBlocks };
 }
 
 function* readVisibleBlocks(db: QueryConnection, { blockIds, reader }: VisibleBlocksRequest) {
