@@ -3,11 +3,11 @@ const MAX_MARKS_PER_PARAGRAPH = 10_000;
 /** It grows as well with the square of the quotes and list items that lie in each other. */
 export const MAX_NESTING = 256;
 /** And with that of the headings that are made by a line below them. */
-const MAX_UNDERLINES = 5_000;
+const MAX_UNDERLINES = 3_000;
 /** What the thread of an import has to spare. */
 const MAX_KILOBYTES = 1_500_000;
 /** What the parser takes. Quotes and items count anew for each line in them. */
-const KILOBYTES = { line: 2, text: 8, container: 2, mark: 3, tagOrCell: 5 };
+const KILOBYTES = { line: 3, text: 7, container: 2, mark: 3, tagOrCell: 5 };
 const TAB_COLUMNS = 4;
 
 const TABS = /\t/g;

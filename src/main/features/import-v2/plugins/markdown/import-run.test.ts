@@ -51,11 +51,12 @@ it("keeps a note whose drive is unplugged, and deletes what has left the folder"
 
 it("leaves the titles of notes as they are when it reads the copies in the archive", async () => {
   const vault = await createTestVault();
-  writeFiles(vault.folder, { "A/plan.md": "One", "B/plan.md": "Two" });
-  const chosen = ["A/plan.md", "B/plan.md"].map((path) => join(vault.folder, path));
+  const notes = { "A/plan.md": "One", "B/plan.md": "Two", "B/to do.md": "Three", "A/To Do.md": "Four" };
+  writeFiles(vault.folder, notes);
+  const chosen = Object.keys(notes).map((path) => join(vault.folder, path));
   const { datastoreGuid } = await importInThread(vault, "markdown", chosen);
   const copies = globSync(join(vault.folder, "datastores/*/events/*/data/*.md"));
-  expect(copies).toHaveLength(2);
+  expect(copies).toHaveLength(4);
   const again = await importInThread(vault, "markdown", copies, datastoreGuid);
   expect(again.statistics.activity).toMatchObject(UNCHANGED);
 });

@@ -17,8 +17,8 @@ import {
   detectDuplicates,
   fileTimesOf,
   getDeduplicatedTitle,
-  isMadeTitle,
   isMarkdownFile,
+  keepsTitle,
   type MarkdownFileEntry,
   type SourceMode,
 } from "./source/markdown-file-entry.ts";
@@ -121,7 +121,9 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     context: PluginContext,
   ): Promise<void> {
     const known = context.knownBlocks?.metadataOf(entry.relativePath)?.processed_data?.fileName;
-    const title = isMadeTitle(known) ? known : getDeduplicatedTitle(entry, duplicateFilenames, sourceMode);
+    const title = keepsTitle(known, entry)
+      ? known
+      : getDeduplicatedTitle(entry, duplicateFilenames, sourceMode);
     const note = await this.#attempt(entry, context, () => readNote(entry, title, context.fsApi));
     if (!note) return;
     this.#analyze(entry, note, context);

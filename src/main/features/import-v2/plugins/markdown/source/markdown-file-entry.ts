@@ -16,6 +16,8 @@ export type SourceMode = "directory" | "single_file" | "multi_file";
 const MARKDOWN = /\.(?:md|markdown)$/i;
 const HASH_DIGITS = 6;
 const HASH_AT_END = new RegExp(` \\([0-9a-f]{${HASH_DIGITS}}\\)$`);
+/** The name that the archive gives to a file whose own name was taken. */
+const ARCHIVE_NAME = /-[0-9a-f]{8}\.\w+$/;
 
 export const isMarkdownFile = (name: string): boolean => MARKDOWN.test(name);
 
@@ -51,8 +53,8 @@ export function getDeduplicatedTitle(
 }
 
 /**
- * Whether a title was made to tell a chosen file from others of its name. It can't be made again: the copy in the archive
- * bears another name, and lies elsewhere.
+ * Whether a note that the vault has keeps its title. One that tells a chosen file from others of its name can't be made
+ * again: the copy in the archive lies elsewhere, and may bear another name.
  */
-export const isMadeTitle = (title: unknown): title is string =>
-  typeof title === "string" && HASH_AT_END.test(title);
+export const keepsTitle = (title: unknown, { filename }: MarkdownFileEntry): title is string =>
+  typeof title === "string" && (HASH_AT_END.test(title) || ARCHIVE_NAME.test(filename));
