@@ -9,7 +9,11 @@ it.each([
   ["a numbered list in a quote", "> 1. *a* [b]\n".repeat(3000), false],
   ["a table", "| *a* | [b] |\n".repeat(3000), false],
   ["a quote of a quote, 300 times", ">".repeat(300), true],
-  ["a list that goes ever deeper", Array.from({ length: 300 }, (_, i) => `${"\t".repeat(i)}- a`).join("\n"), true],
+  [
+    "a list that goes ever deeper",
+    Array.from({ length: 300 }, (_, i) => `${"\t".repeat(i)}- a`).join("\n"),
+    true,
+  ],
   ["a list that is as deep again and again", "- a\n  - b\n    1. c\n".repeat(1000), false],
   ["a list of a year's seconds", "- a\n".repeat(200_000), true],
   ["a log whose entries are underlined", "a\n---\nb\n\n".repeat(6000), true],

@@ -1,10 +1,7 @@
 import { decodeText } from "../../../../../../../shared/decode-text.ts";
 import { type CsvRecord, parseCsvSync } from "../../csv.ts";
 import { DocumentShapes } from "../../vocabulary/shapes.ts";
-import type { BlockifierInput, BlockifierResult } from "./inline-blockifier.ts";
-
-/** A table with more is data for a program. */
-const MAX_CSV_ROWS = 5000;
+import { type BlockifierInput, type BlockifierResult, MAX_CSV_ROWS } from "./inline-blockifier.ts";
 
 const NOTHING: BlockifierResult = { blocks: [], resources: [] };
 

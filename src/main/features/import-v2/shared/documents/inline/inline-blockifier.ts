@@ -2,6 +2,9 @@ import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 
+/** A table with more is data for a program. */
+export const MAX_CSV_ROWS = 5000;
+
 /** A document that lies in an imported folder. Its blocks hang below the block of its file. */
 export interface BlockifierInput {
   readonly absolutePath: string;
