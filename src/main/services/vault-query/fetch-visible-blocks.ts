@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "./fetch-blocks-by-id.ts";
-import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
+import { findHiddenBlocks } from "./visible-blocks.ts";
+import type { ReadingScope } from "./visible-datastores.ts";
 
 export interface VisibleBlocksRequest {
   readonly blockIds: readonly number[];
@@ -12,7 +13,7 @@ export function fetchVisibleBlocks(
   db: QueryConnection,
   { blockIds, reader }: VisibleBlocksRequest,
 ): BlockWithDatastore[] {
-  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), blockIds);
+  const hidden = findHiddenBlocks(db.raw, reader, blockIds);
   return fetchBlocksById(
     db.raw,
     blockIds.filter((id) => !hidden.has(id)),

@@ -9,6 +9,8 @@ import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 export interface ReadingScope {
   /** The only datastores that are there for the caller; all where there is no list. */
   readonly datastoreIds?: readonly number[];
+  /** Saved searches of the caller's project, whose finds may be read wherever they are. */
+  readonly searchRuleIds?: readonly number[];
   /** Leaves out what the user keeps away from the AI. */
   readonly isForAi: boolean;
 }
@@ -44,8 +46,11 @@ export function toReadingScope(
   if (!scope) return { isForAi };
   // Datastores of different vaults have the same ids.
   const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);
+  if (!isOfVault) return { isForAi, datastoreIds: [] };
   // What is no row's id names no datastore.
-  return { isForAi, datastoreIds: isOfVault ? scope.datastoreIds.map(Number).filter(Number.isInteger) : [] };
+  const datastoreIds = scope.datastoreIds.map(Number).filter(Number.isInteger);
+  const searchRuleIds = scope.searchRuleIds?.map(Number) ?? [];
+  return { isForAi, datastoreIds, ...(searchRuleIds.length > 0 && { searchRuleIds }) };
 }
 
 /**

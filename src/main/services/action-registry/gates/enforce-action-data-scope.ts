@@ -1,3 +1,4 @@
+import type { DatastoreScope } from "../../../database/context/datastore-scope.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDataScopePolicy } from "../action-definition.ts";
@@ -23,8 +24,7 @@ export function enforceActionDataScope(
 ): DataScopeVerdict {
   const { datastoreScope } = context.capabilities.data;
   if (!datastoreScope) return { allowed: true, input };
-  const allowedIds = normalizeIds(datastoreScope.datastoreIds);
-  if (allowedIds.length === 0) return deny("datastore-scope-empty");
+  if (normalizeIds(datastoreScope.datastoreIds).length === 0) return deny("datastore-scope-empty");
   const { dataScope, vaultScoped, sideEffectClass } = definition;
   if (!dataScope) {
     // It would read around the scope without ever hearing of it.
@@ -32,14 +32,17 @@ export function enforceActionDataScope(
     return isUnboundRead ? deny("missing-data-scope-policy") : { allowed: true, input };
   }
   if (dataScope.kind === "custom") return { allowed: true, input };
-  return narrowToDatastores(input, dataScope, allowedIds);
+  return narrowToDatastores(input, dataScope, datastoreScope);
 }
 
-/** What the input asks for, of these datastores only. */
+/**
+ * What the input asks for, of the scope's datastores only. What the searches of a project have found can lie in any
+ * datastore: there, the action itself leaves out the rest, as its `ReadingScope` says.
+ */
 export function narrowToDatastores(
   input: unknown,
   { field, stripProjectPredicate }: PredicatePolicy,
-  allowedIds: readonly string[],
+  { datastoreIds: scopeIds, searchRuleIds = [] }: Pick<DatastoreScope, "datastoreIds" | "searchRuleIds">,
 ): DataScopeVerdict {
   if (!isRecord(input)) return deny("data-scope-input-not-object");
   const container = isRecord(input[field]) ? input[field] : {};
@@ -47,16 +50,21 @@ export function narrowToDatastores(
   const isOfType = (predicate: unknown, type: string) => isRecord(predicate) && predicate.type === type;
 
   const requested = predicates.findLast((predicate) => isOfType(predicate, "datastore-in"));
+  const isOfProject = (predicate: unknown) => stripProjectPredicate && isOfType(predicate, "project-eq");
+  const others = predicates.filter(
+    (predicate) => !isOfType(predicate, "datastore-in") && !isOfProject(predicate),
+  );
+  const narrowTo = (...wanted: readonly unknown[]): DataScopeVerdict => ({
+    allowed: true,
+    input: { ...input, [field]: { ...container, predicates: [...wanted, ...others] } },
+  });
+  if (searchRuleIds.length > 0) return requested ? narrowTo(requested) : narrowTo();
+
+  const allowedIds = normalizeIds(scopeIds);
   const requestedIds = isRecord(requested) ? normalizeIds(requested.datastoreIds) : allowedIds;
   const datastoreIds = allowedIds.filter((id) => requestedIds.includes(id)).map(toPredicateId);
   if (datastoreIds.length === 0) return deny("datastore-scope-disjoint");
-
-  const kept = predicates.filter(
-    (predicate) =>
-      !isOfType(predicate, "datastore-in") && !(stripProjectPredicate && isOfType(predicate, "project-eq")),
-  );
-  const narrowed = { ...container, predicates: [{ type: "datastore-in", datastoreIds }, ...kept] };
-  return { allowed: true, input: { ...input, [field]: narrowed } };
+  return narrowTo({ type: "datastore-in", datastoreIds });
 }
 
 function normalizeIds(ids: unknown): string[] {

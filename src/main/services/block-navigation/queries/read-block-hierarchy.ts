@@ -3,6 +3,7 @@ import { numberText, readableText } from "../../../database/vault/schema/readabl
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { tellWhoAndWhen } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
+import { findPassages } from "../../vault-query/visible-blocks.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
 export const HIERARCHY_DIRECTIONS = ["parent", "children", "siblings", "ancestors"] as const;
@@ -80,8 +81,9 @@ const TOP_LEVEL: Family = {
 };
 
 // Only the index is asked: how long it takes to read a hidden block would tell of it.
-const IS_VISIBLE = `NOT EXISTS (SELECT 1 FROM block AS hidden INDEXED BY idx_block_datastore
-  WHERE hidden.datastore IN (SELECT value FROM json_each(:hidden)) AND hidden._id = block._id)`;
+const IS_VISIBLE = `(NOT EXISTS (SELECT 1 FROM block AS hidden INDEXED BY idx_block_datastore
+  WHERE hidden.datastore IN (SELECT value FROM json_each(:hidden)) AND hidden._id = block._id)
+  OR block._id IN (SELECT value FROM json_each(:passages)))`;
 
 const LISTED_BLOCKS = 20;
 const EXCERPT_LENGTH = 200;
@@ -102,7 +104,7 @@ export function readBlockHierarchy(
   db: QueryConnection,
   { blockId, direction, maxDepth, reader }: BlockHierarchyRequest,
 ): BlockHierarchy {
-  const surroundings = new Surroundings(db, findHiddenDatastores(db.raw, reader));
+  const surroundings = new Surroundings(db, reader);
   const block = surroundings.find(blockId);
   if (!block) return describeUnknownBlock(blockId, "[Block not found]");
   const { relatedBlocks, truncated } = READERS[direction](surroundings, block, maxDepth);
@@ -155,10 +157,12 @@ const READERS: Readonly<Record<HierarchyDirection, Reader>> = {
 class Surroundings {
   readonly #db: QueryConnection;
   readonly #hidden: string;
+  readonly #passages: string;
 
-  constructor(db: QueryConnection, hidden: ReadonlySet<number>) {
+  constructor(db: QueryConnection, reader: ReadingScope) {
     this.#db = db;
-    this.#hidden = JSON.stringify([...hidden]);
+    this.#hidden = JSON.stringify([...findHiddenDatastores(db.raw, reader)]);
+    this.#passages = JSON.stringify(findPassages(db.raw, reader));
   }
 
   find(id: number | null): NearbyBlock | undefined {
@@ -206,7 +210,7 @@ class Surroundings {
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY ${order} LIMIT :limit`,
-      { ...values, hidden: this.#hidden },
+      { ...values, hidden: this.#hidden, passages: this.#passages },
     );
     return blocks.map((block) => ({ ...block, beginning: numberText(block.beginning, block.metadata) }));
   }

@@ -4,6 +4,7 @@ import { numberText, readableText } from "../../../database/vault/schema/readabl
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
 import { readEntry } from "../../vault-query/reading/read-entry.ts";
+import { findPassages } from "../../vault-query/visible-blocks.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
@@ -63,11 +64,14 @@ export function readGovernedCollection(
   const live = items.filter(([item]) => item!.state === "live");
   const authority = buildScopeAuthority(scope);
   const readable = findReadableDatastores(vault, vaultId, scope, authority);
+  const passages = new Set(findPassages(vault.raw, scope.reader));
   const found = live
     .filter(([item]) => item!.blockId !== null)
     .map((candidates) => ({
       item: candidates[0]!,
-      block: candidates.find(({ datastoreId }) => readable.has(datastoreId)),
+      block: candidates.find(
+        ({ datastoreId, blockId }) => readable.has(datastoreId) || passages.has(blockId!),
+      ),
     }));
   const blocks = found.flatMap(({ block }) => block ?? []);
   const omittedItems = found.filter(({ block }) => !block).map(({ item }) => toOmittedItem(item));

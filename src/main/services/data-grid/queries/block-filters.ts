@@ -51,7 +51,20 @@ interface FilterParts {
   readonly search?: TextSearch | undefined;
 }
 
-export function buildBlockScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
+export function buildBlockScope(
+  db: QueryConnection,
+  filters: readonly UiFilter[],
+  condition?: MaybeCondition,
+): BlockScope {
+  const scope = buildShownScope(db, filters);
+  if (!condition) return scope;
+  return {
+    ...{ condition: allOf([scope.condition, condition]), search: allOf([scope.search, condition]) },
+    ...{ isList: scope.isList, index: scope.index, orderedBy: [] },
+  };
+}
+
+function buildShownScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const scope = buildFilteredScope(db, filters);
   const datastores = findDatastoresInDeletion(db, filters);
   if (datastores.length === 0) return scope;

@@ -20,17 +20,18 @@ import { buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
 
 const DEFAULT_LIMIT = 50;
 
-/** One page of the blocks that pass the filters. */
+/** One page of the blocks that pass the filters, and a further condition where there is one. */
 export function executeBlocksUiQuery(
   db: QueryConnection,
   filters: readonly UiFilter[],
   sorts: readonly UiSort[],
   pagination: UiPagination,
+  condition?: MaybeCondition,
 ): UiQueryResult<UiBlock> {
   const { cursor, cursorField = "_id" } = pagination;
   const limit = Math.min(Math.max(pagination.limit || DEFAULT_LIMIT, 1), BLOCK_ENTITY.maxLimit);
   const offset = cursor === undefined ? Math.max(pagination.offset ?? 0, 0) : 0;
-  const scope = buildBlockScope(db, filters);
+  const scope = buildBlockScope(db, filters, condition);
   const total = countBlocks(db, scope);
   const ids = selectBlockIds(db, scope, total, sorts, {
     limit,

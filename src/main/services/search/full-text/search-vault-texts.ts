@@ -2,12 +2,13 @@ import { type RawBuilder, sql } from "kysely";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { allOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, anyOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { joinRepetitions } from "../../vault-query/reading/repeated-beginnings.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
+import { findPassages } from "../../vault-query/visible-blocks.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
@@ -60,18 +61,21 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const hidden = findHiddenDatastores(db.raw, request.reader);
   const wanted = findWantedDatastores(db, request);
   const scannedDatastoreIds = findScannedDatastores(db, wanted, request.reader.isForAi ? hidden : new Set());
-  if (wanted && scannedDatastoreIds.length === 0) {
+  const passages = wanted ? findPassages(db.raw, request.reader, request.datastoreIds) : [];
+  if (wanted && scannedDatastoreIds.length === 0 && passages.length === 0) {
     return { found: [], hasMore: false, scannedDatastoreIds, normalizations: [] };
   }
   const visible = wanted && scannedDatastoreIds.filter((id) => !hidden.has(id));
+  const isWithin = visible && isAmong("block.datastore", visible);
+  const hasPassages = passages.length > 0;
   const times = [isSince(request.after, sql`>=`), isSince(request.before, sql`<=`)];
   const { limit, offset } = request;
   const { ranked, totalCount, terms, normalizations } = findTexts(
     db,
     {
       query: request.query,
-      scope: allOf([visible && isAmong("block.datastore", visible), ...times]),
-      isByDatastore: times.every((time) => !time),
+      scope: allOf([hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin, ...times]),
+      isByDatastore: !hasPassages && times.every((time) => !time),
       inDeletion: visible ? [] : [...hidden],
     },
     [],

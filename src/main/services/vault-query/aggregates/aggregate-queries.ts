@@ -1,8 +1,9 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { allOf, isNotAmong, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
 import type { FilterPredicate } from "../filtering/filter-predicate.ts";
-import { findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
+import { isVisible } from "../visible-blocks.ts";
+import type { ReadingScope } from "../visible-datastores.ts";
 
 /** How SQLite writes the time of each bucket, in UTC. */
 export const BUCKET_FORMATS = {
@@ -70,10 +71,9 @@ function buildCondition(
   { predicates, reader }: AggregateRequest,
   timeColumn: "ctime" | "mtime",
 ): MaybeCondition {
-  const hidden = [...findHiddenDatastores(db.raw, reader)];
   return allOf([
     ...predicates.map((predicate) => buildPredicateCondition(predicate, timeColumn)),
-    isNotAmong("block.datastore", hidden),
+    isVisible(db.raw, reader),
   ]);
 }
 

@@ -88,10 +88,10 @@ async function countBlocks(
       failureMessage: `Group query failed for ${ACTION_ID}`,
       failureDetails: { groupBy },
     },
-    (vault, reader) => vault.read("blockCountByDatastore", { filters, reader }),
+    (vault, reader) => vault.read("dimensionBuckets", { predicates, column: "datastore", reader }),
   );
   if ("limitation" in grouped) return { ...answer, limitations: ["datastore-breakdown-failed"] };
-  const breakdown = grouped.answer.map(({ value, count }) => ({ key: String(value ?? ""), count }));
+  const breakdown = [...grouped.answer];
   const searched =
     findRequestedDatastores(predicates) ?? breakdown.map(({ key }) => Number(key)).filter((id) => id > 0);
   return {

@@ -4,12 +4,13 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
-import { executeGroupQuery, type GroupCounts } from "../../data-grid/queries/group-query.ts";
+import { allOf, isNotAmong } from "../../data-grid/queries/ui-filters.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { joinRepetitions } from "../reading/repeated-beginnings.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
+import { isVisible } from "../visible-blocks.ts";
 import { findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
 
 export interface FilteredBlocksRequest {
@@ -32,7 +33,6 @@ export interface BlockCountRequest extends Pick<FilteredBlocksRequest, "filters"
 export const FILTER_QUERIES = {
   filteredBlocks,
   blockCount,
-  blockCountByDatastore,
   projectInternalDatastores,
 };
 
@@ -49,8 +49,8 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const { filters, sort, limit, offset, reader } = request;
   const hidden = findHiddenDatastores(db.raw, reader);
   const internal = [...findProjectInternalDatastores(db)];
-  const shown = [...filters, ...isOutsideOf([...hidden, ...internal])];
-  const { rows } = executeBlocksUiQuery(db, shown, [sort], { limit, offset });
+  const shown = allOf([isVisible(db.raw, reader), isNotAmong("block.datastore", internal)]);
+  const { rows } = executeBlocksUiQuery(db, filters, [sort], { limit, offset }, shown);
   const ids = joinRepetitions(
     db,
     rows.map(({ _id }) => _id),
@@ -73,25 +73,6 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   return { hits, projectInternal: internal.filter((id) => !hidden.has(id)) };
 }
 
-function blockCount(db: QueryConnection, request: BlockCountRequest): number {
-  return countBlocks(db, buildBlockScope(db, visibleOnly(db, request)));
-}
-
-function blockCountByDatastore(db: QueryConnection, request: BlockCountRequest): GroupCounts["groups"] {
-  const filters = visibleOnly(db, request);
-  return executeGroupQuery({
-    db,
-    entity: "blocks",
-    groupField: "datastoreId",
-    filters,
-    groupSort: "count-desc",
-  }).groups;
-}
-
-function visibleOnly(db: QueryConnection, { filters, reader }: BlockCountRequest): UiFilter[] {
-  return [...filters, ...isOutsideOf([...findHiddenDatastores(db.raw, reader)])];
-}
-
-function isOutsideOf(datastoreIds: readonly number[]): UiFilter[] {
-  return datastoreIds.length > 0 ? [{ field: "datastoreId", operator: "nin", value: datastoreIds }] : [];
+function blockCount(db: QueryConnection, { filters, reader }: BlockCountRequest): number {
+  return countBlocks(db, buildBlockScope(db, filters, isVisible(db.raw, reader)));
 }

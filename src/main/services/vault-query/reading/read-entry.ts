@@ -2,7 +2,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
-import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
+import { findHiddenBlocks } from "../visible-blocks.ts";
+import type { ReadingScope } from "../visible-datastores.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 
 const MOST_BLOCKS = 400;
@@ -21,7 +22,7 @@ export function readEntry(
   const beginning = transcript.write(title);
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
   const { ids, isWhole } = selectTextsToRead(db, walk, { limit: MOST_BLOCKS, offset: 0, mostChars });
-  const hidden = findBlocksWithin(db.raw, findHiddenDatastores(db.raw, reader), ids);
+  const hidden = findHiddenBlocks(db.raw, reader, ids);
   const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
   let below = "";
   for (const row of rows) {

@@ -18,10 +18,10 @@ export const BRIDGE_DATASTORE_PREDICATE_FIELDS: Readonly<Record<string, "scope" 
 export function narrowBridgedInputToDatastoreScope(
   actionId: string,
   input: unknown,
-  { datastoreIds }: Pick<DatastoreScope, "datastoreIds">,
+  scope: Pick<DatastoreScope, "datastoreIds" | "searchRuleIds">,
 ): DataScopeVerdict {
   const field = BRIDGE_DATASTORE_PREDICATE_FIELDS[actionId];
   // An empty scope is refused by the gates of the action.
-  if (!field || !isRecord(input) || datastoreIds.length === 0) return { allowed: true, input };
-  return narrowToDatastores(input, { field, stripProjectPredicate: field === "scope" }, datastoreIds);
+  if (!field || !isRecord(input) || scope.datastoreIds.length === 0) return { allowed: true, input };
+  return narrowToDatastores(input, { field, stripProjectPredicate: field === "scope" }, scope);
 }

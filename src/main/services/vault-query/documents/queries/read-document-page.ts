@@ -11,6 +11,7 @@ import {
   READS_EVERYTHING,
   type ReadingScope,
 } from "../../visible-datastores.ts";
+import { readPassages } from "./read-passages.ts";
 import { selectTextsToRead } from "./select-texts-to-read.ts";
 
 export interface DocumentPageRequest {
@@ -40,11 +41,12 @@ export interface MissingDocument {
   readonly missing: "unknown" | "deleting" | "closed";
 }
 
-/** A part of a document as it is read from top to bottom. All of it must be open to the reader. */
+/** A part of a document as it is read from top to bottom. All of it must be open to the reader, or only passages are. */
 export function readDocumentPage(
   db: QueryConnection,
-  { rootId, reader, maxDepth, limit, offset, maxCharsPerBlock }: DocumentPageRequest,
+  request: DocumentPageRequest,
 ): FoundDocumentPage | MissingDocument {
+  const { rootId, reader, maxDepth, limit, offset, maxCharsPerBlock } = request;
   const deleting = findHiddenDatastores(db.raw, READS_EVERYTHING);
   const hidden = findHiddenDatastores(db.raw, reader);
   const explainAbsence = (blockIds: readonly number[]): MissingDocument | undefined => {
@@ -52,7 +54,7 @@ export function readDocumentPage(
     return findBlocksWithin(db.raw, hidden, blockIds).size > 0 ? { missing: "closed" } : undefined;
   };
   const absence = explainAbsence([rootId]);
-  if (absence) return absence;
+  if (absence) return (absence.missing === "closed" && readPassages(db, request)) || absence;
   if (!db.get("SELECT 1 FROM block WHERE _id = ?", rootId)) return { missing: "unknown" };
 
   // One character more tells whether a text goes on.
