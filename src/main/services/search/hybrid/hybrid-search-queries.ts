@@ -41,18 +41,29 @@ export interface WordAnswer {
   readonly normalizations: readonly string[];
 }
 
-/** `blockId` is known of what was found by word. */
-export type JoinedCandidate = Pick<RrfCandidate, "id" | "rrfScore" | "vectorScore" | "matchSource"> & {
+/** What was found by meaning, under the names of its blocks and the best first. */
+export interface MeaningSearch {
+  readonly sourceUids: readonly string[];
+  readonly filters?: HybridSearchFilters | undefined;
+  readonly reader: ReadingScope;
+}
+
+/** A block that says something alike. Without `_id`, it is no longer there. */
+export interface MeaningHit {
+  readonly _id?: number;
+  readonly source_uid: string;
+}
+
+/** `blockId` is missing where the block is gone. */
+export type JoinedCandidate = Pick<RrfCandidate, "rrfScore" | "vectorScore" | "matchSource"> & {
   readonly blockId?: number | undefined;
 };
 
 export interface ResultsRequest {
   readonly candidates: readonly JoinedCandidate[];
-  /** How many of them are wanted: the first that are still there and pass the filters. */
+  /** How many of them are wanted: the first that are still there. */
   readonly limit: number;
-  readonly filters?: HybridSearchFilters | undefined;
   readonly isClustered: boolean;
-  readonly reader: ReadingScope;
 }
 
 export type FoundBlock = UiBlock & Pick<RrfCandidate, "rrfScore" | "vectorScore" | "matchSource">;
@@ -74,6 +85,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.hybrid-search");
 /** What the search by word and meaning asks of a vault. Each runs in the vault's thread. */
 export const HYBRID_SEARCH_QUERIES = {
   wordHits: findWordHits,
+  meaningHits: findMeaningHits,
   joinedResults: loadResults,
   datastoreGuids: findDatastoreGuids,
 };
@@ -94,16 +106,11 @@ function findWordHits(db: QueryConnection, { query, limit, filters = {}, reader 
   return { hits, normalizations };
 }
 
-function loadResults(
-  db: QueryConnection,
-  { candidates, limit, filters = {}, isClustered, reader }: ResultsRequest,
-): ResultsAnswer {
-  const unknown = candidates.filter(({ blockId }) => blockId === undefined).map(({ id }) => id);
-  const hydrated = hydrateBlocksBySourceUid(db, unknown, toScope(db, filters), reader);
+function loadResults(db: QueryConnection, { candidates, limit, isClustered }: ResultsRequest): ResultsAnswer {
   const finds = new Map<number, JoinedCandidate>();
   for (const candidate of candidates) {
-    const id = candidate.blockId ?? hydrated.get(candidate.id);
-    if (id !== undefined && !finds.has(id)) finds.set(id, candidate);
+    const { blockId } = candidate;
+    if (blockId !== undefined && !finds.has(blockId)) finds.set(blockId, candidate);
   }
   const stored = loadBlocks(db, [...finds.keys()].slice(0, limit), MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
@@ -130,25 +137,42 @@ const WHOLE_TABLE = `iif(instr(block.metadata, '${TABLE_PART}'), (
   FROM block AS above WHERE above._id = block.container), block._id)`;
 
 /**
- * The blocks behind what was found by meaning. Of a source that was imported twice, the oldest visible one counts. What
- * no search by word would find is missing here too.
+ * The blocks behind what was found by meaning, each once: in place of its rows and cells stands their table. What no search
+ * by word would find is missing here too.
  */
+function findMeaningHits(db: QueryConnection, { sourceUids, filters = {}, reader }: MeaningSearch) {
+  const hydrated = hydrateBlocksBySourceUid(db, sourceUids, toScope(db, filters), reader);
+  const isStored = db.raw.prepare<[string], number>("SELECT 1 FROM block WHERE source_uid = ?").pluck();
+  const seen = new Set<number>();
+  return sourceUids.map((uid): MeaningHit | null => {
+    const hit = hydrated.get(uid);
+    if (!hit) return isStored.get(uid) ? null : { source_uid: uid };
+    if (seen.has(hit._id)) return null;
+    seen.add(hit._id);
+    return hit;
+  });
+}
+
+/** Of a source that was imported twice, the oldest visible block counts. */
 function hydrateBlocksBySourceUid(
   db: QueryConnection,
   sourceUids: readonly string[],
   scope: MaybeCondition,
   reader: ReadingScope,
-): ReadonlyMap<string, number> {
+): ReadonlyMap<string, Required<MeaningHit>> {
   if (sourceUids.length === 0) return new Map();
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
-  const query = sql<{ _id: number; uid: string }>`
-    SELECT min(_id) AS _id, uid FROM (
-      SELECT ${sql.raw(WHOLE_TABLE)} AS _id, block.source_uid AS uid
-      FROM json_each(${JSON.stringify(sourceUids)}) AS wanted
-        CROSS JOIN block ON block.source_uid = wanted.value
-      WHERE ${scope ?? sql`true`}) AS found
-    WHERE ${isFindable({ inDeletion }, sql.ref("found._id"))} GROUP BY uid`;
-  return new Map(db.all(query.compile(db.compose)).map(({ _id, uid }) => [uid, _id]));
+  const query = sql<Required<MeaningHit> & { uid: string }>`
+    SELECT uid, shown._id, shown.source_uid FROM (
+      SELECT min(_id) AS _id, uid FROM (
+        SELECT ${sql.raw(WHOLE_TABLE)} AS _id, block.source_uid AS uid
+        FROM json_each(${JSON.stringify(sourceUids)}) AS wanted
+          CROSS JOIN block ON block.source_uid = wanted.value
+        WHERE ${scope ?? sql`true`}) AS found
+      WHERE ${isFindable({ inDeletion }, sql.ref("found._id"))} GROUP BY uid) AS first
+      CROSS JOIN block AS shown ON shown._id = first._id`;
+  const rows = db.all(query.compile(db.compose));
+  return new Map(rows.map(({ uid, ...hit }) => [uid, hit]));
 }
 
 /** The names under which the vectors of datastores are known. */

@@ -12,6 +12,7 @@ import { SecureStorageLockedError } from "../../embeddings/query/secure-storage-
 import { getFlagCache } from "../../settings/flag-cache.ts";
 import { createVectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorProviderBase } from "../../vectors/vector-provider-base.ts";
+import type { VectorQueryParams } from "../../vectors/vector-record.ts";
 import { hashSearchQuery } from "../clusters/search-cluster-detected.ts";
 import { type HybridSearchRequest, HybridSearchResponseSchema } from "../hybrid-search.ts";
 import { HybridSearchService } from "./hybrid-search-service.ts";
@@ -44,8 +45,8 @@ async function openVault() {
   const found: string[] = [];
   const readers = new VaultReaders();
   onTestFinished(() => readers.shutdown());
-  const query = async () =>
-    found.map((blockId, index) => ({
+  const query = async (_: string, { nResults }: VectorQueryParams) =>
+    found.slice(0, nResults).map((blockId, index) => ({
       ...{ id: `${index}`, score: 1 - index / 10, metadata: { blockId, vaultId: VAULT } },
     }));
   const provider = { name: "sqlite-vec", query } as unknown as VectorProviderBase;
@@ -170,6 +171,19 @@ it("finds a table as a whole by what stands in one of its cells", async () => {
   found.push("table-cell", "table-row", "train");
   expect((await search("noon")).uids.toSorted()).toEqual(["table", "train"]);
   expect((await search("a hot drink")).uids).toEqual(["table", "train"]);
+});
+
+it("finds by meaning what stands behind instructions that are repeated in each conversation", async () => {
+  const { addDatastore, addBlock, embedQuery, found, search } = await openVault();
+  const chats = addDatastore();
+  const metadata = JSON.stringify({ processed_data: { message_type: "user_editable_context" } });
+  for (let index = 0; index < 100; index += 1) {
+    addBlock(chats, `instruction ${index}`, "I am a baker", { metadata });
+    found.push(`instruction ${index}`);
+  }
+  found.push("oven");
+  expect((await search("bread", { limit: 3 })).uids).toEqual(["bread", "oven", "dough"]);
+  expect(embedQuery).toHaveBeenCalledOnce();
 });
 
 it("searches no vault of somebody else, nor embeds anything for that", async () => {

@@ -30,7 +30,7 @@ import type {
   HybridSearchResponse,
 } from "../hybrid-search.ts";
 import { mergeWithRrf, type RrfCandidate } from "../ranking/merge-with-rrf.ts";
-import type { HybridFtsHit, ResultsAnswer } from "./hybrid-search-queries.ts";
+import type { HybridFtsHit, MeaningHit, ResultsAnswer } from "./hybrid-search-queries.ts";
 
 export interface HybridSearchParts {
   readonly queryEmbeddingService: Pick<QueryEmbeddings, "embedQuery">;
@@ -39,18 +39,21 @@ export interface HybridSearchParts {
   readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
   readonly readers: Pick<VaultReaders, "read">;
   readonly publishClusterEvent?: PublishClusterEvent | undefined;
-  /** How long an answer waits for the search by meaning: a service that is down may leave its callers hanging. */
+  /** How long an answer waits for each step of the search by meaning: a service that is down may leave its callers hanging. */
   readonly patienceMs?: number;
 }
 
+/** A text with the block that shows it. */
+export type FoundVector = VectorQueryResult & { readonly hit: MeaningHit };
+
 export interface FoundVectors {
-  readonly results: readonly VectorQueryResult[];
+  readonly results: readonly FoundVector[];
   /** What the query was embedded with. */
   readonly modelKey: string;
 }
 
 interface MeaningAnswer {
-  readonly results: readonly VectorQueryResult[];
+  readonly results: readonly FoundVector[];
   readonly modelKey: string | null;
   readonly limitation?: string;
 }
@@ -59,8 +62,12 @@ interface MeaningAnswer {
 const SEARCHED_PER_RESULT = 3;
 /** A model on this computer may have to be loaded first. */
 const DEFAULT_PATIENCE_MS = 15_000;
-/** Vectors know nothing of times: many are looked at to find some from the right one. */
-const NARROWED_VECTORS = 1000;
+/**
+ * Vectors know nothing of times, nor of what no search shows, such as instructions that stand in each conversation. Where
+ * too few of the closest are left, so many times as many are looked at, up to what a vector store gives at once.
+ */
+const VECTORS_GROWTH = 8;
+const MOST_VECTORS = 4096;
 const CLUSTERING_FLAG = "search-clustering-enabled";
 
 /**
@@ -77,26 +84,22 @@ export class HybridSearchService implements HybridSearch {
 
   async search(context: ExecutionContext, request: HybridSearchRequest): Promise<HybridSearchResponse> {
     const startedAt = performance.now();
-    const { vaultId, query, limit, semanticWeight, filters } = request;
+    const { vaultId, query, limit, semanticWeight } = request;
     const depth = limit * SEARCHED_PER_RESULT;
     const [byWord, byMeaning] = await Promise.all([
       this.runFtsSearch(context, vaultId, query, depth, request),
-      this.#searchByMeaning(context, request, filters ? NARROWED_VECTORS : depth),
+      this.#searchByMeaning(context, request, depth),
     ]);
     const candidates = mergeWithRrf(
       byWord.map((hit, index) => ({ id: hit.source_uid, rank: index + 1, originalScore: hit.rank })),
-      byMeaning.results.map(({ metadata, score }, index) => ({
-        ...{ id: metadata.blockId, rank: index + 1, originalScore: score },
+      byMeaning.results.map(({ hit, score }, index) => ({
+        ...{ id: hit.source_uid, rank: index + 1, originalScore: score },
       })),
-      {
-        // Some of them are left out, and others lead to the same table.
-        limit: filters ? depth + NARROWED_VECTORS : depth,
-        ftsWeight: 1 - semanticWeight,
-        vectorWeight: semanticWeight,
-      },
+      { limit: depth, ftsWeight: 1 - semanticWeight, vectorWeight: semanticWeight },
     );
     const isClustered = getFlagCache().isEnabled(CLUSTERING_FLAG);
-    const answer = await this.#loadResults(context, request, candidates, byWord, isClustered);
+    const hits = [...byWord, ...byMeaning.results.map(({ hit }) => hit)];
+    const answer = await this.#loadResults(context, request, candidates, hits, isClustered);
     const limitations = [byMeaning.limitation ?? [], answer.clusterPass?.limitations ?? []].flat();
     const response: HybridSearchResponse = {
       data: [...answer.data],
@@ -132,35 +135,33 @@ export class HybridSearchService implements HybridSearch {
     return hits;
   }
 
-  /** The texts that are closest in meaning. */
+  /** The texts that are closest in meaning, of those that a search shows. */
   async runVectorSearch(
     context: ExecutionContext,
     vaultId: string,
     query: string,
     collectionType: string,
     nResults: number,
-    { datastoreIds }: HybridSearchFilters = {},
+    filters: HybridSearchFilters = {},
   ): Promise<FoundVectors> {
-    const { vectorInfra, queryEmbeddingService, workerPool, dbInfra } = this.#parts;
-    const { collectionManager, permissionChecker, provider } = vectorInfra;
+    const { vectorInfra, queryEmbeddingService } = this.#parts;
+    const { collectionManager, permissionChecker } = vectorInfra;
     // Nothing is embedded for somebody who may not search.
     vectorInfra.assertAvailable();
-    const collectionName = collectionManager.resolve(vaultId, collectionType);
-    permissionChecker.checkCollectionAccess(context, collectionName, "read");
-    const { embedding, modelKey } = await queryEmbeddingService.embedQuery(vaultId, query);
-    if (provider.name === "sqlite-vec") {
-      const vectors = new VectorAPI(context, vectorInfra);
-      return { results: await vectors.query(collectionType, { vaultId, embedding, nResults }), modelKey };
+    permissionChecker.checkCollectionAccess(
+      context,
+      collectionManager.resolve(vaultId, collectionType),
+      "read",
+    );
+    const { embedding, modelKey } = await this.#inTime(queryEmbeddingService.embedQuery(vaultId, query));
+    const findNearest = await this.#openVectors(context, vaultId, collectionType, embedding, filters);
+    for (let count = nResults; ; count = Math.min(count * VECTORS_GROWTH, MOST_VECTORS)) {
+      const nearest = await this.#inTime(findNearest(count));
+      const results = await this.#findHits(context, vaultId, nearest, filters);
+      if (results.length >= nResults || nearest.length < count || count >= MOST_VECTORS) {
+        return { results: results.slice(0, nResults), modelKey };
+      }
     }
-    const { connectionManager } = dbInfra;
-    const services = { workerPool, connectionManager };
-    const datastoreGuids =
-      datastoreIds && (await this.#read(context, vaultId, "datastoreGuids", datastoreIds));
-    const results = await queryVectorsViaWorker(services, vaultId, collectionName, {
-      ...{ embedding, nResults },
-      ...(datastoreGuids && { datastoreIds: datastoreGuids }),
-    });
-    return { results, modelKey };
   }
 
   /** Tells how the results were grouped. Never fails. */
@@ -187,10 +188,8 @@ export class HybridSearchService implements HybridSearch {
     { vaultId, query, filters }: HybridSearchRequest,
     nResults: number,
   ): Promise<MeaningAnswer> {
-    const { patienceMs = DEFAULT_PATIENCE_MS } = this.#parts;
     try {
-      const search = this.runVectorSearch(context, vaultId, query, "blocks", nResults, filters);
-      return await withinTime(patienceMs, "The search by meaning takes too long", search);
+      return await this.runVectorSearch(context, vaultId, query, "blocks", nResults, filters);
     } catch (error) {
       if (error instanceof VectorPermissionDeniedError) throw error;
       const limitation = limitationOf(error);
@@ -201,23 +200,64 @@ export class HybridSearchService implements HybridSearch {
     }
   }
 
+  #inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    const { patienceMs = DEFAULT_PATIENCE_MS } = this.#parts;
+    return withinTime(patienceMs, "The search by meaning takes too long", answer);
+  }
+
+  async #openVectors(
+    context: ExecutionContext,
+    vaultId: string,
+    collectionType: string,
+    embedding: readonly number[],
+    { datastoreIds }: HybridSearchFilters,
+  ): Promise<(nResults: number) => Promise<readonly VectorQueryResult[]>> {
+    const { vectorInfra, workerPool, dbInfra } = this.#parts;
+    if (vectorInfra.provider.name === "sqlite-vec") {
+      const vectors = new VectorAPI(context, vectorInfra);
+      return (nResults) => vectors.query(collectionType, { vaultId, embedding, nResults });
+    }
+    const services = { workerPool, connectionManager: dbInfra.connectionManager };
+    const collectionName = vectorInfra.collectionManager.resolve(vaultId, collectionType);
+    const datastoreGuids =
+      datastoreIds && (await this.#read(context, vaultId, "datastoreGuids", datastoreIds));
+    return (nResults) =>
+      queryVectorsViaWorker(services, vaultId, collectionName, {
+        ...{ embedding, nResults },
+        ...(datastoreGuids && { datastoreIds: datastoreGuids }),
+      });
+  }
+
+  async #findHits(
+    context: ExecutionContext,
+    vaultId: string,
+    nearest: readonly VectorQueryResult[],
+    filters: HybridSearchFilters,
+  ): Promise<readonly FoundVector[]> {
+    const sourceUids = nearest.map(({ metadata }) => metadata.blockId);
+    const reader = readingScopeOf({ ctx: context }, vaultId);
+    const hits = await this.#read(context, vaultId, "meaningHits", { sourceUids, filters, reader });
+    return nearest.flatMap((result, index) => {
+      const hit = hits[index];
+      return hit ? { ...result, hit } : [];
+    });
+  }
+
   async #loadResults(
     context: ExecutionContext,
-    { vaultId, limit, filters }: HybridSearchRequest,
+    { vaultId, limit }: HybridSearchRequest,
     candidates: readonly RrfCandidate[],
-    byWord: readonly HybridFtsHit[],
+    hits: readonly (HybridFtsHit | MeaningHit)[],
     isClustered: boolean,
   ): Promise<ResultsAnswer> {
     if (candidates.length === 0) return { data: [], clusteringMs: 0 };
     // Of a source that was imported twice, the better match counts.
-    const blockIds = new Map(byWord.toReversed().map((hit) => [hit.source_uid, hit._id]));
+    const blockIds = new Map(hits.toReversed().map((hit) => [hit.source_uid, hit._id]));
     return this.#read(context, vaultId, "joinedResults", {
       candidates: candidates.map(({ id, rrfScore, vectorScore, matchSource }) => ({
-        ...{ id, rrfScore, vectorScore, matchSource, blockId: blockIds.get(id) },
+        ...{ rrfScore, vectorScore, matchSource, blockId: blockIds.get(id) },
       })),
-      ...{ limit, filters },
-      isClustered,
-      reader: readingScopeOf({ ctx: context }, vaultId),
+      ...{ limit, isClustered },
     });
   }
 
