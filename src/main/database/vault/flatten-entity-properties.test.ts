@@ -11,6 +11,12 @@ it.each<[string, unknown, string]>([
   ["keys in their order", JSON.parse('{"2":"two","1":"one","b":"last"}'), "one\ntwo\nlast"],
   ["no times", { sent: new Date(0), date: "2024-01-05T10:00:00.000Z", revision: "20121012T210525Z" }, ""],
   [
+    "names that begin with a time",
+    { filename: "2024-01-05T10.30 Contract.pdf", title: "20240105T1030 Call with Ann" },
+    "2024-01-05T10.30 Contract.pdf\n20240105T1030 Call with Ann",
+  ],
+  ["no number of an account", { sender: "4325636679", platform: "telegram" }, ""],
+  [
     "of a message only whose it is",
     {
       ...{ sender: "user5", sender_name: "Ann", channel: "telegram_chat_5", reply_to: "12" },

@@ -7,7 +7,9 @@ const UNSEARCHED_KEYS: ReadonlySet<string | undefined> = new Set([
 const SENDER_KEYS: ReadonlySet<string | undefined> = new Set(["sender", "author", "participants"]);
 /** In place of a name or an address. */
 const INTERNAL_SENDER = /^(?:self|unknown|user|assistant|(?:user|channel|chat)\d+)$/;
-const TIME = /^\d{4}-?\d\d-?\d\dT\d\d/;
+const TIME = /^\d{4}-?\d\d-?\d\dT[\d:.]+(?:Z|[+-]\d\d:?\d\d)?$/;
+/** Their accounts have numbers, and older exports of Telegram name senders by nothing else. */
+const NUMBERING_PLATFORMS: ReadonlySet<unknown> = new Set(["twitter", "telegram"]);
 
 /**
  * Whether people search for the text under these keys. Every message of a chat has the others, so that a search for
@@ -18,6 +20,6 @@ export function isSearchedProperty(text: string, path: readonly string[], platfo
   if (UNSEARCHED_KEYS.has(key) || TIME.test(text)) return false;
   if (!SENDER_KEYS.has(key)) return true;
   // Elsewhere such a number is that of a phone.
-  const isAccountNumber = platform === "twitter" && /^\d+$/.test(text);
+  const isAccountNumber = NUMBERING_PLATFORMS.has(platform) && /^\d+$/.test(text);
   return !isAccountNumber && !INTERNAL_SENDER.test(text);
 }
