@@ -3,6 +3,7 @@ import type { Draft } from "immer";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import type { ContextPersistence } from "./context-persistence.ts";
+import type { DatastoreScope } from "./datastore-scope.ts";
 import type { AgentTrustLevel, ExecutionContextState, VaultRecord } from "./execution-context-state.ts";
 import { getValueAtPath, setValueAtPath } from "./key-path.ts";
 import { validState } from "./valid-state.ts";
@@ -110,6 +111,13 @@ export class ExecutionContext {
   /** The same actor somewhere else. Of what changes in such a context nothing is saved by itself. */
   withEnvironment(changes: Partial<ExecutionContextState["environment"]>): ExecutionContext {
     const state = { ...this.#state, environment: { ...this.#state.environment, ...changes } };
+    return new ExecutionContext(this.#persistence, this.#eventBus, state, { autoPersist: false });
+  }
+
+  /** The same actor, who may read these datastores alone. */
+  withDatastoreScope(datastoreScope: DatastoreScope): ExecutionContext {
+    const { data, ...others } = this.#state.capabilities;
+    const state = { ...this.#state, capabilities: { ...others, data: { ...data, datastoreScope } } };
     return new ExecutionContext(this.#persistence, this.#eventBus, state, { autoPersist: false });
   }
 

@@ -47,7 +47,19 @@ export async function startCollections() {
   const addDatastore = (values: object = {}) => addRow(vault, "datastore", { datasource, ...values });
   const notes = addDatastore({ name: "Notes" });
   return {
-    ...{ actions, datasource, events, notes, service, subsystem, user, vault, addDatastore, createSubsystem },
+    ...{
+      actions,
+      datasource,
+      dbInfra,
+      events,
+      notes,
+      service,
+      subsystem,
+      user,
+      vault,
+      addDatastore,
+      createSubsystem,
+    },
     /** What the window gets. */
     async ask(channel: string, request: object) {
       const answer = await subsystem.handleIpcRequest(channel, { vaultId: VAULT, ...request });

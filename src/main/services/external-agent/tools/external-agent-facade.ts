@@ -2,6 +2,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { toActionId } from "../../agent/tools/provider-tool-name.ts";
+import { scopeToOpenSources } from "../../agent/tools/scope-to-open-sources.ts";
 import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";
 import {
   type McpCallOptions,
@@ -63,11 +64,12 @@ export class ExternalAgentFacade {
     context: ExecutionContext,
     options: McpCallOptions = {},
   ): Promise<ExternalToolResult> {
+    const actionId = toActionId(name);
     const isAllowed = await agentToolPredicate(this.#parts.registry, context.actorId, this.#parts);
-    if (!isAllowed(toActionId(name))) {
+    if (!isAllowed(actionId)) {
       return toErrorResult(`Tool '${name}' is not available to this external agent runtime.`);
     }
-    const result = await this.#adapter.dispatch(name, args, context, options);
+    const result = await this.#adapter.dispatch(name, args, scopeToOpenSources(actionId, context), options);
     const privateMeta = extractToolPrivateMeta(result);
     const { _meta, ...visible } = result;
     return { ...visible, ...(privateMeta && { privateMeta }) };

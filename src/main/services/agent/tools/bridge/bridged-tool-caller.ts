@@ -11,6 +11,7 @@ import { emitInvocationReceipt } from "../../../receipts/emit-invocation-receipt
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { ReceiptConstructionError } from "../../../receipts/receipt-construction-error.ts";
 import { toReadableJson } from "../../../receipts/receipt-value.ts";
+import { scopeToOpenSources } from "../scope-to-open-sources.ts";
 import { explainUndoneChange } from "./explain-undone-change.ts";
 import { narrowBridgedInputToDatastoreScope } from "./narrow-bridged-input-to-datastore-scope.ts";
 import {
@@ -101,7 +102,7 @@ export class BridgedToolCaller {
   }
 
   #invoke({ action, input, abortSignal }: Call): Promise<ActionResult> {
-    return this.#registry.invoke(action.id, input, this.#context, {
+    return this.#registry.invoke(action.id, input, scopeToOpenSources(action.id, this.#context), {
       surface: SURFACE,
       ...(this.#runExecutionId && { runExecutionId: this.#runExecutionId }),
       ...(abortSignal && { abortSignal }),

@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import { DIContainer } from "../../../core/container/di-container.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { agentContext, appContext } from "../../../database/testing/test-contexts.ts";
+import { startCollections, VAULT } from "../../collections/testing/start-collections.ts";
+import { createActionRegistryTools } from "./bridge/create-action-registry-tools.ts";
+
+it("lets an assistant that may read everything read collections, without what is closed to it", async () => {
+  const { actions, addBlocks, addCollection, addDatastore, dbInfra, vault } = await startCollections();
+  const container = DIContainer.getInstance();
+  container.bind(ServiceTokens.DatabaseInfra, dbInfra, { type: "singleton" });
+  container.bind(ServiceTokens.ContextInfra, { appContext: appContext() } as never, { type: "singleton" });
+  const diary = addDatastore({ name: "Diary" });
+  addBlocks("a");
+  addBlocks("b", diary);
+  const { guid } = await addCollection("ab");
+
+  const agent = agentContext("trusted", VAULT);
+  const tools = createActionRegistryTools(actions, agent);
+  const options = { toolCallId: "1", messages: [], context: {} };
+  const read = async () => JSON.stringify(await tools.collection_resolve!.execute!({ guid }, options));
+  expect(await read()).toMatch(/Text of a.*Text of b/);
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", diary);
+  const rest = await read();
+  expect(rest).toContain("Text of a");
+  expect(rest).not.toContain("Text of b");
+  expect(agent.capabilities.data.datastoreScope).toBeUndefined();
+});
