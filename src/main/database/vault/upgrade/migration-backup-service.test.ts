@@ -39,6 +39,19 @@ it("keeps the copy from before the first of several attempts, and none after suc
   expect(readdirSync(join(dbPath, "..")).filter((name) => name.includes("backup"))).toEqual([]);
 });
 
+it("keeps the copy of a database that can't be read any more, whatever becomes of others", async () => {
+  const backups = new MigrationBackupService();
+  const [lost, sound] = [openDatabase(), openDatabase()];
+  const { backupPath } = await backups.backupDatabase(lost.dbPath);
+  await backups.backupDatabase(sound.dbPath);
+  lost.database.close();
+  writeFileSync(lost.dbPath, "no database".repeat(100));
+  await backups.discardBackup(lost.dbPath, true);
+  await backups.cleanupBackups([sound.dbPath]);
+  expect(backups.getAllBackups()).toMatchObject([{ dbPath: lost.dbPath }]);
+  expect(existsSync(backupPath)).toBe(true);
+});
+
 it("leaves the earlier copy when a new one cannot be made", async () => {
   const dbPath = join(tempFolder(), "vault.db");
   writeFileSync(dbPath, "no database".repeat(100));

@@ -61,9 +61,10 @@ export class MigrationBackupService {
     await putBackupInPlace(backupPath, dbPath);
   }
 
-  async cleanupBackups(): Promise<void> {
-    await Promise.allSettled([...this.#records.keys()].map(deleteMigrationBackups));
-    this.#records.clear();
+  /** Those of these databases, or of all. */
+  async cleanupBackups(dbPaths: readonly string[] = [...this.#records.keys()]): Promise<void> {
+    await Promise.allSettled(dbPaths.map(deleteMigrationBackups));
+    for (const dbPath of dbPaths) this.#records.delete(dbPath);
   }
 
   /**

@@ -41,7 +41,7 @@ export async function upgradeVault(
   } else {
     reopenVault(dbPath);
     forgetDamage(dbPath);
-    await backups.cleanupBackups();
+    await backups.cleanupBackups([dbPath]);
   }
   return result;
 }
