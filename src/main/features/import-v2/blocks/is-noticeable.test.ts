@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { isNoticeable } from "./is-noticeable.ts";
+import { isNoticeable, listNoticeable } from "./is-noticeable.ts";
 
 const change = (property: string, oldValue: unknown, newValue: unknown) => ({ property, oldValue, newValue });
 const facts = (old: object, fresh: object) => [
@@ -48,6 +48,7 @@ it.each([
     "another place in the source",
     [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
   ],
+  ["the number that a browser gives a bookmark", facts({ original: { id: "7" } }, { original: { id: "8" } })],
   [
     "what a mail program notes, and where the mail lies in its archive",
     facts(
@@ -99,6 +100,15 @@ it.each([
   ],
 ])("a reader would not notice %s", (_, changes) => {
   expect(isNoticeable({ changes, is_boundary: false, is_entry: false })).toBe(false);
+});
+
+it("finds a new title once, and passes over what else has moved with it", () => {
+  const changes = [
+    ...[change("sequence", 1, 2), change("mtime", 1, 2), change("content", "Rye", "Spelt")],
+    ...facts({ original: { title: "Rye", order: 1 } }, { original: { title: "Spelt", order: 2 } }),
+  ];
+  const found = [...listNoticeable({ changes, is_boundary: true, is_entry: true })];
+  expect(found.map(({ property }) => property)).toEqual(["content"]);
 });
 
 it("looks into paragraphs of Apple Notes, whose texts say where they stand", () => {

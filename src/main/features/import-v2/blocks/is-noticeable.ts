@@ -9,6 +9,7 @@ import { kindsOf, UNNOTICED_FACTS, UNNOTICED_FACTS_OF } from "./unnoticed-facts.
 export type ChangedBlock = Pick<WriteBlockRow, "changes" | "is_boundary" | "is_entry">;
 
 type IsUnnoticed = (place: string) => boolean;
+type IsPassedOver = (place: string, old: unknown, fresh: unknown) => boolean;
 
 /** Its name in the source, its dates and its place among its neighbours. */
 const UNNOTICED_PROPERTIES: readonly string[] = [
@@ -26,23 +27,29 @@ const isUnnoticedIn: ReadonlyMap<string, IsUnnoticed> = new Map(
  * Whether somebody who reads the block would notice that it has changed. All changes are stored, but results, history and
  * notices tell of these alone.
  */
-export function isNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): boolean {
+export function isNoticeable(block: ChangedBlock): boolean {
   // A block that is only parsed anew has none.
-  if (changes.length === 0) return true;
+  return block.changes.length === 0 || !listNoticeable(block).next().done;
+}
+
+/** Those of its changes that a reader would notice. */
+export function* listNoticeable({ changes, is_boundary, is_entry }: ChangedBlock): Generator<PropertyChange> {
   // A text has another name when what it belongs to was moved or renamed, or when texts around it are others.
   const isRenamedText = changes[0]?.property === "source_uid" && !is_boundary && !is_entry;
   const suspects = changes.filter(({ property }) =>
     isRenamedText ? property === "content" : !UNNOTICED_PROPERTIES.includes(property),
   );
-  if (suspects.length === 0) return false;
+  if (suspects.length === 0) return;
   const { oldValue, newValue } = changes.find(({ property }) => property === "metadata") ?? {};
   const metadata = readRecord(newValue);
-  const isPassedOver = findPassedOver(metadata, isTitledByFolder(changes));
-  return suspects.some((change) =>
-    change.property === "metadata"
-      ? isOther(readRecord(oldValue), metadata, "", isPassedOver)
-      : isNoticeableChange(change, isPassedOver),
-  );
+  const isPassedOver = findPassedOver(changes, metadata);
+  for (const change of suspects) {
+    const isNoticed =
+      change.property === "metadata"
+        ? isOther(readRecord(oldValue), metadata, "", isPassedOver)
+        : isNoticeableChange(change, isPassedOver);
+    if (isNoticed) yield change;
+  }
 }
 
 const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
@@ -57,15 +64,19 @@ function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolea
   return isPath && fileNameIn(before) === fileNameIn(now);
 }
 
-function findPassedOver(metadata: BlockMetadata = {}, isTitlePassedOver = false): IsUnnoticed {
+function findPassedOver(changes: ChangedBlock["changes"], metadata: BlockMetadata = {}): IsPassedOver {
   const matchers = [isUnnoticed, ...kindsOf(metadata).flatMap((kind) => isUnnoticedIn.get(kind) ?? [])];
-  if (isTitlePassedOver) matchers.push((place) => TITLES.includes(place));
-  return (place) => matchers.some((matches) => matches(place));
+  if (isTitledByFolder(changes)) matchers.push((place) => TITLES.includes(place));
+  const text = changes.find(({ property }) => property === "content");
+  // What a block says may stand in its metadata as well.
+  const isText = (old: unknown, fresh: unknown) => old === text?.oldValue && fresh === text?.newValue;
+  return (place, old, fresh) =>
+    matchers.some((matches) => matches(place)) || (place !== "content" && isText(old, fresh));
 }
 
 function isNoticeableChange(
   { property, oldValue, newValue }: PropertyChange,
-  isPassedOver: IsUnnoticed,
+  isPassedOver: IsPassedOver,
 ): boolean {
   // Of a paragraph of Apple Notes, the text also says where that stands.
   const isParagraph = property === "content" && String(newValue).startsWith('{"text":');
@@ -73,8 +84,8 @@ function isNoticeableChange(
   return isOther(old, fresh, property, isPassedOver);
 }
 
-function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsUnnoticed): boolean {
-  if (looksAlike(old, fresh) || isPassedOver(place)) return false;
+function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsPassedOver): boolean {
+  if (looksAlike(old, fresh) || isPassedOver(place, old, fresh)) return false;
   const areLists = Array.isArray(old) && Array.isArray(fresh) && old.length === fresh.length;
   // A record that is missing tells as much as an empty one.
   const records = areLists ? [old, fresh] : [old ?? {}, fresh ?? {}].filter(isRecord);

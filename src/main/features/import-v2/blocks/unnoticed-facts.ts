@@ -7,7 +7,7 @@ import { DatasourceSubtypes } from "../shared/vocabulary/datasource-subtypes.ts"
  */
 type Facts = Readonly<Record<string, readonly string[]>>;
 
-/** Where something stands in its source. What stands before it moves it on. */
+/** Where something stands in its source, and its number there. What stands before it moves it on. */
 const POSITIONS: Facts = {
   "": ["idPath", "gapBefore", "hashes.structure", "attributedBody.rowid"],
   content: ["paragraphIndex", "listNumber"],
@@ -17,7 +17,7 @@ const POSITIONS: Facts = {
     ...["row_index", "sequence", "turn_index"],
   ],
   original: [
-    ...["ROWID", "Z_PK", "chat_ROWID", "message_ROWID", "lineNumber", "messageOrdinal", "order"],
+    ...["ROWID", "Z_PK", "chat_ROWID", "id", "message_ROWID", "lineNumber", "messageOrdinal", "order"],
     ...[":block/order", "noteAttributes.reminderOrder", "paragraph_index", "sequence", "sourceByteRange"],
     "sourceOffset",
   ],

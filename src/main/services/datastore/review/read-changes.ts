@@ -1,6 +1,10 @@
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
-import { isNoticeable } from "../../../features/import-v2/blocks/is-noticeable.ts";
+import {
+  type ChangedBlock,
+  isNoticeable,
+  listNoticeable,
+} from "../../../features/import-v2/blocks/is-noticeable.ts";
 import type { PropertyChange } from "../../../features/import-v2/framework/property-change.ts";
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
@@ -52,6 +56,8 @@ const OTHERS: Readonly<Record<string, BlockChange["others"][number]>> = {
   is_entry: "details",
   metadata: "details",
 };
+
+const DATES: readonly string[] = ["ctime", "additional_dates"];
 
 /** Where a block is, and the conversation, note or the like that it belongs to. */
 const SELECT_PLACE = `
@@ -156,13 +162,20 @@ async function findChanges(
     const told = changes ? { ...record, diff_type: "modified" } : record;
     if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
     const flags = { is_boundary: record.is_boundary === "1", is_entry: record.is_entry === "1" };
-    if (changes && !withUnnoticed && !isNoticeable({ changes, ...flags })) continue;
-    const change = describeChange(told, isWhole ? WHOLE : BRIEF, changes);
+    const block = changes && !withUnnoticed ? { changes, ...flags } : undefined;
+    if (block && !isNoticeable(block)) continue;
+    const change = describeChange(told, isWhole ? WHOLE : BRIEF, block ? selectTold(block) : changes);
     const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
     const container = lasting?.nameNow(record.container) ?? record.container;
     if (change) found.push({ ...change, cursor, container, goneEntry });
   }
   return found;
+}
+
+/** A date alone isn't told, but it may be what an appointment has been changed in. */
+function selectTold(block: ChangedBlock): readonly PropertyChange[] {
+  const noticeable = new Set(listNoticeable(block));
+  return block.changes.filter((change) => noticeable.has(change) || DATES.includes(change.property));
 }
 
 /** Nothing of a block that came or went. */
