@@ -77,9 +77,8 @@ export class Assistant implements AgentActionHandlers {
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
       {
-        threadId,
         context: {
-          ...{ vaultId, threadId, agentId },
+          ...{ vaultId, threadId, agentId, runExecutionId: invocation.runExecutionId },
           scopeParams: { ...scope, scopeParams: scope, allowedVaults: [vaultId], modelConfig },
         },
         contextMetadata: await describeUser(this.#parts),

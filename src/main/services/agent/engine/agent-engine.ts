@@ -50,9 +50,7 @@ export interface WorkflowRequest {
 export interface JobOrigin {
   /** Who is asked when only a person can help. */
   readonly contextMetadata?: SerializedContext | undefined;
-  /** Of a workflow: the conversation that wants to know what it finds out. */
-  readonly threadId?: string | undefined;
-  /** Of a workflow: its vault, scope, conversation and agent. */
+  /** Of a workflow: its vault, scope and agent, and the conversation and answer that want to know what it finds out. */
   readonly context?: Readonly<Record<string, unknown>>;
 }
 

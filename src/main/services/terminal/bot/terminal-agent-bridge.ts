@@ -61,14 +61,17 @@ export class TerminalAgentBridge {
       this.#logger.warn("The typing sign could not be sent", { sessionKey, error: messageOf(error) }),
     );
     try {
+      const send = (markdown: string) =>
+        dispatch({ kind: "sendText", chatId, text: markdown, format: "markdown" });
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
       const answer = await this.#ask(threadId, text, session.selectedModel, {
         source: "kestrune-terminal",
         chatId,
         sessionKey,
         onQueueWait: sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE })),
+        onLateAnswer: send,
       });
-      await dispatch({ kind: "sendText", chatId, text: answer.trim() || NO_WORDS, format: "markdown" });
+      await send(answer.trim() || NO_WORDS);
     } catch (error) {
       this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
       await this.#apologise(error, sessionKey, chatId, dispatch);

@@ -6,6 +6,8 @@ export interface AgentChatOptions {
   readonly sessionKey: string;
   /** Called when the run waits long for its turn. */
   readonly onQueueWait?: (run: { readonly executionId: string; readonly threadId: string }) => Promise<void>;
+  /** Called with what the answer has promised for later. */
+  readonly onLateAnswer?: (text: string) => Promise<void>;
 }
 
 /** Puts a prompt to the agent and waits for its answer. */

@@ -99,6 +99,27 @@ it("names what an answer cites, since a chat shows no sources", async () => {
   expect(await ask("Basil [S4].")).toBe("Basil [S4].");
 });
 
+it("passes on what an answer has promised for later, and nothing that was asked elsewhere", async () => {
+  const { adapter, tell } = start();
+  const onLateAnswer = vi.fn(async () => {});
+  const answer = adapter.chat("thread-1", "How many herbs?", undefined, { ...OPTIONS, onLateAnswer });
+  await vi.advanceTimersByTimeAsync(0);
+  tell(AgentEventType.STREAM_COMPLETE, { finalText: "I am counting." });
+  await answer;
+  const tellLate = (text: string, runExecutionId: string) =>
+    tell(AgentEventType.THREAD_UPDATED, {
+      threadId: "thread-1",
+      lateAnswer: { executionId: "workflow-1", text, runExecutionId },
+    });
+  tellLate("Asked in the window", "run-2");
+  tellLate("Two [S4].", "run-1");
+  await vi.advanceTimersByTimeAsync(0);
+  adapter.setHitlBridge(null);
+  tellLate("Too late", "run-1");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onLateAnswer).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^Two \[1\]\.\n\n\[1\] herbs/));
+});
+
 it("waits for another attempt where there is one, and else fails as the run did", async () => {
   const { adapter, tell } = start();
   const answer = adapter.collectStream("run-1", "thread-1");

@@ -1,4 +1,6 @@
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
+import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
 import { nameSources } from "../../../../../shared/agent/name-sources.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
@@ -27,6 +29,8 @@ export interface TerminalEngineParts {
 const SOURCE = "kestrune-terminal";
 const STREAM_SAFETY_TIMEOUT_MS = 10 * 60_000;
 const QUEUE_NOTICE_DELAY_MS = 5_000;
+/** What an answer has promised comes soon after it. */
+const RUNS_FOLLOWED = 20;
 const MARKDOWN_SIGNS = /[!-/:-@[-`{-~]/g;
 
 /** Has the assistant answer chats: each goes on in one conversation, which is found again after a restart. */
@@ -36,14 +40,17 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   /** By vault and session: each vault's agent has a conversation of its own with the chat. */
   readonly #pendingThreads = new Map<string, Promise<string>>();
   #hitlBridge: TurnTracker | null = null;
+  /** Each ends the wait for what one of the last runs has promised. */
+  readonly #endsOfWaits: (() => void)[] = [];
 
   constructor(parts: TerminalEngineParts) {
     this.#parts = parts;
   }
 
-  /** Null detaches it. */
+  /** Null detaches it: the bot ends, and nobody can be told anything any more. */
   setHitlBridge(bridge: TurnTracker | null): void {
     this.#hitlBridge = bridge;
+    if (!bridge) for (const endWait of this.#endsOfWaits.splice(0)) endWait();
   }
 
   async chat(
@@ -59,13 +66,14 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
     const agent = await agents.getOrCreateConnectionAgent();
-    const { chatId, sessionKey } = options;
+    const { chatId, sessionKey, onLateAnswer } = options;
     const { executionId } = await agents.streamChat({
       ...{ threadId, prompt, ...agent },
       ...(modelId && { modelId }),
       context: { threadId, resourceId: SOURCE, metadata: { chatId, sessionKey, source: SOURCE } },
     });
     if (agent) this.#hitlBridge?.trackTurn(executionId, chatId, sessionKey);
+    if (onLateAnswer) this.#awaitLateAnswers(executionId, onLateAnswer);
     const { logger } = this.#parts;
     logger.info("Chat submitted to agent queue", { executionId, threadId, agentId: agent?.agentId });
     const { text } = await this.collectStream(executionId, threadId, options);
@@ -90,6 +98,25 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     } finally {
       this.#hitlBridge?.clearTurn(executionId);
     }
+  }
+
+  #awaitLateAnswers(runExecutionId: string, send: (text: string) => Promise<void>): void {
+    const { eventBus, logger } = this.#parts;
+    const endWait = eventBus.subscribe(AgentEventType.THREAD_UPDATED, async ({ data }) => {
+      const { threadId, lateAnswer } = data as {
+        readonly threadId: string;
+        readonly lateAnswer?: LateAnswer;
+      };
+      if (lateAnswer?.runExecutionId !== runExecutionId) return;
+      const { executionId, text } = lateAnswer;
+      try {
+        await send(await this.#nameSources(text, threadId, executionId));
+      } catch (error) {
+        logger.warn("A late answer could not be sent", { executionId, error: messageOf(error) });
+      }
+    });
+    this.#endsOfWaits.push(endWait);
+    if (this.#endsOfWaits.length > RUNS_FOLLOWED) this.#endsOfWaits.shift()?.();
   }
 
   async #nameSources(text: string, threadId: string, executionId: string): Promise<string> {

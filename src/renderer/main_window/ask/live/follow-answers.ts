@@ -1,5 +1,6 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
+import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import { type StreamPayload, StreamRendererChannel } from "../../../../../shared/channels/stream.ts";
@@ -18,6 +19,11 @@ interface JobNews {
   readonly threadId?: string;
   readonly type?: string;
   readonly job?: { readonly id: string };
+}
+
+interface ThreadNews {
+  readonly threadId: string;
+  readonly lateAnswer?: LateAnswer;
 }
 
 const ANSWER_CHANNELS = [
@@ -65,6 +71,9 @@ export function followAnswers(): void {
   });
   bridge.on<PushedEvent<JobNews>>(AgentEventType.EXECUTION_CANCELLED, ({ data }) => {
     liveAnswers.end(data.executionId ?? data.job?.id ?? "", "stopped");
+  });
+  bridge.on<PushedEvent<ThreadNews>>(AgentEventType.THREAD_UPDATED, ({ data }) => {
+    if (data.lateAnswer) noteAnswer(data);
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   for (const channel of TURN_CHANGES) {

@@ -1,9 +1,11 @@
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { createSequentialPipeline } from "../../workflows/create-sequential-pipeline.ts";
 import { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import { openEngineStores } from "../open-engine-stores.ts";
 import { WorkflowRunner } from "./workflow-runner.ts";
 
 const JOB: AgentJob = {
@@ -13,7 +15,7 @@ const JOB: AgentJob = {
   metadata: { context: { vaultId: "vault-1" } },
 };
 
-function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}) {
+function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}, stores = {} as EngineStores) {
   const workflows = new WorkflowRegistry();
   const step = {
     ...{ id: "greet", description: "Greets", outputSchema: z.object({ greeting: z.string() }) },
@@ -26,10 +28,7 @@ function prepareWorkflow(work: (signal: AbortSignal) => void = () => {}) {
   };
   workflows.register("greet", createSequentialPipeline("greet", [step]));
   const publish = vi.fn();
-  return {
-    publish,
-    runner: new WorkflowRunner({ workflows, publisher: { publish }, stores: {} as EngineStores }),
-  };
+  return { publish, runner: new WorkflowRunner({ workflows, publisher: { publish }, stores }) };
 }
 
 it("runs a workflow and tells its steps and its result", async () => {
@@ -65,4 +64,27 @@ it("tells of no result when the workflow fails or is cancelled", async () => {
     await expect(runner.executeWorkflowJob(JOB, cancellation.signal)).rejects.toThrow();
     expect(publish.mock.calls.map(([type]) => type)).not.toContain("agent:stream-complete");
   }
+});
+
+it("says in the conversation that asked why there is no result, once nothing is tried again", async () => {
+  const stores = openEngineStores((await applicationDatabase("memory")).connection);
+  const { id: threadId } = await stores.threadManager.create({ agentId: "a", vaultId: "vault-1" });
+  const { publish, runner } = prepareWorkflow(() => {
+    throw new Error("Nobody is there");
+  }, stores);
+  const context = { vaultId: "vault-1", threadId, runExecutionId: "chat-1" };
+  for (const [retryCount, messages] of [
+    [0, []],
+    [3, [{ id: expect.any(String), content: expect.stringMatching(/couldn’t find out.*Nobody is there$/) }]],
+  ] as const) {
+    const job = { ...JOB, retryCount, metadata: { context } };
+    await expect(runner.executeWorkflowJob(job, new AbortController().signal)).rejects.toThrow(
+      "Nobody is there",
+    );
+    expect(await stores.messageStore.getMessages(threadId)).toMatchObject(messages);
+  }
+  expect(publish).toHaveBeenLastCalledWith("agent:thread-updated", {
+    threadId,
+    lateAnswer: { executionId: "run-1", runExecutionId: "chat-1", text: expect.stringContaining("Nobody") },
+  });
 });

@@ -1,10 +1,19 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { maskSecrets } from "../../../../libs/mask-secrets.ts";
+import { messageOf } from "../../../../libs/message-of.ts";
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { readUserMessage, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { PipelineEvent } from "../../workflows/create-sequential-pipeline.ts";
 import type { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
-import { keepWorkflowAnswer, type WorkflowAnswerParts } from "../turns/keep-workflow-answer.ts";
+import { attemptStage } from "../turns/attempt-stage.ts";
+import {
+  explainWorkflowFailure,
+  keepWorkflowAnswer,
+  type WorkflowAnswerParts,
+  type WorkflowAsker,
+} from "../turns/keep-workflow-answer.ts";
 
 export interface WorkflowRunnerParts extends WorkflowAnswerParts {
   readonly workflows: Pick<WorkflowRegistry, "get">;
@@ -27,10 +36,22 @@ export class WorkflowRunner {
   }
 
   async executeWorkflowJob(job: AgentJob, signal: AbortSignal): Promise<void> {
-    const { publisher, workflows } = this.#parts;
+    const asker = findAsker(job);
+    try {
+      const output = await this.#run(job, signal);
+      if (asker) await keepWorkflowAnswer(this.#parts, asker, output);
+      this.#tellEnd(job, output);
+    } catch (error) {
+      const isLastAttempt = !shouldRetryJob(error, job.retryCount + 1, job.maxRetries);
+      if (asker && isLastAttempt && !signal.aborted) await this.#explain(asker, error);
+      throw error;
+    }
+  }
+
+  async #run(job: AgentJob, signal: AbortSignal): Promise<unknown> {
     const executionId = job.id;
     const workflowId = String(job.input.workflowId);
-    const workflow = workflows.get(workflowId);
+    const workflow = this.#parts.workflows.get(workflowId);
     if (!workflow) throw new Error(`Workflow not found: ${workflowId}`);
     this.#logger.info("Execution bridge: starting workflow", { executionId, workflowId });
     let output: unknown = null;
@@ -40,13 +61,21 @@ export class WorkflowRunner {
       if (event.type === "pipeline:complete") output = event.finalOutput;
       else this.#tellStep(executionId, event);
     }
-    const threadId = job.metadata?.threadId;
-    if (typeof threadId === "string") {
-      await keepWorkflowAnswer(this.#parts, { executionId, threadId, output });
-    }
-    publisher.publish(AgentEventType.STREAM_COMPLETE, {
+    return output;
+  }
+
+  async #explain(asker: WorkflowAsker, error: unknown): Promise<void> {
+    const reason = maskSecrets(readUserMessage(error) ?? messageOf(error));
+    await attemptStage(asker.executionId, "Failed to tell why a workflow has failed", () =>
+      explainWorkflowFailure(this.#parts, asker, reason),
+    );
+  }
+
+  #tellEnd({ id: executionId, input }: AgentJob, output: unknown): void {
+    this.#parts.publisher.publish(AgentEventType.STREAM_COMPLETE, {
       ...{ executionId, content: JSON.stringify(output ?? null), finishReason: "workflow_complete" },
     });
+    const { workflowId } = input;
     this.#logger.info("Execution bridge: workflow completed", { executionId, workflowId });
   }
 
@@ -61,8 +90,17 @@ export class WorkflowRunner {
   }
 }
 
-function buildToolContext({ id: runId, metadata }: AgentJob, abortSignal: AbortSignal) {
-  const context = isRecord(metadata?.context) ? metadata.context : {};
-  const { vaultId = "", threadId = "", agentId = "", scopeParams = {} } = context;
-  return { vaultId, threadId, agentId, scopeParams, runId, abortSignal, ...SURROUNDINGS };
+function buildToolContext(job: AgentJob, abortSignal: AbortSignal) {
+  const { vaultId = "", threadId = "", agentId = "", scopeParams = {} } = contextOf(job);
+  return { vaultId, threadId, agentId, scopeParams, runId: job.id, abortSignal, ...SURROUNDINGS };
+}
+
+function findAsker(job: AgentJob): WorkflowAsker | undefined {
+  const { threadId, runExecutionId } = contextOf(job);
+  if (typeof threadId !== "string" || threadId === "") return undefined;
+  return { executionId: job.id, threadId, ...(typeof runExecutionId === "string" && { runExecutionId }) };
+}
+
+function contextOf({ metadata }: AgentJob): Readonly<PlainRecord> {
+  return isRecord(metadata?.context) ? metadata.context : {};
 }

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { CITATIONS } from "../../../../../../shared/agent/citations.ts";
+import type { LateAnswer } from "../../../../../../shared/agent/late-answer.ts";
 import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import { WorkflowCitationSchema } from "../../workflows/knowledge-query/format-results-step.ts";
@@ -14,10 +15,12 @@ export interface WorkflowAnswerParts {
   readonly publisher: Pick<EnginePublisher, "publish">;
 }
 
-interface WorkflowEnd {
+/** Who wants to know what a workflow finds out. */
+export interface WorkflowAsker {
   readonly executionId: string;
   readonly threadId: string;
-  readonly output: unknown;
+  /** Of the answer during which it was called. */
+  readonly runExecutionId?: string | undefined;
 }
 
 /** What a workflow has to say, if it answers in words. */
@@ -32,12 +35,30 @@ const NUMBERED = /S\d+/g;
 
 /** Makes what a workflow has found out a message of the conversation that wanted to know it. */
 export async function keepWorkflowAnswer(
-  { stores, publisher }: WorkflowAnswerParts,
-  { executionId, threadId, output }: WorkflowEnd,
+  parts: WorkflowAnswerParts,
+  asker: WorkflowAsker,
+  output: unknown,
 ): Promise<void> {
   const { data: answer } = WorkflowAnswerSchema.safeParse(output);
-  if (!answer || (await isConversationGone(stores, threadId))) return;
-  const { text, citationMap } = citeByBlocks(answer);
+  if (answer) await say(parts, asker, citeByBlocks(answer));
+}
+
+/** Whoever was told that a result will come doesn't wait for it in vain. */
+export async function explainWorkflowFailure(
+  parts: WorkflowAnswerParts,
+  asker: WorkflowAsker,
+  reason: string,
+): Promise<void> {
+  const text = `I couldn’t find out what I wanted to look up for you. ${reason}`;
+  await say(parts, asker, { text, citationMap: {} });
+}
+
+async function say(
+  { stores, publisher }: WorkflowAnswerParts,
+  { executionId, threadId, runExecutionId }: WorkflowAsker,
+  { text, citationMap }: ReturnType<typeof citeByBlocks>,
+): Promise<void> {
+  if (await isConversationGone(stores, threadId)) return;
   const steps = [{ modelResponse: { promptProjection: { citationMap } } }];
   const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
   await stores.messageStore.append(threadId, [
@@ -46,7 +67,8 @@ export async function keepWorkflowAnswer(
       ...{ createdAt: new Date().toISOString(), executionId, ...notes },
     },
   ]);
-  publisher.publish(AgentEventType.THREAD_UPDATED, { threadId });
+  const lateAnswer: LateAnswer = { executionId, text, ...(runExecutionId && { runExecutionId }) };
+  publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, lateAnswer });
 }
 
 /** A workflow counts its sources from 1, as the answers before it have done: here each is called by its block. */
