@@ -27,7 +27,7 @@ const FILTERS = [
   },
   {
     current:
-      "<rule>For a kind of source, such as bookmarks, name all of its datastores. Times are ISO-8601 times.</rule>",
+      "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times.</rule>",
     former: "<rule>Times are Unix times in milliseconds.</rule>",
   },
 ];
