@@ -44,7 +44,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await say("When does my ferry leave?");
   await ada.read("Ada takes the early ferry");
   await ada.click("button", "Search for words “ferry”");
-  await ada.find("button", /^The ferry leaves/);
+  await ada.find("button", /^Timetable.*The ferry leaves/);
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Allow");
   await ada.read("It leaves at eight");
@@ -73,5 +73,5 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.read("Stopped");
   // What a search found long ago can still be seen.
   await ada.click("button", "Search for words “ferry”");
-  await ada.find("button", /^The ferry leaves/);
+  await ada.find("button", /^Timetable.*The ferry leaves/);
 });
