@@ -83,7 +83,10 @@ export function admitInvocation(candidate: Candidate): Admission | Refusal {
 
   const data = enforceActionDataScope(action, input, ctx);
   if (!data.allowed) {
-    const message = `Action '${action.id}' reaches beyond the datastores of actor '${ctx.actorId}'`;
+    const message =
+      data.reason === "missing-data-scope-policy"
+        ? `Action '${action.id}' can't be used in a conversation that is limited to chosen sources.`
+        : `Action '${action.id}' reaches beyond the datastores of actor '${ctx.actorId}'`;
     return {
       error: deny(candidate, message),
       gate: "vault-scope",

@@ -3,8 +3,8 @@ import type { ActionSurface } from "../../../../../shared/actions/action-capabil
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import type { ActionMetadata } from "../action-metadata.ts";
 import { evaluateTierGate } from "../gates/evaluate-tier-gate.ts";
+import { isOfferedToAgent } from "../is-offered-to-agent.ts";
 import type { PreparedActionDefinition } from "../prepare-action-definition.ts";
-import { projectAgentActionFilter } from "../project-agent-tool-allowlist.ts";
 import type { RegisteredActions } from "../registered-actions.ts";
 
 interface ActionSchemas {
@@ -23,7 +23,7 @@ export interface ActionCatalog {
 export interface ActionCatalogRequest {
   readonly registry: Pick<RegisteredActions, "discover" | "getDefinition">;
   readonly effectiveSurface: ActionSurface;
-  readonly ctx: Pick<ExecutionContext, "type" | "actorId" | "tier" | "trustLevel">;
+  readonly ctx: Pick<ExecutionContext, "type" | "actorId" | "tier" | "trustLevel" | "capabilities">;
   readonly input: { readonly domain?: string; readonly includeSchemas?: boolean };
   onSchemaFailure(actionId: string, error: unknown): void;
 }
@@ -33,12 +33,14 @@ const converted = new WeakMap<PreparedActionDefinition, ActionSchemas>();
 /** What this caller could have done for it on this surface. */
 export function buildActionCatalog(request: ActionCatalogRequest): ActionCatalog {
   const { registry, effectiveSurface, ctx, input } = request;
-  const isOpenToProject = (ctx.type === "agent" && projectAgentActionFilter(ctx.actorId)) || (() => true);
+  const isLimited = ctx.capabilities.data.datastoreScope !== undefined;
+  const isOffered =
+    ctx.type === "agent" ? isOfferedToAgent(registry, { agentId: ctx.actorId, isLimited }) : () => true;
   const actions = registry
     .discover({ domain: input.domain, surfaces: [effectiveSurface] })
     .filter(({ agentExposable }) => agentExposable)
     .filter((action) => evaluateTierGate({ action, actor: ctx }).action === "allow")
-    .filter(({ id }) => isOpenToProject(id))
+    .filter(({ id }) => isOffered(id))
     .map((action) => (input.includeSchemas ? withSchemas(action, request) : action));
   return { actions, effectiveSurface, count: actions.length };
 }

@@ -14,25 +14,27 @@ export type DataScopeVerdict =
   | { readonly allowed: true; readonly input: unknown }
   | { readonly allowed: false; readonly reason: DataScopeDenial };
 
+type ScopedDefinition = Pick<PreparedActionDefinition, "dataScope" | "vaultScoped" | "sideEffectClass">;
 type PredicatePolicy = Omit<Extract<ActionDataScopePolicy, { kind: "datastore-predicate" }>, "kind">;
 
 /** Keeps an actor to its datastores: what it asks for is narrowed to them, or refused. */
 export function enforceActionDataScope(
-  definition: Pick<PreparedActionDefinition, "dataScope" | "vaultScoped" | "sideEffectClass">,
+  definition: ScopedDefinition,
   input: unknown,
   context: Pick<ExecutionContext, "capabilities">,
 ): DataScopeVerdict {
   const { datastoreScope } = context.capabilities.data;
   if (!datastoreScope) return { allowed: true, input };
   if (normalizeIds(datastoreScope.datastoreIds).length === 0) return deny("datastore-scope-empty");
-  const { dataScope, vaultScoped, sideEffectClass } = definition;
-  if (!dataScope) {
-    // It would read around the scope without ever hearing of it.
-    const isUnboundRead = vaultScoped && sideEffectClass === "read";
-    return isUnboundRead ? deny("missing-data-scope-policy") : { allowed: true, input };
-  }
-  if (dataScope.kind === "custom") return { allowed: true, input };
+  if (refusesLimitedActors(definition)) return deny("missing-data-scope-policy");
+  const { dataScope } = definition;
+  if (!dataScope || dataScope.kind === "custom") return { allowed: true, input };
   return narrowToDatastores(input, dataScope, datastoreScope);
+}
+
+/** Whether whoever may read some datastores only can't use it at all: it would read around them without ever hearing of it. */
+export function refusesLimitedActors({ dataScope, vaultScoped, sideEffectClass }: ScopedDefinition): boolean {
+  return !dataScope && Boolean(vaultScoped) && sideEffectClass === "read";
 }
 
 /**

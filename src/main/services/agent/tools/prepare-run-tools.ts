@@ -1,4 +1,5 @@
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
+import { isOfferedToAgent } from "../../action-registry/is-offered-to-agent.ts";
 import {
   PROJECT_AGENT_TOOL_ALLOWLIST_SET,
   projectAgentActionFilter,
@@ -36,14 +37,15 @@ export async function prepareRunTools(registry: ToolSource, request: RunToolsReq
   const { agent, context, runExecutionId, provider, modelId } = request;
   const { toolIds, searchableToolIds } = agent.config;
   const agentId = context.actorId;
-  const actionIdFilter = projectAgentActionFilter(agentId);
+  const isLimited = context.capabilities.data.datastoreScope !== undefined;
+  const actionIdFilter = isOfferedToAgent(registry, { agentId, isLimited });
   const strategyConfig = normalizeToolSearchConfig(request.toolSearch);
   await describeActionsInTurns(registry);
   const toolCatalog = buildToolCatalogIndex(registry, {
     ...{ actionIdFilter, toolIds, searchableToolIds },
     availabilityContext: {
       ...{ agentId, provider, privacyMode: strategyConfig.privacyMode, toolIds, searchableToolIds },
-      actionIdAllowlist: actionIdFilter && [...PROJECT_AGENT_TOOL_ALLOWLIST_SET],
+      actionIdAllowlist: projectAgentActionFilter(agentId) && [...PROJECT_AGENT_TOOL_ALLOWLIST_SET],
     },
   });
   const actionTools = createActionRegistryTools(registry, context, { runExecutionId, actionIdFilter });

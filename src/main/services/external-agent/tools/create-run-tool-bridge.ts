@@ -30,7 +30,7 @@ export function createRunToolBridge({
   const sourceNumbers = new SourceNumbers(lastSourceNumber);
   return {
     token,
-    listTools: () => facade.listTools(executionContext.actorId),
+    listTools: () => facade.listTools(executionContext),
     async callTool(name, args) {
       if (!sessions.validate(token, refs)) {
         return toErrorResult(`Tool '${name}' can't be called any more: this run has ended.`);

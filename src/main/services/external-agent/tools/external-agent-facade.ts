@@ -1,6 +1,7 @@
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { isOfferedToAgent } from "../../action-registry/is-offered-to-agent.ts";
 import { toActionId } from "../../agent/tools/provider-tool-name.ts";
 import { scopeToOpenSources } from "../../agent/tools/scope-to-open-sources.ts";
 import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";
@@ -40,11 +41,19 @@ export class ExternalAgentFacade {
     this.#adapter = new McpToolAdapter(parts);
   }
 
-  async listTools(agentId: string): Promise<ExternalTool[]> {
+  async listTools({
+    actorId: agentId,
+    capabilities,
+  }: Pick<ExecutionContext, "actorId" | "capabilities">): Promise<ExternalTool[]> {
     const { registry } = this.#parts;
     const isAllowed = await agentToolPredicate(registry, agentId, this.#parts);
+    const isLimited = capabilities.data.datastoreScope !== undefined;
+    const isOffered = isOfferedToAgent(registry, { agentId, isLimited });
     const offered = await this.#adapter.getMcpTools();
-    const tools = offered.filter(({ name }) => isAllowed(toActionId(name)));
+    const tools = offered.filter(({ name }) => {
+      const actionId = toActionId(name);
+      return isAllowed(actionId) && isOffered(actionId);
+    });
     if (offered.length > 0 && tools.length === 0) {
       const attributes = { agentId, mcpSurfaceCount: offered.length };
       logger.warn(
@@ -83,7 +92,7 @@ export class ExternalAgentFacade {
       case "initialized":
         return {};
       case "tools/list":
-        return { tools: await this.listTools(executionContext.actorId) };
+        return { tools: await this.listTools(executionContext) };
       case "tools/call": {
         const { name, arguments: args } = isRecord(params) ? params : {};
         const call = [typeof name === "string" ? name : "", isRecord(args) ? args : {}] as const;

@@ -64,7 +64,10 @@ describe("A program that answers in the place of an agent", () => {
     ],
     ["nothing where the agent is gone", "system-default", { findAgent: async () => undefined }, []],
   ])("gets %s", async (_, agentId, parts, names) => {
-    const tools = await offer(registry, parts).listTools(agentId);
+    const tools = await offer(registry, parts).listTools({
+      actorId: agentId,
+      capabilities: AGENT.capabilities,
+    });
     expect(tools.map(({ name }) => name)).toEqual(names);
   });
 

@@ -37,7 +37,9 @@ it("gets blocks by their ids, and hides others like missing ones", async () => {
     hits: [{ id: secret }],
     limitations: [],
   });
-  expect(await get("get.byIds", { ids }, agentOf(notes))).toContain("reaches beyond the datastores");
+  expect(await get("get.byIds", { ids }, agentOf(notes))).toBe(
+    "Action 'vault.get.byIds' can't be used in a conversation that is limited to chosen sources.",
+  );
 });
 
 it("gets a block by its address", async () => {

@@ -1,4 +1,5 @@
 import type { DatastoreScope } from "../../../../database/context/datastore-scope.ts";
+import { isOfferedToAgent } from "../../../action-registry/is-offered-to-agent.ts";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import { resolveProjectIdentityContribution } from "../../memory/context/project/project-identity.ts";
 import { resolveProjectScopeManifestContribution } from "../../memory/context/project/project-scope-manifest.ts";
@@ -23,7 +24,7 @@ interface RunPromptRequest extends ProjectPromptRequest, QuestionConditions {
 /** Who the assistant is, and what holds in the project that it works for. */
 export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
-  { threads, stores }: Pick<ChatRunnerParts, "threads" | "stores">,
+  { threads, stores, actionRegistry }: Pick<ChatRunnerParts, "threads" | "stores" | "actionRegistry">,
 ): Promise<RunPrompt> {
   const { scopeParams, vaultId, hasAttachments, executionId } = request;
   // Facts can come from anywhere in the vault.
@@ -36,7 +37,9 @@ export async function composeRunPrompt(
   ]);
   const framing = [identity, manifest].filter((contribution) => contribution !== null);
   const conditions = noteConditions({ hasAttachments, scopeParams });
-  const standing = [...ANSWERING_RULES, toContribution(agent), ...framing, ...conditions];
+  const offer = { agentId: agent.config.id, isLimited: datastoreScope !== undefined };
+  const isOffered = actionRegistry ? isOfferedToAgent(actionRegistry, offer) : () => true;
+  const standing = [...ANSWERING_RULES, toContribution(agent, isOffered), ...framing, ...conditions];
   const promptContributions = [...standing, ...facts, ...project.contributions];
   return {
     baseSystemPrompt: compose(promptContributions),
@@ -44,9 +47,16 @@ export async function composeRunPrompt(
   };
 }
 
-function toContribution({ config }: ResolvedAgent): PromptContribution {
+/** The default instructions have a line for each tool that they recommend. Some can't be used in every conversation. */
+const TOOL_LINE = /^[^\S\n]*<tool name="([\w.]+)">.*<\/tool>\n/gm;
+
+function toContribution(
+  { config }: ResolvedAgent,
+  isOffered: (actionId: string) => boolean,
+): PromptContribution {
+  const content = config.instructions.replace(TOOL_LINE, (line, id: string) => (isOffered(id) ? line : ""));
   return {
-    ...{ id: `agent.${config.id}.instructions`, source: "agent-instructions", content: config.instructions },
+    ...{ id: `agent.${config.id}.instructions`, source: "agent-instructions", content },
     ...{ tier: "system", priority: 0, mutableBy: "system" },
   };
 }

@@ -96,3 +96,14 @@ it("no request names a source of the project that its conversation leaves out", 
   expect(services.requests[0]?.sent).toContain("Notes of herons");
   expect(services.requests[0]?.sent).not.toContain("Diary of herons");
 });
+
+it("a model hears of no tool that could only refuse it", async () => {
+  const { ask, notes, services, threadId, threadManager } = await startChats();
+  const findLookups = () => services.requests.at(-1)!.sent.match(/vault.(?:refineSearch|get.byIds|cite)\b/g);
+  await ask("Where is it?", CLAUDE);
+  expect(findLookups()).not.toBeNull();
+  await lockThreadScope(threadManager, threadId, { datastoreIds: [notes] });
+  await ask("And here?", CLAUDE);
+  expect(findLookups()).toBeNull();
+  expect(services.requests.at(-1)!.sent).toContain("vault_search_lexical");
+});
