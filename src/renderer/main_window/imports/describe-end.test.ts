@@ -19,6 +19,14 @@ it.each([
 ] as const)("says what %j brought", (fields, text) => expect(describeOutcome(run(fields))).toBe(text));
 
 it.each([
+  [0, "Added 30 notes"],
+  [90, "Added 90 texts, removed 90 texts"],
+])("counts the same thing on both sides when %i texts went", (removed, text) => {
+  const outcome = { added: 90, changed: 0, removed };
+  expect(describeOutcome(run({ operation: "update", outcome }), "30 notes")).toBe(text);
+});
+
+it.each([
   ["pdf", "Added 1 text. Left out: 2 files"],
   ["filesystem", "Added 1 text. Left out: the text of 2 files"],
   ["ics-calendar", "Added 1 text. Not read in full: 2 files"],

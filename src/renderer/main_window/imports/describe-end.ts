@@ -28,7 +28,9 @@ function describeChanges(
   { added, changed, removed = 0, files = 0 }: ImportOutcome,
   entries?: string,
 ): string {
-  const arrivals = [added > 0 && (entries ?? countOf(added, "text")), files > 0 && countOf(files, "file")];
+  // Beside texts that went, a number of entries would say that fewer came in their place.
+  const arrived = (changed + removed === 0 && entries) || countOf(added, "text");
+  const arrivals = [added > 0 && arrived, files > 0 && countOf(files, "file")];
   const changes = [
     ["added", arrivals.filter(Boolean).join(" and ")],
     ["changed", changed > 0 && countOf(changed, "text")],
