@@ -55,6 +55,9 @@ export const MISREAD_TEXT_CONDITION = ["content", "property_text"]
   )
   .join(" OR ");
 
+/** Stands in the metadata of a table. */
+export const TABLE = '"blockType":"table"';
+
 /** Stands in the metadata of a row or a cell. The text of their table holds theirs. */
 export const TABLE_PART = '"blockType":"table-';
 export const TABLE_PART_CONDITION = `instr(metadata, '${TABLE_PART}')`;

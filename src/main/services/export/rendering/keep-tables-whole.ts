@@ -1,9 +1,7 @@
-import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
+import { TABLE, TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
 type PlacedRow = Pick<DocumentRow, "depth" | "metadata">;
-
-const TABLE = '"blockType":"table"';
 
 /** The text of a table holds its rows and cells, which are blocks of their own as well. */
 export function* keepTablesWhole<Row extends PlacedRow>(rows: Iterable<Row>): Generator<Row> {

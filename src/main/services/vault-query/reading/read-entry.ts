@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
+import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
 import { findHiddenBlocks } from "../visible-blocks.ts";
@@ -20,6 +21,8 @@ export function readEntry(
 ): string {
   const transcript = new Transcript();
   const beginning = transcript.write(title);
+  // That holds all of its rows.
+  if (title.metadata?.includes(TABLE)) return beginning;
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
   const { ids, isWhole } = selectTextsToRead(db, walk, { limit: MOST_BLOCKS, offset: 0, mostChars });
   const hidden = findHiddenBlocks(db.raw, reader, ids);
