@@ -59,11 +59,13 @@ export type UpdateDocumentBlockRequest = z.infer<typeof UpdateDocumentBlockReque
 
 /** A paragraph as the document editor saves it. Of one that stays as it is, the id is enough. */
 export const DocumentRowSchema = z.object({
-  /** That of the block which it was. New paragraphs get one when they are saved, unless they bring their own. */
-  sourceUid: z.string().min(1).optional(),
-  /** The bare text. */
-  content: z.string().optional(),
-  markdown: z.string().optional(),
+  sourceUid: z
+    .string()
+    .min(1)
+    .optional()
+    .describe("That of the paragraph which it was. Alone, it leaves that as it is. New paragraphs need none"),
+  content: z.string().optional().describe("The bare text"),
+  markdown: z.string().optional().describe("The text with its formatting"),
   /** Its `entity` tells what kind of paragraph it is. */
   metadata: BlockMetadataSchema.nullable().optional(),
 });

@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
+import type { DocumentBlock } from "../../../../shared/projects/project-documents.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
 import { startProjects, VAULT } from "./testing/start-projects.ts";
@@ -34,4 +35,38 @@ it("An agent writes in a project only what a person allows, and reads nothing th
   const request = { projectId, sourceUid };
   expect(await ask(ProjectIpcChannel.DELETE_DOCUMENT_BLOCK, request)).toEqual({ success: true });
   expect(events).toMatchObject([["datagrid:cache:invalidate", { entities: ["project-blocks"] }]]);
+});
+
+it("A project's assistant works in its own project's documents, whatever it says, and asks before each change", async () => {
+  const { actions, addProject, service } = await startProjects();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
+  actions.setHITLAdapter({ requestApproval });
+  const [garden, kitchen] = [await addProject("Garden"), await addProject("Kitchen")];
+  const { datastoreId } = (await service.getProjectById(VAULT, garden)).project!;
+  const gardener = agentContext("trusted", VAULT);
+  gardener.updatePath("actorId", `project:${VAULT}:${garden}`);
+  gardener.updatePath("capabilities", "data", "datastoreScope", {
+    ...{ source: "project", vaultId: VAULT, datastoreIds: [String(datastoreId)], lockSource: "project-live" },
+  });
+  const invoke = async (verb: string, input: object = {}) => {
+    const request = { vaultId: VAULT, ...input };
+    const result = await actions.invoke(`project.${verb}`, request, gardener, { surface: "in-app" });
+    return result.success ? result.data : result.error;
+  };
+  const added = { success: true, block: { sourceUid: expect.any(String) } };
+  expect(await invoke("createDocumentBlock", { content: "Buy seeds" })).toMatchObject(added);
+  expect(await invoke("createDocumentBlock", { content: "Dig", projectId: kitchen })).toMatchObject(added);
+  const read = async () => ((await invoke("listDocumentBlocks")) as { blocks: DocumentBlock[] }).blocks;
+  const [seeds, digging] = await read();
+  expect([seeds?.content, digging?.content]).toEqual(["Buy seeds", "Dig"]);
+  const { sourceUid } = seeds!;
+  expect(await invoke("updateDocumentBlock", { sourceUid, content: "Buy bulbs" })).toEqual({ success: true });
+  const rows = [{ sourceUid }, { markdown: "Wait for *spring*" }];
+  expect(await invoke("replaceDocumentContent", { rows })).toEqual({ success: true });
+  expect((await read()).map(({ markdown, content }) => markdown || content)).toEqual([
+    ...["Buy bulbs", "Wait for *spring*"],
+  ]);
+  expect(requestApproval).toHaveBeenCalledTimes(4);
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({ affects: "Garden" });
+  expect(await service.listDocumentBlocks(VAULT, kitchen)).toEqual({ blocks: [] });
 });

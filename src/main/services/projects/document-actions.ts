@@ -9,16 +9,40 @@ import {
   ReplaceDocumentContentRequestSchema,
   UpdateDocumentBlockRequestSchema,
 } from "../../../../shared/projects/project-documents.ts";
-import type { OfProject } from "../../../../shared/projects/project-requests.ts";
-import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { type OfProject, OfProjectSchema } from "../../../../shared/projects/project-requests.ts";
+import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { summarizeInput } from "../action-registry/summarize-input.ts";
 import type { DocumentHandlers } from "./document-handlers.ts";
-import { mayReach, OutcomeSchema, PROJECT_CHANGE, PROJECT_READ } from "./project-action-presets.ts";
+import {
+  findOwnProject,
+  mayReach,
+  OutcomeSchema,
+  PROJECT_CHANGE,
+  PROJECT_READ,
+} from "./project-action-presets.ts";
 import type { ProjectService } from "./project-service.ts";
 
 const NOT_FOUND = { success: false, error: "Project datastore not found" } as const;
 const BlockOutcomeSchema = OutcomeSchema.extend({ block: DocumentBlockSchema.optional() });
+
+/** A project's own agent needn't name it, and can't name another one. */
+const ofCaller = <Shape extends typeof OfProjectSchema.shape>(schema: z.ZodObject<Shape>) =>
+  schema.extend({
+    projectId: OfProjectSchema.shape.projectId.optional().describe("That of the caller, if it works for one"),
+  });
+
+const NO_PROJECT = 0;
+
+function inOwnProject<Input extends { readonly vaultId: string; readonly projectId?: number | undefined }>(
+  input: Input,
+  invocation: ActionInvocationContext,
+): Input & OfProject {
+  const isBound = parseProjectAgentId(invocation.ctx.actorId) !== undefined;
+  const projectId = isBound ? findOwnProject(input, invocation) : input.projectId;
+  return { ...input, projectId: projectId ?? NO_PROJECT };
+}
 
 /** What agents, AI programs outside and the window can do with the documents of projects. */
 export function createDocumentActions(
@@ -40,37 +64,49 @@ export function createDocumentActions(
     }),
     defineAction({
       ...PROJECT_READ,
+      dataScope: { kind: "custom" },
       id: "project.listDocumentBlocks",
       name: "Read Document",
       description: "Read a document of a project, paragraph by paragraph",
-      inputSchema: OfDocumentSchema,
+      inputSchema: ofCaller(OfDocumentSchema),
       outputSchema: z.object({ blocks: z.array(DocumentBlockSchema) }),
-      execute: async (input, invocation) =>
-        (await mayReach(service, input, invocation))
+      execute: async (request, invocation) => {
+        const input = inOwnProject(request, invocation);
+        return (await mayReach(service, input, invocation))
           ? handlers.handleListDocumentBlocks(input)
-          : { blocks: [] },
+          : { blocks: [] };
+      },
     }),
     defineAction({
       ...PROJECT_CHANGE,
       id: "project.createDocumentBlock",
       name: "Add Paragraph",
       description: "Add a paragraph at the end of a document of a project",
-      inputSchema: CreateDocumentBlockRequestSchema,
+      inputSchema: ofCaller(CreateDocumentBlockRequestSchema),
       outputSchema: BlockOutcomeSchema,
-      buildApprovalPayload: (input) => describe("Add Paragraph", input),
-      execute: async (input, invocation) =>
-        (await mayReach(service, input, invocation)) ? handlers.handleCreateDocumentBlock(input) : NOT_FOUND,
+      buildApprovalPayload: (input, invocation) => describe("Add Paragraph", inOwnProject(input, invocation)),
+      execute: async (request, invocation) => {
+        const input = inOwnProject(request, invocation);
+        return (await mayReach(service, input, invocation))
+          ? handlers.handleCreateDocumentBlock(input)
+          : NOT_FOUND;
+      },
     }),
     defineAction({
       ...PROJECT_CHANGE,
       id: "project.updateDocumentBlock",
       name: "Change Paragraph",
       description: "Replace the text of a paragraph in a project's default document",
-      inputSchema: UpdateDocumentBlockRequestSchema,
+      inputSchema: ofCaller(UpdateDocumentBlockRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input) => describe("Change Paragraph", input),
-      execute: async (input, invocation) =>
-        (await mayReach(service, input, invocation)) ? handlers.handleUpdateDocumentBlock(input) : NOT_FOUND,
+      buildApprovalPayload: (input, invocation) =>
+        describe("Change Paragraph", inOwnProject(input, invocation)),
+      execute: async (request, invocation) => {
+        const input = inOwnProject(request, invocation);
+        return (await mayReach(service, input, invocation))
+          ? handlers.handleUpdateDocumentBlock(input)
+          : NOT_FOUND;
+      },
     }),
     defineAction({
       ...PROJECT_CHANGE,
@@ -88,13 +124,16 @@ export function createDocumentActions(
       id: "project.replaceDocumentContent",
       name: "Rewrite Document",
       description: "Replace all that is written in a document of a project",
-      inputSchema: ReplaceDocumentContentRequestSchema,
+      inputSchema: ofCaller(ReplaceDocumentContentRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input) => describe("Rewrite Document", input),
-      execute: async (input, invocation) =>
-        (await mayReach(service, input, invocation))
+      buildApprovalPayload: (input, invocation) =>
+        describe("Rewrite Document", inOwnProject(input, invocation)),
+      execute: async (request, invocation) => {
+        const input = inOwnProject(request, invocation);
+        return (await mayReach(service, input, invocation))
           ? handlers.handleReplaceDocumentContent(input)
-          : NOT_FOUND,
+          : NOT_FOUND;
+      },
     }),
   ];
 

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../shared/actions/capability-presets.ts";
 import type { Refusal } from "../../../../shared/projects/project-record.ts";
 import type { OfProject } from "../../../../shared/projects/project-requests.ts";
+import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
@@ -32,6 +33,15 @@ export function mayEnter(
   invocation: ActionInvocationContext,
 ): boolean {
   return checkActionVaultAccess(toVaultId(vaultId), invocation).allowed;
+}
+
+/** The project for which the calling agent works, if it is one of the vault. */
+export function findOwnProject(
+  input: { readonly vaultId: string },
+  invocation: ActionInvocationContext,
+): number | undefined {
+  const own = parseProjectAgentId(invocation.ctx.actorId);
+  return mayEnter(input, invocation) && own?.vaultId === toVaultId(input.vaultId) ? own.projectId : undefined;
 }
 
 /** What the user keeps away from the AI, or the caller from its work, looks as if it didn't exist. */

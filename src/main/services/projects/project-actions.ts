@@ -16,13 +16,12 @@ import {
   ScopeRuleListingSchema,
 } from "../../../../shared/projects/scope-preview.ts";
 import { ScopeRuleResponseSchema } from "../../../../shared/projects/scope-rule.ts";
-import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
-import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { evaluateActorTypeGate } from "../action-registry/gates/evaluate-actor-type-gate.ts";
 import { readingScopeOf } from "../vault-query/visible-datastores.ts";
 import {
+  findOwnProject,
   mayEnter,
   mayReach,
   NOT_FOUND,
@@ -171,13 +170,4 @@ const RULE_TYPES = {
 function consentOf({ ctx, surface }: ActionInvocationContext): { readonly confirmationToken?: string } {
   const { action } = evaluateActorTypeGate(PROJECT_CHANGE, ctx, surface);
   return action === "hitl-required" ? { confirmationToken: "approved" } : {};
-}
-
-/** The project for which the calling agent works, if it is one of the vault. */
-function findOwnProject(
-  input: { readonly vaultId: string },
-  invocation: ActionInvocationContext,
-): number | undefined {
-  const own = parseProjectAgentId(invocation.ctx.actorId);
-  return mayEnter(input, invocation) && own?.vaultId === toVaultId(input.vaultId) ? own.projectId : undefined;
 }
