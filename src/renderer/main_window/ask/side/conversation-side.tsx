@@ -10,6 +10,7 @@ import { BelongsTo } from "./belongs-to.tsx";
 import { CitedSources } from "./cited-sources.tsx";
 import { Figures } from "./figures.tsx";
 import { Attached, keyOfAttached, WrittenFiles } from "./files.tsx";
+import { IncludedDocuments } from "./included-documents.tsx";
 import { listCited } from "./list-cited.ts";
 import { MayRead } from "./may-read.tsx";
 import { SideSection } from "./side-section.tsx";
@@ -35,6 +36,7 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
     <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>
       <BelongsTo thread={thread} />
       <MayRead thread={thread} />
+      {projectId && <IncludedDocuments key={thread.id} thread={thread} projectId={Number(projectId)} />}
       <CitedSources entries={cited} />
       <Attached attachments={attachments} />
       {projectId && <WrittenFiles projectId={projectId} latestMessageId={messages.at(-1)?.id} />}
