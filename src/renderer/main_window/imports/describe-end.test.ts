@@ -12,6 +12,10 @@ it.each([
     { outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } },
     "Added 2,000 texts and 1 file in 9 s",
   ],
+  [
+    { datasourceName: "filesystem", outcome: { added: 20, changed: 0, files: 2 } },
+    "Added 20 texts and 2 files in them",
+  ],
   [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2 texts, removed 1 text"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 1 } }, "Added 1 file"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],

@@ -11,10 +11,11 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
 /** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of texts. */
-export function describeOutcome({ outcome, operation, isContinuation }: ImportRun, entries?: string): string {
+export function describeOutcome(run: ImportRun, entries?: string): string {
+  const { outcome, operation, isContinuation, datasourceName } = run;
   if (operation === "reparse") return "Read all its texts again";
   if (!outcome) return "Done";
-  const changes = describeChanges(outcome, entries);
+  const changes = describeChanges(outcome, entries, datasourceName === FILESYSTEM.id);
   if (!changes) {
     if (operation === "import" && !isContinuation) return "It held nothing to import";
     // Of older ones it isn't known what they removed, nor whether they brought files.
@@ -26,11 +27,14 @@ export function describeOutcome({ outcome, operation, isContinuation }: ImportRu
 /** "Added 2 texts and 1 file, changed 1 text, removed 3 texts". Nothing when nothing has changed. */
 function describeChanges(
   { added, changed, removed = 0, files = 0 }: ImportOutcome,
-  entries?: string,
+  entries: string | undefined,
+  isOfFiles: boolean,
 ): string {
   // Beside texts that went, a number of entries would say that fewer came in their place.
   const arrived = (changed + removed === 0 && entries) || countOf(added, "text");
-  const arrivals = [added > 0 && arrived, files > 0 && countOf(files, "file")];
+  // Files of a folder are its entries. Only what was found in them is told of here.
+  const fileCount = `${countOf(files, "file")}${isOfFiles && added > 0 ? " in them" : ""}`;
+  const arrivals = [added > 0 && arrived, files > 0 && fileCount];
   const changes = [
     ["added", arrivals.filter(Boolean).join(" and ")],
     ["changed", changed > 0 && countOf(changed, "text")],
