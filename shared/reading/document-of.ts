@@ -5,5 +5,6 @@ interface Placed {
 
 /** The conversation, note or file to which the last block of a path belongs. The path begins at the top. */
 export function documentOf<Block extends Placed>(path: readonly Block[]): Block {
-  return path.findLast(({ isBoundary, isEntry }) => isBoundary || isEntry) ?? path[0]!;
+  // What an assistant has thought or called is a boundary within its conversation.
+  return path.findLast(({ isEntry }) => isEntry) ?? path.findLast(({ isBoundary }) => isBoundary) ?? path[0]!;
 }

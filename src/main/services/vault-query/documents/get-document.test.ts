@@ -103,6 +103,7 @@ it("reads a conversation like a transcript, and no text twice", async () => {
   const turn = (subtype: string, properties: object = {}) => ({
     entity: { type: "Turn", subtype, properties },
   });
+  add("Be brief.", ["system"], day(5, 10), turn("system"));
   add("Is it open?", ["user"], day(5, 10), turn("user"));
   const answer = add("It is closed.", ["assistant"], day(5, 10), turn("assistant"));
   add("It is closed.", ["assistant", "text"], day(5, 10), {}, answer);
@@ -123,7 +124,8 @@ it("reads a conversation like a transcript, and no text twice", async () => {
   };
 
   const texts = [
-    ...["Is it open?", "User, 2024-01-05 10:00: Is it open?", "Assistant, 2024-01-05 10:00: It is closed."],
+    ...["Is it open?", "Instructions, 2024-01-05 10:00: Be brief."],
+    ...["User, 2024-01-05 10:00: Is it open?", "Assistant, 2024-01-05 10:00: It is closed."],
     ...[
       "On Sundays.",
       "Ann Lee, 2024-01-05 11:00: Until when?",
@@ -133,8 +135,8 @@ it("reads a conversation like a transcript, and no text twice", async () => {
     "Bob, 2024-01-07, 0:03: Monday",
   ];
   expect(await readTexts({})).toEqual([...texts, null]);
-  expect(await readTexts({ limit: 3 })).toEqual([...texts.slice(0, 3), 4]);
-  expect(await readTexts({ limit: 2, offset: 3 })).toEqual([...texts.slice(3, 5), 6]);
+  expect(await readTexts({ limit: 4 })).toEqual([...texts.slice(0, 4), 5]);
+  expect(await readTexts({ limit: 2, offset: 4 })).toEqual([...texts.slice(4, 6), 7]);
   expect(await read(second)).toMatchObject({ blocks: [{ content: "On Sundays." }], totalCount: 1 });
 });
 

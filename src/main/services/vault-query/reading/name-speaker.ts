@@ -1,8 +1,16 @@
 import { readSpeaker } from "../../../../../shared/reading/speaker.ts";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 
-/** Who says a text, for models: for them "you" is somebody else. Nothing where the one before goes on. */
-export function nameSpeaker(metadata: PlainRecord): string | undefined {
+/** What a program is told before a conversation begins, by its source or by the user. */
+const INSTRUCTIONS: readonly unknown[] = ["system", "user-system"];
+
+/**
+ * Who says a text, for models: for them "you" is somebody else. Empty where nobody knows, and null where the one before
+ * goes on.
+ */
+export function nameSpeaker(metadata: PlainRecord): string | null {
   const speaker = readSpeaker(metadata);
-  return speaker?.side === "self" ? "User" : speaker?.name || undefined;
+  if (speaker) return speaker.side === "self" ? "User" : speaker.name;
+  const { shape } = metadata;
+  return Array.isArray(shape) && INSTRUCTIONS.includes(shape[3]) ? "Instructions" : null;
 }

@@ -76,7 +76,7 @@ export function tellWhoAndWhen(
   path: readonly Pick<PathBlock, "metadata" | "ctime">[],
 ): Omit<PlacedHit, "documentId" | "title"> {
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
-  const speaker = path.map(({ metadata }) => nameSpeaker(metadata) ?? senderOf(metadata)).findLast(Boolean);
+  const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
   const date = writeLocalDay(appointment?.start ?? path.at(-1)!.ctime);
   return {
     ...(speaker && { speaker }),

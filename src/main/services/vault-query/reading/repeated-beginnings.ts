@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 
 interface RepeatedText {
@@ -13,7 +14,7 @@ const REPEATED_TEXTS = `
   FROM json_each(?) AS wanted
     CROSS JOIN block ON block._id = wanted.value
     CROSS JOIN block AS whole ON whole._id = block.container
-  WHERE block.content = whole.content AND NOT EXISTS (
+  WHERE ${readableText("block")} = ${readableText("whole")} AND NOT EXISTS (
     SELECT 1 FROM block AS earlier INDEXED BY idx_block_container_sequence
     WHERE earlier.container = block.container AND (earlier.sequence, earlier._id) < (block.sequence, block._id))`;
 

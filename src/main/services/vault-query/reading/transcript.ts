@@ -28,13 +28,14 @@ export class Transcript {
 
   #writeTurn(content: string, metadata: PlainRecord, ctime: number): string {
     const speaker = nameSpeaker(metadata);
-    if (!speaker) return content;
+    if (speaker === null) return content;
     const line = speakerLineOf(content, metadata);
     const { timestamp } = isRecord(metadata.processed_data) ? metadata.processed_data : {};
     const before = `${speaker}, ${writeLocalDay(ctime)}`;
     if (before === this.#before && !line) return content;
     this.#before = before;
     const heading = [speaker, writeLocalTime(ctime), line && timestamp].filter(Boolean).join(", ");
-    return `${heading}: ${content.slice(line.length).trimStart()}`;
+    const text = content.slice(line.length).trimStart();
+    return heading ? `${heading}: ${text}` : text;
   }
 }
