@@ -25,6 +25,13 @@ it.each([
   expect(() => readBlockLocation("7", text, "filesystem:")).toThrow(expect.objectContaining({ detail }));
 });
 
+it("finds what is attached to a mail", () => {
+  const filename = `${"a".repeat(64)}.csv`;
+  const uri = `res://${filename}`;
+  const metadata = JSON.stringify({ entity: { type: "Attachment", properties: { resource_uri: uri } } });
+  expect(readBlockLocation("7", metadata, "mail:attachment:0")).toEqual({ scheme: "res", uri, filename });
+});
+
 it.each([
   ["/srv/a\\b.txt", {}, "/srv/a\\b.txt"],
   ["/C:/Users/a.txt", { datastoreRoot: "C:/Users" }, "C:/Users/a.txt"],

@@ -29,7 +29,7 @@ export function readBlockLocation(
   if (!isRecord(entity)) return fail("metadata.entity is missing");
   const { properties } = entity;
   if (!isRecord(properties)) return fail("metadata.entity.properties is missing");
-  const { location } = properties;
+  const location = properties.location ?? locateAttachment(properties);
   if (!isRecord(location)) {
     if (!isFolderEntity(entity) || !sourceUid?.startsWith(FOLDER_UID_PREFIX)) {
       return fail("metadata.entity.properties.location is missing");
@@ -62,6 +62,11 @@ export function readBlockLocation(
     default:
       return fail(`unsupported location.uri scheme '${scheme}' (expected 'system' or 'res')`);
   }
+}
+
+/** What is attached to a mail only names the stored file. */
+function locateAttachment({ resource_uri: uri }: PlainRecord): PlainRecord | undefined {
+  return typeof uri === "string" ? { uri } : undefined;
 }
 
 function parseMetadata(
