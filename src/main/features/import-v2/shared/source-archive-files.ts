@@ -65,6 +65,14 @@ function toComparableName(name: string): string {
   return name.normalize("NFC").toLowerCase();
 }
 
+/** Whether a file of the archive would have the wanted name if there were no others of that. */
+export function isToldApart(name: string, wanted: string): boolean {
+  const { dir, name: stem, ext } = posix.parse(wanted);
+  const [start, end] = [posix.join(dir, `${stem}-`), ext];
+  const hash = name.slice(start.length, name.length - end.length);
+  return name === `${start}${hash}${end}` && /^[0-9a-f]{8}$/.test(hash);
+}
+
 function appendStableHashSuffix(name: string, sourcePath: string, attempt: number): string {
   const hash = createHash("sha256").update(`${name}\0${sourcePath}\0${attempt}`).digest("hex");
   const { dir, name: stem, ext } = posix.parse(name);

@@ -105,6 +105,19 @@ describe("an update from one of two notebooks", () => {
     expect(Object.keys(entries())).toContain("Diary");
   });
 
+  it("knows each of two that have one name, however often they are updated in turn", async () => {
+    const [mine, yours] = ["mine/Notes.enex", "yours/Notes.enex"] as const;
+    writeFiles(folder, { [mine]: notebook("Rome", "Oslo"), [yours]: notebook("Soup", "Cake") });
+    const { datastoreId } = await importFiles("evernote", [mine, yours]);
+    const first = entries();
+    writeFiles(folder, { [mine]: notebook("Rome", "Bern") });
+    for (const name of [mine, yours, mine]) {
+      expect((await importFiles("evernote", [name], datastoreId)).kept).toHaveLength(1);
+      const { Rome, Soup, Cake } = first;
+      expect(entries()).toEqual({ Rome, Bern: Rome, Soup, Cake });
+    }
+  });
+
   it("tells a note from its copy in the other one", async () => {
     const copy = (text: string) => writeEnex([{ title: "Plan", body: text }]);
     writeFiles(folder, { [TRAVEL]: copy("By train"), [RECIPES]: copy("By hand") });

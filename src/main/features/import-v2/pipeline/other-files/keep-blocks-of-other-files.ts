@@ -46,6 +46,11 @@ const NOTE_UNREAD = `
   ${setFiles("coalesce(files, ?)")}
   FROM earlier_entry AS entry WHERE entry.source_uid = new_state.source_uid AND ${IS_WITHOUT_FILE}`;
 
+const RENAME_FILE = [
+  `${setFiles("json_quote(:known)")} WHERE is_entry AND ${filesOf("new_state")} ->> '$' = :chosen`,
+  "UPDATE earlier_entry SET found_in = :known WHERE found_in = :chosen",
+];
+
 // Several files may hold the same mail or contact. It is gone when it is in none of them any more.
 const NOTE_OTHER_FILES = `
   ${setFiles("coalesce(add_file(others, found_in), others)")}
@@ -63,7 +68,9 @@ export async function keepBlocksOfOtherFiles(
   const { tempDb } = context;
   tempDb.run(CREATE_EARLIER_ENTRIES);
   const archived = await listFilesOfUnnoted(context, dbClient);
-  const others = findOtherFiles(tempDb, chosen.names, archived);
+  const earlier = new EarlierFiles(chosen.names);
+  const others = findOtherFiles(tempDb, earlier, archived);
+  keepFileNames(tempDb, earlier, chosen.names);
   if (others.size > 0) {
     keepEntries(tempDb, others);
     for (const name of nameKept(tempDb, chosen.types)) context.noteMissingPart(name);
@@ -104,13 +111,12 @@ const toFilesText = (files: readonly string[]): string =>
  */
 function findOtherFiles(
   tempDb: TempDb,
-  chosen: ReadonlySet<string>,
+  earlier: EarlierFiles,
   filesOfUnnoted: readonly string[],
 ): ReadonlyMap<FilesText, readonly string[]> {
   const counts = tempDb.all<{ files: FilesText; foundIn: string | null; count: number }>(
     "SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry GROUP BY files, found_in",
   );
-  const earlier = new EarlierFiles(chosen);
   const namesOf = new Map<FilesText, readonly string[]>();
   for (const { files, foundIn, count } of counts) {
     const names = files === null ? filesOfUnnoted : readFiles(files);
@@ -122,6 +128,13 @@ function findOtherFiles(
     return unchosen.length > 0 || names.length === 0 ? [[files, unchosen] as const] : [];
   });
   return new Map(others);
+}
+
+function keepFileNames(tempDb: TempDb, earlier: EarlierFiles, chosenNames: ReadonlySet<string>): void {
+  for (const chosen of chosenNames) {
+    const known = earlier.findNameOf(chosen);
+    if (known !== undefined) for (const sql of RENAME_FILE) tempDb.run(sql, { known, chosen });
+  }
 }
 
 function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly string[]>): void {
