@@ -43,21 +43,22 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.read("Nothing had changed");
 });
 
-itForAda("Documents that can’t be read are named after each update, also when nothing has changed", async ({
-  ada,
-}) => {
-  const folder = join(tempFolder(), "Contracts");
-  writeFiles(folder, { "dear.md": "Dear Bob", "contract.docx": "No document any more" });
-  await beginImport(ada, "filesystem");
-  await ada.find("heading", /^Import from/);
-  await ada.drop(folder);
-  await ada.click("button", "Import");
-  await ada.read("Added 2 files");
-  await ada.click("link", /^Contracts/, "right");
-  await ada.click("menuitem", "Update");
-  await ada.click("button", "Update");
-  await ada.read("Nothing had changed. Left out: the text of 1 file");
-  await ada.click("link", "Left out: the text of 1 file");
-  await ada.read("contract.docx");
-  await ada.read("Nothing had changed");
-});
+itForAda(
+  "Documents that can’t be read are named after each update, also when nothing has changed",
+  async ({ ada }) => {
+    const folder = join(tempFolder(), "Contracts");
+    writeFiles(folder, { "dear.md": "Dear Bob", "contract.docx": "No document any more" });
+    await beginImport(ada, "filesystem");
+    await ada.find("heading", /^Import from/);
+    await ada.drop(folder);
+    await ada.click("button", "Import");
+    await ada.read("Added 2 files");
+    await ada.click("link", /^Contracts/, "right");
+    await ada.click("menuitem", "Update");
+    await ada.click("button", "Update");
+    await ada.read("Nothing had changed. Left out: the text of 1 file");
+    await ada.click("link", "Left out: the text of 1 file");
+    await ada.read("contract.docx");
+    await ada.read("Nothing had changed");
+  },
+);
