@@ -11,3 +11,7 @@ const selectToldTexts = (table: string): string =>
 export const selectInstructions = (table = "block"): string => `${selectToldTexts(table)}
   UNION ALL SELECT paragraph._id FROM (${selectToldTexts(table)}) AS whole
     CROSS JOIN ${table} AS paragraph ON paragraph.container = whole._id`;
+
+/** For SQL: whether searches find the block with this id. */
+export const isSearched = (id: string, table = "block"): string =>
+  [selectTableParts(table), selectInstructions(table)].map((ids) => `${id} NOT IN (${ids})`).join(" AND ");

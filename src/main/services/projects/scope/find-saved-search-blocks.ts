@@ -1,6 +1,7 @@
 import { toQuery } from "../../../../../shared/search/query-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import { isSearched } from "../../../database/vault/schema/unsearched-blocks.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { findTexts } from "../../search/full-text/find-texts.ts";
 
@@ -53,6 +54,7 @@ function findByExpression(vault: QueryConnection, expression: string): FoundBloc
     `SELECT block.datastore AS datastoreId, block.source_uid AS sourceUid
      FROM fts_block JOIN block ON block._id = fts_block.rowid
      WHERE fts_block MATCH ? AND block.datastore IN (${OPEN_DATASTORES})
+       AND ${isSearched("block._id")}
      LIMIT ${MAX_BLOCKS}`,
     expression,
   );

@@ -76,10 +76,12 @@ it("Rules decide what a project covers, and exclusions always win", async () => 
   expect((await scope()).datastoreIds).toEqual([own]);
 });
 
-it("Saved searches bring in single blocks, but none that is closed to the AI", async () => {
+it("Saved searches bring in single blocks, but none that is closed to the AI or found by no search", async () => {
   const { add, addDatastore, addProject, findBlocks, projectId, scope, service, vault } = await startScope();
   await service.createDocumentBlock(VAULT, await addProject("Other"), { content: "roses of others" });
-  addDatastore("Letters", ["red roses", "white roses", "ivy"]);
+  const letters = addDatastore("Letters", ["red roses", "white roses", "ivy"]);
+  const metadata = JSON.stringify({ processed_data: { message_type: "user_editable_context" } });
+  addRow(vault, "block", { content: "I grow roses", datastore: letters, metadata });
   const diary = addDatastore("Diary", ["secret roses"]);
   addRow(vault, "block", { source_uid: "red roses", content: "secret twin", datastore: diary });
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", diary);

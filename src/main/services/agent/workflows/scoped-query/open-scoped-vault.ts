@@ -3,7 +3,7 @@ import { constants, DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
 import { block } from "../../../../database/vault/schema/content-tables.ts";
 import { readableText } from "../../../../database/vault/schema/readable-text.ts";
-import { selectInstructions, selectTableParts } from "../../../../database/vault/schema/unsearched-blocks.ts";
+import { isSearched } from "../../../../database/vault/schema/unsearched-blocks.ts";
 import type { WhereClausePart } from "../generated-sql/where-clause-part.ts";
 import type { ScopedQuery } from "./scoped-query.ts";
 
@@ -72,7 +72,7 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
     ),
     block: `SELECT ${BLOCK_COLUMNS} FROM ${vault}.block AS block WHERE ${allOf(conditions)}`,
     fts_block: `SELECT texts.rowid AS rowid, texts.fts_block AS fts_block FROM ${vault}.fts_block AS texts
-      WHERE ${allOf([...isBlockVisible("texts.rowid"), ...isSearched("texts.rowid", `${vault}.block`)])}`,
+      WHERE ${allOf([...isBlockVisible("texts.rowid"), isSearched("texts.rowid", `${vault}.block`)])}`,
     datastore: `SELECT * FROM ${vault}.datastore AS datastore WHERE ${allOf(isDatastoreVisible)}`,
     datasource: `SELECT * FROM ${vault}.datasource WHERE ${allOf(isDatasourceVisible)}`,
     tag_item_block: `SELECT * FROM ${vault}.tag_item_block AS tagged
@@ -85,11 +85,6 @@ export function openScopedVault({ databasePath, scope, hiddenDatastoreIds }: Sco
   }
   admitOnly(database, new Set([...Object.keys(views), `${vault}_value`]));
   return database;
-}
-
-/** What no search finds, this one doesn't either. */
-function isSearched(id: string, table: string): string[] {
-  return [selectTableParts(table), selectInstructions(table)].map((blocks) => `${id} NOT IN (${blocks})`);
 }
 
 /** Views have no parameters, so the values of conditions lie in a table. */
