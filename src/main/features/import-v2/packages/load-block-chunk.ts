@@ -58,14 +58,17 @@ const INSERT_DELETED_OF_EVENT = `
 const SELECT_DELETED_BLOCKS = `
   SELECT old.*, 'deleted' AS diff_type, vault.block_primary_key, vault.block_root_id
   FROM (
-    SELECT id, coalesce(previous_uid, source_uid) AS source_uid, content, ctime, mtime, structure_type,
+    SELECT id, coalesce(previous_uid, source_uid) AS source_uid,
+      iif(previous_uid IS NULL, NULL, source_uid) AS new_uid, content, ctime, mtime, structure_type,
       coalesce(previous_container, container) AS container, sequence, additional_dates, metadata, is_boundary, is_entry
     FROM deleted_of_event CROSS JOIN previous_state ON id = old_id
     WHERE old_id > ? ORDER BY old_id LIMIT ?
   ) AS old
-  LEFT JOIN main.previous_state AS vault ON vault.id = coalesce(
-    (SELECT id FROM main.previous_state WHERE previous_uid = old.source_uid),
-    (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid AND previous_uid IS NULL))
+  LEFT JOIN main.previous_state AS vault ON vault.id = iif(new_uid IS NOT NULL,
+    (SELECT id FROM main.previous_state WHERE source_uid = new_uid),
+    coalesce(
+      (SELECT id FROM main.previous_state WHERE previous_uid = old.source_uid),
+      (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid AND previous_uid IS NULL)))
   ORDER BY old.id`;
 
 /**

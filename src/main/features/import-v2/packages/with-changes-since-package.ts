@@ -2,6 +2,7 @@ import { pipeline } from "node:stream/promises";
 import { Pages } from "../../../libs/pages.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { GuidDiffStrategy } from "../pipeline/guid-diff-strategy.ts";
+import { adoptNewNames } from "../pipeline/pairing/pair-renamed-blocks.ts";
 import { type CsvRecord, createCsvParser } from "../shared/csv.ts";
 
 const INSERT_PREVIOUS = `
@@ -26,7 +27,10 @@ export async function withChangesSincePackage<Result>(
     tempDb.run(sql.replace("CREATE TABLE", "CREATE TEMP TABLE"));
   }
   try {
-    if (blocksCsvPath) await loadBlocksCsv(blocksCsvPath, context);
+    if (blocksCsvPath) {
+      await loadBlocksCsv(blocksCsvPath, context);
+      adoptNewNames(context);
+    }
     await new GuidDiffStrategy().calculateDiff(context);
     return await work();
   } finally {

@@ -3,6 +3,9 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { addRow } from "../../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { readChanges } from "../../../../services/datastore/review/read-changes.ts";
+import { readTimeline } from "../../../../services/datastore/review/read-timeline.ts";
+import { locateNotes } from "../../../../services/datastore/rewind/testing/rewind-notes.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { reconcileDatastoreCommitJournals } from "../../packages/commit-journal-reconcile.ts";
 import { FAULT_LABELS } from "../../packages/fault-labels.ts";
@@ -27,6 +30,17 @@ function importNotes(vault: NotesVault, datastoreId?: string) {
   return vault.import({ source, ...(datastoreId && { datastoreId }) });
 }
 
+/** What the history says of the last event. */
+async function readNews(vault: NotesVault, datastoreGuid: string) {
+  const place = locateNotes(vault, datastoreGuid);
+  const [event] = readTimeline({ ...place, limit: 1 }).events;
+  const { addedBlocks, changedBlocks, deletedBlocks, sequence } = event!;
+  const datastoreDir = join(vault.folder, "datastores", datastoreGuid);
+  const page = await readChanges({ ...place, datastoreDir, eventSequence: sequence!, limit: 9 });
+  const changes = page.found && page.changes.map(({ cursor: _, ...change }) => change);
+  return { addedBlocks, changedBlocks, deletedBlocks, changes };
+}
+
 it("completes the update of a renamed folder that was killed", async () => {
   const folder = join(tempFolder(), "vault");
   const notes = join(folder, "notes");
@@ -42,6 +56,7 @@ it("completes the update of a renamed folder that was killed", async () => {
   );
   const after = vault.contents();
   expect(Object.keys(after)).toContain("archive/a.md");
+  const news = await readNews(vault, datastoreGuid);
 
   for (const image of images.values()) {
     const killed = await openVault(image);
@@ -53,6 +68,7 @@ it("completes the update of a renamed folder that was killed", async () => {
     expect(killed.client.db.all("SELECT block_source_uid AS uid FROM vault_collection_item")).toEqual([
       { uid: "archive/a.md" },
     ]);
+    expect(await readNews(killed, datastoreGuid)).toEqual(news);
     const history = await readPackageHistory(datastoreDir);
     expect(history).toMatchObject([{ contents: before }, { contents: after, contentsBefore: before }]);
     expect(await importNotes(killed, datastoreGuid)).toMatchObject({ eventSequence: null });

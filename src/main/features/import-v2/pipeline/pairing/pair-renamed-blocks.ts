@@ -32,10 +32,15 @@ const PAIR_RESPELLED = `INSERT INTO pair ${selectPairs(
  * stand elsewhere in their text. From here on they are called by the new name, so that they count as the same.
  */
 export function pairRenamedBlocks(context: PipelineContext): void {
+  if (adoptNewNames(context)) keepUnrecognisedBlocks(context);
+}
+
+/** The same where it is settled already what stays. Answers whether any block had to be found again. */
+export function adoptNewNames(context: PipelineContext): boolean {
   const { tempDb } = context;
   try {
     const isAnyUnmatched = findUnmatchedBlocks(tempDb);
-    if (!findRewrittenEntries(tempDb) && !isAnyUnmatched) return;
+    if (!findRewrittenEntries(tempDb) && !isAnyUnmatched) return false;
     defineFunctions(tempDb);
     tempDb.run(CREATE_PAIRS);
     tempDb.run(PAIR_RESPELLED);
@@ -49,7 +54,7 @@ export function pairRenamedBlocks(context: PipelineContext): void {
       giveNewNames(tempDb);
       noteMovedEntries(tempDb);
     }
-    keepUnrecognisedBlocks(context);
+    return true;
   } finally {
     for (const table of TABLES) tempDb.run(`DROP TABLE IF EXISTS temp.${table}`);
   }
