@@ -7,6 +7,7 @@ import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.t
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { VAULT } from "../../projects/testing/start-projects.ts";
+import { openJobStore } from "../jobs/open-job-store.ts";
 import { ModelServices, type Replying } from "../testing/model-services.ts";
 import { startAgents } from "../testing/start-agents.ts";
 
@@ -96,13 +97,14 @@ it("tells what a workflow has found out in the conversation that wanted to know 
   const sql = "SELECT block._id, block.content FROM block LIMIT 9";
   const workflowId = "smart-sql-query-workflow-v2";
   const input = { workflowId, input: { userQuery: "What of the heron?" }, threadId: "of another" };
-  const { addDatastore, agents, eventBus, readHistory, say } = await startAssistant(({ sent, body }) => {
+  const started = await startAssistant(({ sent, body }) => {
     if (sent.includes("RELEVANT BLOCKS")) return { text: "It is fed [S1], and sings [S2]." };
     if (!body.tools) return { text: JSON.stringify({ sql, confidence: 1 }) };
     return sent.includes("executionId")
       ? { text: "I am looking." }
       : { calls: [{ name: "agent_executeWorkflow", input }] };
   });
+  const { addDatastore, agents, ask, dbInfra, eventBus, readHistory, say, waitForEnd } = started;
   eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>
     agents.respondToConnectionHITL((data as { request: { id: string } }).request.id, true),
   );
@@ -120,6 +122,14 @@ it("tells what a workflow has found out in the conversation that wanted to know 
       sources: { [/B\d+/.exec(String(messages[2]?.content))![0]]: { title: "The heron is fed" } },
     },
   ]);
+
+  const jobs = await openJobStore(dbInfra.connectionManager.getDatabasePath("jobs.db"), eventBus);
+  onTestFinished(() => jobs.close());
+  const workflow = messages[2]!.executionId!;
+  await waitForEnd(workflow);
+  expect(await jobs.getJob(workflow)).toBeDefined();
+  await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
+  expect(await jobs.getJob(workflow)).toBeUndefined();
 });
 
 it("goes on after a start with the answer that the last end interrupted", async () => {

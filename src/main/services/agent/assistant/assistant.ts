@@ -77,6 +77,7 @@ export class Assistant implements AgentActionHandlers {
     const executionId = await this.engine.submitWorkflow(
       { workflowId, input },
       {
+        threadId,
         context: {
           ...{ vaultId, threadId, agentId, runExecutionId: invocation.runExecutionId },
           scopeParams: { ...scope, scopeParams: scope, allowedVaults: [vaultId], modelConfig },

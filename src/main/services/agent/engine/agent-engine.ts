@@ -50,7 +50,9 @@ export interface WorkflowRequest {
 export interface JobOrigin {
   /** Who is asked when only a person can help. */
   readonly contextMetadata?: SerializedContext | undefined;
-  /** Of a workflow: its vault, scope and agent, and the conversation and answer that want to know what it finds out. */
+  /** Of a workflow: the conversation that wants to know what it finds out, and with which its job is deleted. */
+  readonly threadId?: string | undefined;
+  /** Of a workflow: its vault, scope, conversation and agent, and the answer during which it was called. */
   readonly context?: Readonly<Record<string, unknown>>;
 }
 
