@@ -42,39 +42,32 @@ export class EarlierFiles {
 
   /** Whether what came from this file would have come again. */
   isChosen(name: string): boolean {
-    return this.#isMostlyFound(name) || (this.#isChosenByName(name) && !this.#isNamesake(name));
+    return this.#chosen.has(name) || this.#isChosenByPlainName(name) || this.#isMostlyFound(name);
   }
 
   /**
-   * What this chosen file was called so far, if several of its name were told apart then. Under the name that it has by
-   * itself, it would later be taken for one of the others.
+   * What this chosen file was called so far, if there was another one of its name. Under the name that it has by itself, it
+   * would be taken for that one.
    */
   findNameOf(chosen: string): string | undefined {
-    const names = this.#listNamesOf(chosen);
+    const namesake = this.#earlier.get(chosen);
+    if (namesake?.found.has(chosen)) return undefined;
+    const names = [...this.#earlier].flatMap(([name, { total, found }]) => {
+      const isAlike = isToldApart(name, chosen) || (namesake && toPlainName(name) === toPlainName(chosen));
+      return isAlike && (found.get(chosen) ?? 0) >= total / 2 ? [name] : [];
+    });
     return names.length === 1 ? names[0] : undefined;
   }
 
   /** Two notebooks of one name can't be told apart by it. */
-  #isChosenByName(name: string): boolean {
-    if (this.#chosen.has(name)) return true;
+  #isChosenByPlainName(name: string): boolean {
     const plainName = toPlainName(name);
     return this.#chosenPlainNames.has(plainName) && this.#plainNameCounts.get(plainName) === 1;
-  }
-
-  /** The chosen file of this name holds nothing that came from this one, but most of another that was called so. */
-  #isNamesake(name: string): boolean {
-    return !this.#take(name).found.has(name) && this.#listNamesOf(name).length > 0;
   }
 
   /** In one of the chosen files: a notebook whose notes have gone to several others is another one. */
   #isMostlyFound(name: string): boolean {
     const { total, found } = this.#take(name);
     return [...found.values()].some((count) => count >= total / 2);
-  }
-
-  #listNamesOf(chosen: string): string[] {
-    return [...this.#earlier].flatMap(([name, { total, found }]) =>
-      isToldApart(name, chosen) && (found.get(chosen) ?? 0) >= total / 2 ? [name] : [],
-    );
   }
 }

@@ -118,6 +118,18 @@ describe("an update from one of two notebooks", () => {
     }
   });
 
+  it("knows the one that a browser had numbered, also when it has the name of the other one now", async () => {
+    writeFiles(folder, {
+      "Notes.enex": notebook("Rome", "Oslo"),
+      "Notes (1).enex": notebook("Soup", "Cake"),
+    });
+    const { datastoreId } = await importFiles("evernote", ["Notes.enex", "Notes (1).enex"]);
+    const first = entries();
+    writeFiles(folder, { "Notes.enex": notebook("Soup", "Cake") });
+    expect((await importFiles("evernote", ["Notes.enex"], datastoreId)).kept).toEqual(["Notes"]);
+    expect(entries()).toEqual(first);
+  });
+
   it("tells a note from its copy in the other one", async () => {
     const copy = (text: string) => writeEnex([{ title: "Plan", body: text }]);
     writeFiles(folder, { [TRAVEL]: copy("By train"), [RECIPES]: copy("By hand") });
@@ -257,6 +269,16 @@ it.each([
     { calendar: "Home", events: "Party Tea Tax" },
     { calendar: "Work", events: "Party" },
   ]);
+});
+
+it("removes an appointment from one of two calendars whose files have one name", async () => {
+  const [mine, yours] = ["mine/calendar.ics", "yours/calendar.ics"] as const;
+  writeFiles(folder, { [mine]: calendar("Gym", "Talk", "Trip"), [yours]: calendar("Party", "Tea", "Tax") });
+  const { datastoreId } = await importFiles("ics-calendar", [mine, yours]);
+  writeFiles(folder, { [mine]: calendar("Gym", "Talk"), [yours]: calendar("Party", "Tea") });
+  for (const name of [mine, yours, mine]) await importFiles("ics-calendar", [name], datastoreId);
+  const titles = Object.keys(entries()).filter((title) => title !== "calendar");
+  expect(titles.sort()).toEqual(["Gym", "Party", "Talk", "Tea"]);
 });
 
 it("has an invitation in each of two calendars that were always imported alone", async () => {

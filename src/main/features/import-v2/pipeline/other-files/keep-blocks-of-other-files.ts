@@ -14,14 +14,14 @@ type FilesText = string | null;
 
 const filesOf = (row: string) => `iif(json_valid(${row}.metadata), ${row}.metadata -> '$.sourceFile', NULL)`;
 
-// What lay in an entry that was read now, such as a calendar, would have come from the same file.
+// In older vaults, what lay in an entry that was read now, such as a calendar, would have come from the same file.
 const CREATE_EARLIER_ENTRIES = `
   CREATE TEMP TABLE earlier_entry AS
   SELECT old.source_uid, new.id IS NULL AS is_absent, ${filesOf("new")} ->> '$' AS found_in, coalesce(
+    ${filesOf("old")},
     iif(new.id IS NULL, (
       SELECT ${filesOf("holder")} FROM new_state AS holder WHERE holder.source_uid = old.container AND holder.is_entry
-    ), NULL),
-    ${filesOf("old")}
+    ), NULL)
   ) AS files
   FROM previous_state AS old LEFT JOIN new_state AS new ON new.source_uid = old.source_uid WHERE old.is_entry`;
 
@@ -46,10 +46,8 @@ const NOTE_UNREAD = `
   ${setFiles("coalesce(files, ?)")}
   FROM earlier_entry AS entry WHERE entry.source_uid = new_state.source_uid AND ${IS_WITHOUT_FILE}`;
 
-const RENAME_FILE = [
-  `${setFiles("json_quote(:known)")} WHERE is_entry AND ${filesOf("new_state")} ->> '$' = :chosen`,
-  "UPDATE earlier_entry SET found_in = :known WHERE found_in = :chosen",
-];
+const RENAME_FILE = `
+  ${setFiles("json_quote(:known)")} WHERE is_entry AND ${filesOf("new_state")} ->> '$' = :chosen`;
 
 // Several files may hold the same mail or contact. It is gone when it is in none of them any more.
 const NOTE_OTHER_FILES = `
@@ -67,16 +65,36 @@ export async function keepBlocksOfOtherFiles(
   if (!chosen) return;
   const { tempDb } = context;
   tempDb.run(CREATE_EARLIER_ENTRIES);
+  const chosenNames = keepFileNames(tempDb, chosen.names);
   const archived = await listFilesOfUnnoted(context, dbClient);
-  const earlier = new EarlierFiles(chosen.names);
-  const others = findOtherFiles(tempDb, earlier, archived);
-  keepFileNames(tempDb, earlier, chosen.names);
+  const others = findOtherFiles(tempDb, chosenNames, archived);
   if (others.size > 0) {
     keepEntries(tempDb, others);
     for (const name of nameKept(tempDb, chosen.types)) context.noteMissingPart(name);
     tempDb.run("DROP TABLE other_files");
   }
   tempDb.run("DROP TABLE earlier_entry");
+}
+
+const countEntries = (tempDb: TempDb) =>
+  tempDb.all<{ files: FilesText; foundIn: string | null; count: number }>(
+    "SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry GROUP BY files, found_in",
+  );
+
+/** Answers the names of the chosen files, as far as the source has them by others. */
+function keepFileNames(tempDb: TempDb, chosenNames: ReadonlySet<string>): ReadonlySet<string> {
+  const earlier = new EarlierFiles(chosenNames);
+  for (const { files, foundIn, count } of countEntries(tempDb)) {
+    if (files !== null) earlier.addEntries(readFiles(files), count, foundIn);
+  }
+  const names = new Map(Array.from(chosenNames, (chosen) => [chosen, earlier.findNameOf(chosen) ?? chosen]));
+  const renamed = [...names].filter(([chosen, known]) => chosen !== known);
+  if (renamed.length > 0) {
+    for (const [chosen, known] of renamed) tempDb.run(RENAME_FILE, { known, chosen });
+    tempDb.run("DROP TABLE earlier_entry");
+    tempDb.run(CREATE_EARLIER_ENTRIES);
+  }
+  return new Set(names.values());
 }
 
 /**
@@ -111,14 +129,12 @@ const toFilesText = (files: readonly string[]): string =>
  */
 function findOtherFiles(
   tempDb: TempDb,
-  earlier: EarlierFiles,
+  chosen: ReadonlySet<string>,
   filesOfUnnoted: readonly string[],
 ): ReadonlyMap<FilesText, readonly string[]> {
-  const counts = tempDb.all<{ files: FilesText; foundIn: string | null; count: number }>(
-    "SELECT files, found_in AS foundIn, count(*) AS count FROM earlier_entry GROUP BY files, found_in",
-  );
+  const earlier = new EarlierFiles(chosen);
   const namesOf = new Map<FilesText, readonly string[]>();
-  for (const { files, foundIn, count } of counts) {
+  for (const { files, foundIn, count } of countEntries(tempDb)) {
     const names = files === null ? filesOfUnnoted : readFiles(files);
     namesOf.set(files, names);
     earlier.addEntries(names, count, foundIn);
@@ -128,13 +144,6 @@ function findOtherFiles(
     return unchosen.length > 0 || names.length === 0 ? [[files, unchosen] as const] : [];
   });
   return new Map(others);
-}
-
-function keepFileNames(tempDb: TempDb, earlier: EarlierFiles, chosenNames: ReadonlySet<string>): void {
-  for (const chosen of chosenNames) {
-    const known = earlier.findNameOf(chosen);
-    if (known !== undefined) for (const sql of RENAME_FILE) tempDb.run(sql, { known, chosen });
-  }
 }
 
 function keepEntries(tempDb: TempDb, otherFiles: ReadonlyMap<FilesText, readonly string[]>): void {
