@@ -56,20 +56,18 @@ const INSERT_DELETED_OF_EVENT = `
   ORDER BY old.id`;
 
 const SELECT_DELETED_BLOCKS = `
-  SELECT old.*, 'deleted' AS diff_type, vault.block_primary_key, vault.block_root_id
-  FROM (
-    SELECT id, coalesce(previous_uid, source_uid) AS source_uid,
-      iif(previous_uid IS NULL, NULL, source_uid) AS new_uid, content, ctime, mtime, structure_type,
-      coalesce(previous_container, container) AS container, sequence, additional_dates, metadata, is_boundary, is_entry
-    FROM deleted_of_event CROSS JOIN previous_state ON id = old_id
-    WHERE old_id > ? ORDER BY old_id LIMIT ?
-  ) AS old
-  LEFT JOIN main.previous_state AS vault ON vault.id = iif(new_uid IS NOT NULL,
-    (SELECT id FROM main.previous_state WHERE source_uid = new_uid),
+  SELECT old.id, coalesce(old.previous_uid, old.source_uid) AS source_uid, old.content, old.ctime, old.mtime,
+    old.structure_type, coalesce(old.previous_container, old.container) AS container, old.sequence,
+    old.additional_dates, old.metadata, old.is_boundary, old.is_entry,
+    'deleted' AS diff_type, vault.block_primary_key, vault.block_root_id
+  FROM deleted_of_event
+  CROSS JOIN previous_state AS old ON old.id = old_id
+  LEFT JOIN main.previous_state AS vault ON vault.id = iif(old.previous_uid IS NOT NULL,
+    (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid),
     coalesce(
       (SELECT id FROM main.previous_state WHERE previous_uid = old.source_uid),
       (SELECT id FROM main.previous_state WHERE source_uid = old.source_uid AND previous_uid IS NULL)))
-  ORDER BY old.id`;
+  WHERE old_id > ? ORDER BY old_id LIMIT ?`;
 
 /**
  * Finds out which rows belong together, for `loadBlockChunk` and `loadDeletedBlockChunk`. Following the sorted
