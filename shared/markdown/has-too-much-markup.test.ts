@@ -9,6 +9,8 @@ it.each([
   ["a numbered list in a quote", "> 1. *a* [b]\n".repeat(3000), false],
   ["a table", "| *a* | [b] |\n".repeat(3000), false],
   ["a quote of a quote, 300 times", ">".repeat(300), true],
+  ["a long quote of a quote, 250 times", `${">".repeat(250)} a\n`.repeat(1000), true],
+  ["a thread of mails", `${">".repeat(10)} a\n`.repeat(10_000), false],
   [
     "a list that goes ever deeper",
     Array.from({ length: 300 }, (_, i) => `${"\t".repeat(i)}- a`).join("\n"),

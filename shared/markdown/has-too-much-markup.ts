@@ -8,6 +8,8 @@ const MAX_UNDERLINES = 3_000;
 const MAX_KILOBYTES = 1_500_000;
 /** What the parser takes. Quotes and items count anew for each line in them. */
 const KILOBYTES = { line: 3, text: 7, container: 2, mark: 3, tagOrCell: 5 };
+/** Each quote is also read by itself, so that a line costs twice as much where it lies in twenty. */
+const NESTING_OF_DOUBLE_COST = 20;
 const TAB_COLUMNS = 4;
 
 const TABS = /\t/g;
@@ -58,7 +60,7 @@ class Markup {
     this.#marksOfParagraph += marks;
     this.#kilobytes +=
       (this.#isInText ? 0 : KILOBYTES.text) +
-      nesting * KILOBYTES.container +
+      nesting * KILOBYTES.container * (1 + nesting / NESTING_OF_DOUBLE_COST) +
       marks * KILOBYTES.mark +
       countOf(TAGS_AND_CELLS, line) * KILOBYTES.tagOrCell;
     this.#isInText = true;
