@@ -1,6 +1,6 @@
 // A project that covers 200 datastores of a vault with a million blocks, and what ten saved searches have found.
 // Resolving its scope should take no longer than 100 ms, and so should saving a paragraph of a long document. What counts
-// blocks does so in a thread, and may take longer.
+// blocks or runs a saved search does so in a thread, and may take longer.
 import Database from "better-sqlite3";
 import { revisionOf } from "../shared/projects/document-revision.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
@@ -22,7 +22,7 @@ const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const DATASTORES = 200;
 const SEARCHES = 10;
 const FOUND_PER_SEARCH = 1000;
-const COUNTING_GOAL_MS = 500;
+const THREAD_GOAL_MS = 500;
 const PARAGRAPHS = 2000;
 
 const NUMBERS = "WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n <";
@@ -46,15 +46,15 @@ const { content } = vault.get<{ content: string }>("SELECT content FROM block WH
 const [word = ""] = content.split(" ");
 
 await report("resolve its scope", async () => getResolvedScope(vault, 1));
-await report("count what it covers", () => getScopeSummary(vault, 1), COUNTING_GOAL_MS);
-await report(
-  "describe it to its agent",
-  () => getProjectScopeManifestPreview(vault, 1, 12),
-  COUNTING_GOAL_MS,
-);
-await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5), COUNTING_GOAL_MS);
+await report("count what it covers", () => getScopeSummary(vault, 1), THREAD_GOAL_MS);
+await report("describe it to its agent", () => getProjectScopeManifestPreview(vault, 1, 12), THREAD_GOAL_MS);
+await report("describe it in lists", () => getProjectContentScopePreview(vault, 1, 5), THREAD_GOAL_MS);
 const search = { targetId: word, query: word };
-await report("run a saved search", async () => PROJECT_QUERIES.savedSearchBlocks(vault, search));
+await report(
+  "run a saved search",
+  async () => PROJECT_QUERIES.savedSearchBlocks(vault, search),
+  THREAD_GOAL_MS,
+);
 await reportDocument();
 vault.raw.close();
 
