@@ -70,5 +70,5 @@ it("An assistant outside answers from the vault once the user agrees, also while
   await later.click("link", new RegExp(QUESTION));
   await later.read("It stands in the sunny bed");
   await later.find("button", /Search for words/);
-  await later.read("The basil stands in the sunny bed.");
+  await later.find("button", /Herbs$/);
 });
