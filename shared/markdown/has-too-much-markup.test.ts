@@ -20,6 +20,8 @@ it.each([
   ["a list of a year's seconds", "- a\n".repeat(200_000), true],
   ["a log whose entries are underlined", "a\n---\nb\n\n".repeat(6000), true],
   ["a book", `${"a ".repeat(50)}\n\n`.repeat(19_000), false],
+  ["a quote of a quote, behind lines of an old Mac", `a\r${">".repeat(300)}`, true],
+  ["a paragraph behind code that shows code", `\`\`\`\n\`\`\`js\n\`\`\`\n\n${"*a ".repeat(11_000)}`, true],
   ["code", `\`\`\`\n${"*a* [b]\n".repeat(3000)}\`\`\``, false],
 ])("%s has too much markup or not", (_, text, expected) => {
   expect(hasTooMuchMarkup(text)).toBe(expected);

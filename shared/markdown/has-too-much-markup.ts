@@ -15,7 +15,9 @@ const TAB_COLUMNS = 4;
 const TABS = /\t/g;
 const MARKS = /[*_~`[\]]/g;
 const TAGS_AND_CELLS = /[<&|]/g;
-const FENCE = /^\s*(?:```[^`]*$|~~~)/;
+const LINE_END = /\r\n?|\n/;
+/** The marks that begin or end code, and what stands behind them. */
+const FENCE = /^\s*(`{3,}(?=[^`]*$)|~{3,})\s*(.*)/;
 /** Each item of a list, heading and row of a table is a text of its own. */
 const OWN_TEXT = /^[\s>]*(?:(?:[-+*]|#{1,6}|\d{1,9}[.)])\s|\|)/;
 const UNDERLINE = /^[\s>]*(?:-+|=+)\s*$/;
@@ -26,7 +28,7 @@ const CONTAINER = /([ \t]*)(>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$))/gy;
 export function hasTooMuchMarkup(text: string): boolean {
   if (text.length <= MAX_NESTING) return false;
   const markup = new Markup();
-  return text.split("\n").some((line) => markup.isTooMuchWith(line));
+  return text.split(LINE_END).some((line) => markup.isTooMuchWith(line));
 }
 
 /** What the lines of a text have told so far. */
@@ -36,13 +38,15 @@ class Markup {
   #marksOfParagraph = 0;
   #underlines = 0;
   #kilobytes = 0;
-  #isCode = false;
+  /** The marks by which the code has begun that is open. */
+  #fence = "";
   #isInText = false;
 
   isTooMuchWith(line: string): boolean {
-    const isFence = FENCE.test(line);
-    if (isFence) this.#isCode = !this.#isCode;
-    const isText = !isFence && !this.#isCode && line.trim() !== "";
+    const [, marks = "", language] = FENCE.exec(line) ?? [];
+    const isFence = this.#fence ? language === "" && marks.startsWith(this.#fence) : marks !== "";
+    if (isFence) this.#fence = this.#fence ? "" : marks;
+    const isText = !isFence && !this.#fence && line.trim() !== "";
     const isUnderline = isText && this.#isInText && UNDERLINE.test(line);
     if (isUnderline) this.#underlines += 1;
     this.#kilobytes += KILOBYTES.line;
