@@ -5,7 +5,7 @@ export const PlacedHitSchema = z.object({
   documentId: z.int().describe("The document that it belongs to, for vault.getDocument"),
   title: z.string().describe("The title of the document"),
   speaker: z.string().optional().describe("Whose words they are, in a conversation or a mail"),
-  date: z.string().optional().describe("The day on which it was written, or on which an appointment begins"),
+  date: z.string().optional().describe("When it was written, or when an appointment begins"),
   appointment: z.string().optional().describe("When and where an appointment takes place"),
 });
 export type PlacedHit = z.infer<typeof PlacedHitSchema>;

@@ -113,6 +113,17 @@ it("lists the siblings that stand next to a block", async () => {
   }
 });
 
+it("tells of each paragraph whose words it holds", async () => {
+  const { addBlock, ask } = await start();
+  const entity = { type: "Email", properties: { from: "ann@a.org" } };
+  const mail = addBlock("The roof", { metadata: JSON.stringify({ entity }) });
+  const [first] = ["It leaks.", "Ann"].map((text) => addBlock(text, { container: mail }));
+  expect(await ask("navigation.blockHierarchy", { blockId: first, direction: "siblings" })).toMatchObject({
+    rootBlock: { speaker: "ann@a.org" },
+    relatedBlocks: [{ excerpt: "Ann", speaker: "ann@a.org" }],
+  });
+});
+
 it("finds the block that an address names, in the active vault only", async () => {
   const { addBlock, addDatastore, ask } = await start();
   const top = addBlock("Top");

@@ -8,7 +8,7 @@ export const ToldBlockSchema = z.object({
   excerpt: z.string(),
   datastoreName: z.string(),
   speaker: z.string().optional().describe("Whose words it holds"),
-  date: z.string().optional().describe("The day on which it was written, or on which an appointment begins"),
+  date: z.string().optional().describe("When it was written, or when an appointment begins"),
 });
 
 /** What is told of a block beside the one that was asked for. */

@@ -4,7 +4,7 @@ import type { BlockWithDatastore } from "./fetch-blocks-by-id.ts";
 import { excerptOf } from "./shorten-content.ts";
 
 export function toResearchHit(
-  { block, datastore }: Pick<BlockWithDatastore, "block" | "datastore">,
+  { block, datastore, datasource }: BlockWithDatastore,
   excerptLength?: number,
 ): ResearchHit {
   return {
@@ -13,6 +13,7 @@ export function toResearchHit(
     uri: toBlockUri(block._id),
     datastoreId: datastore._id,
     datastoreName: datastore.name,
+    ...(datasource.name && { datasourceName: datasource.name }),
     ctime: toIsoText(block.ctime),
     mtime: toIsoText(block.mtime),
     excerpt: excerptOf(block.content, excerptLength),

@@ -20,7 +20,7 @@ async function startProject() {
   const { addBlock, addDatastore } = vault;
   const chats = addDatastore({ name: "Chats" });
   const spoken = (name: string, id: string) => ({
-    ...{ datastore: chats, source_uid: id, ctime: Date.UTC(2024, 0, 5, 12) },
+    ...{ datastore: chats, source_uid: id, ctime: new Date(2024, 0, 5, 12).getTime() },
     metadata: JSON.stringify({
       shape: ["chat", "turn"],
       entity: { type: "Message", properties: { sender_name: name } },
@@ -76,7 +76,7 @@ it("lets a project's assistant read what its searches have found, with whatever 
   expect((await ask("vault.getDocument", { rootId: chat })).blocks).toEqual([
     expect.objectContaining({
       id: answer,
-      content: "Harbour walk, Ann, 2024-01-05: The harbour is behind the mill",
+      content: "Harbour walk, Ann, 2024-01-05 12:00: The harbour is behind the mill",
     }),
   ]);
 

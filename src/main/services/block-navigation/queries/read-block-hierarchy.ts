@@ -1,7 +1,7 @@
+import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
-import { tellWhoAndWhen } from "../../vault-query/reading/place-texts.ts";
+import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { findPassages } from "../../vault-query/visible-blocks.ts";
 import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
@@ -18,7 +18,7 @@ interface ToldBlock {
   readonly datastoreName: string;
   /** Whose words it holds. */
   readonly speaker?: string;
-  /** The day on which it was written, or on which an appointment begins. */
+  /** When it was written, or when an appointment begins. */
   readonly date?: string;
 }
 
@@ -57,6 +57,7 @@ interface NearbyBlock {
   readonly sequence: number;
   readonly mtime: number;
   readonly ctime: number;
+  readonly place: PlacedHit;
 }
 
 type Relation = Pick<RelatedBlock, "relationship" | "depth" | "distance">;
@@ -204,7 +205,7 @@ class Surroundings {
     { access, condition, order }: Record<"access" | "condition" | "order", string>,
     values: Readonly<Record<string, number | null>>,
   ): NearbyBlock[] {
-    const blocks = this.#db.all<NearbyBlock>(
+    const blocks = this.#db.all<Omit<NearbyBlock, "place">>(
       `SELECT block._id AS id, container, datastore, datastore.name AS datastoreName, block.metadata,
          sequence, block.mtime, block.ctime, substr(${readableText("block")}, 1, ${READ_CHARACTERS}) AS beginning
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
@@ -212,7 +213,15 @@ class Surroundings {
        ORDER BY ${order} LIMIT :limit`,
       { ...values, hidden: this.#hidden, passages: this.#passages },
     );
-    return blocks.map((block) => ({ ...block, beginning: numberText(block.beginning, block.metadata) }));
+    const places = placeTexts(
+      this.#db,
+      blocks.map(({ id }) => id),
+    );
+    return blocks.map((block) => ({
+      ...block,
+      beginning: numberText(block.beginning, block.metadata),
+      place: places.get(block.id)!,
+    }));
   }
 }
 
@@ -230,9 +239,8 @@ function relate(block: NearbyBlock, relation: Relation): RelatedBlock {
   return { ...describe(block), ...relation };
 }
 
-function describe({ id, beginning, datastoreName, metadata, ctime }: NearbyBlock) {
+function describe({ id, beginning, datastoreName, place: { speaker, date } }: NearbyBlock) {
   const title = titleOf(beginning);
-  const { speaker, date } = tellWhoAndWhen([{ metadata: parseRecord(metadata) ?? {}, ctime }]);
   return {
     id,
     ...(title && { title }),

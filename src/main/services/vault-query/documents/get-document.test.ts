@@ -136,8 +136,10 @@ it("reads a conversation like a transcript, and no text twice", async () => {
   ];
   expect(await readTexts({})).toEqual([...texts, null]);
   expect(await readTexts({ limit: 4 })).toEqual([...texts.slice(0, 4), 5]);
-  expect(await readTexts({ limit: 2, offset: 4 })).toEqual([...texts.slice(4, 6), 7]);
-  expect(await read(second)).toMatchObject({ blocks: [{ content: "On Sundays." }], totalCount: 1 });
+  // Whoever begins there still has to know who goes on.
+  const content = "Assistant, 2024-01-05 10:00: On Sundays.";
+  expect(await readTexts({ limit: 2, offset: 4 })).toEqual([content, texts[5], 7]);
+  expect(await read(second)).toMatchObject({ blocks: [{ content }], totalCount: 1 });
 });
 
 it("begins a mail with who wrote to whom and when, and an appointment with its time and place", async () => {

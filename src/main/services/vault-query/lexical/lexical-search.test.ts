@@ -56,7 +56,11 @@ it("says whose words were found, when they were written and in which document", 
   const { addBlock, search } = await startSearch();
   const document = { is_entry: 1, is_boundary: 1 };
   const add = (content: string, metadata: object, values: object = {}) =>
-    addBlock(content, { metadata: JSON.stringify(metadata), ctime: Date.UTC(2024, 0, 5, 10), ...values });
+    addBlock(content, {
+      metadata: JSON.stringify(metadata),
+      ctime: new Date(2024, 0, 5, 10).getTime(),
+      ...values,
+    });
 
   const chat = addBlock("Bread", document);
   const turn = { shape: ["chat", "turn", "message", "user"], entity: { type: "Turn", subtype: "user" } };
@@ -71,7 +75,7 @@ it("says whose words were found, when they were written and in which document", 
     entity: {
       type: "Event",
       properties: {
-        ...{ start_datetime: "2024-03-15T09:30:00Z", end_datetime: "2024-03-15T10:15:00Z" },
+        ...{ start_datetime: new Date(2024, 2, 15, 9, 30).toISOString() },
         location: "Main Street 5",
       },
     },
@@ -85,14 +89,14 @@ it("says whose words were found, when they were written and in which document", 
   ]);
   expect(told.toSorted()).toEqual(
     [
-      [message, chat, "Bread", "User", "2024-01-05"],
-      [later, chat, "Bread", "User", "2024-01-05"],
-      [sentence, mail, "Invoice", "Ann Lee (ann@a.org)", "2024-01-05"],
-      [appointment, appointment, "Sourdough fair", undefined, "2024-03-15"],
+      [message, chat, "Bread", "User", "2024-01-05 10:00"],
+      [later, chat, "Bread", "User", "2024-01-05 10:00"],
+      [sentence, mail, "Invoice", "Ann Lee (ann@a.org)", "2024-01-05 10:00"],
+      [appointment, appointment, "Sourdough fair", undefined, "2024-03-15 09:30"],
     ].toSorted(),
   );
   expect(hits.find(({ id }) => id === appointment)?.appointment).toMatch(
-    /^When: Fri, 15 March 2024, .*\nWhere: Main Street 5$/,
+    /^When: Fri, 15 March 2024 at 09:30 .*\nWhere: Main Street 5$/,
   );
 });
 

@@ -29,7 +29,7 @@ it("gets blocks by their ids, and hides others like missing ones", async () => {
   const { doomed, get, note, notes, secret } = await startLookups();
   const ids = [secret, 999, doomed, note];
   expect(await get("get.byIds", { ids }, AGENT)).toMatchObject({
-    ...{ hits: [{ id: note, excerpt: "A note" }], derivation_method: "structural" },
+    ...{ hits: [{ id: note, excerpt: "A note", datasourceName: "files" }], derivation_method: "structural" },
     scope: { applied_filters: { ids }, datastores_searched: [notes] },
     limitations: [secret, 999, doomed].map((id) => `ids-not-found:${id}`),
   });

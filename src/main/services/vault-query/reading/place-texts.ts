@@ -7,7 +7,7 @@ import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { describeAppointment } from "./describe-appointment.ts";
 import { senderOf } from "./describe-mail.ts";
 import { nameSpeaker } from "./name-speaker.ts";
-import { writeLocalDay } from "./write-local-time.ts";
+import { writeLocalTime } from "./write-local-time.ts";
 
 interface StoredBlock {
   readonly _id: number;
@@ -68,17 +68,11 @@ function toPathBlock({ beginning, metadata, isBoundary, isEntry, ...block }: Sto
 
 function describePath(path: readonly PathBlock[]): PlacedHit {
   const document = documentOf(path);
-  return { documentId: document._id, title: titleOf(document), ...tellWhoAndWhen(path) };
-}
-
-/** Whose words the last block of a path holds, and of which day they are. */
-export function tellWhoAndWhen(
-  path: readonly Pick<PathBlock, "metadata" | "ctime">[],
-): Omit<PlacedHit, "documentId" | "title"> {
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
   const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
-  const date = writeLocalDay(appointment?.start ?? path.at(-1)!.ctime);
+  const date = writeLocalTime(appointment?.start ?? path.at(-1)!.ctime);
   return {
+    ...{ documentId: document._id, title: titleOf(document) },
     ...(speaker && { speaker }),
     ...(date && { date }),
     ...(appointment && { appointment: appointment.time.join("\n") }),

@@ -5,6 +5,7 @@ import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
 import { findHiddenBlocks } from "../visible-blocks.ts";
 import type { ReadingScope } from "../visible-datastores.ts";
+import { placeTexts } from "./place-texts.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 
 const MOST_BLOCKS = 400;
@@ -19,7 +20,7 @@ export function readEntry(
   { _id: rootId, ...title }: WrittenText & { readonly _id: number },
   { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
 ): string {
-  const transcript = new Transcript();
+  const transcript = new Transcript(placeTexts(db, [rootId]).get(rootId)?.speaker);
   const beginning = transcript.write(title);
   // That holds all of its rows.
   if (title.metadata?.includes(TABLE)) return beginning;

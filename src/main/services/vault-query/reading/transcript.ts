@@ -16,19 +16,25 @@ export interface WrittenText {
 /** Writes the texts of a document one after the other, with what somebody sees around them: who says each, and when. */
 export class Transcript {
   #before = "";
+  #speaker: string | null;
+
+  /** What is read can begin in the middle of what somebody says. */
+  constructor(speaker: string | null = null) {
+    this.#speaker = speaker;
+  }
 
   write({ content, metadata: json, ctime }: WrittenText): string {
     const metadata = parseRecord(json) ?? {};
+    const speaker = nameSpeaker(metadata) ?? this.#speaker;
+    this.#speaker = null;
     const mail = describeMail(metadata, content);
     if (mail.length > 0) return mail.join("\n");
     const appointment = describeAppointment(metadata);
     if (appointment) return [content, ...appointment.details].join("\n");
-    return this.#writeTurn(content, metadata, ctime);
+    return speaker === null ? content : this.#writeTurn(speaker, content, metadata, ctime);
   }
 
-  #writeTurn(content: string, metadata: PlainRecord, ctime: number): string {
-    const speaker = nameSpeaker(metadata);
-    if (speaker === null) return content;
+  #writeTurn(speaker: string, content: string, metadata: PlainRecord, ctime: number): string {
     const line = speakerLineOf(content, metadata);
     const { timestamp } = isRecord(metadata.processed_data) ? metadata.processed_data : {};
     const before = `${speaker}, ${writeLocalDay(ctime)}`;

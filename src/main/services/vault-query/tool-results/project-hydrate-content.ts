@@ -8,9 +8,10 @@ export function projectHydrateContent(result: unknown): ProjectedToolResult | un
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
   if (!envelope) return undefined;
   const { hits, limitations } = envelope;
-  const blocks = hits.map(({ id, content, speaker, date }) => {
+  const blocks = hits.map(({ id, content, speaker, date, appointment }) => {
     const heading = speaker ? `${[speaker, date].filter(Boolean).join(", ")}: ` : "";
-    const text = typeof content === "string" ? `${heading}${content}` : "";
+    const whole = typeof content === "string" ? `${heading}${content}` : "";
+    const text = [whole, appointment].filter(Boolean).join("\n");
     return { handle: `B${id}`, content: escapeSourceText(text).text };
   });
   const hasLimitations = limitations.length > 0;

@@ -92,8 +92,9 @@ function writeAround(block: ToldBlock, { above = [], siblings = [], children = [
   let before = "";
   const texts = blocks.map(({ id, speaker, date, excerpt }) => {
     const heading = [speaker, date].filter(Boolean).join(", ");
-    const isNew = heading !== "" && heading !== before;
-    before = heading;
+    const speakerAndDay = [speaker, date?.slice(0, "2024-01-31".length)].join();
+    const isNew = heading !== "" && speakerAndDay !== before;
+    before = speakerAndDay;
     return { handle: `B${id}`, content: isNew ? `${heading}: ${excerpt}` : excerpt };
   });
   return renderHandledBlocks(

@@ -59,7 +59,13 @@ describe("hits that can be cited", () => {
     const hits = [
       hitOf(5, {
         ...{ datasourceName: "mail", sourceDomain: "message", snippet: "A snippet" },
-        ...{ documentId: 3, title: "Plan", speaker: "Ann", date: "2024-01-01", appointment: "When: now" },
+        ...{
+          documentId: 3,
+          title: "Plan",
+          speaker: "Ann",
+          date: "2024-01-01 10:00",
+          appointment: "When: now",
+        },
       }),
       hitOf(6, {
         ctime: "1970-01-01T00:00:00.000Z",
@@ -133,10 +139,22 @@ it("tells in a line each of hits that nobody cites", () => {
 
 it("shows what stands around a block in the order in which it is read", () => {
   const told = (id: number, speaker: string, details: object = {}) => {
-    return { id, excerpt: `Text ${id}`, datastoreName: "Chats", speaker, date: "2024-01-05", ...details };
+    return {
+      id,
+      excerpt: `Text ${id}`,
+      datastoreName: "Chats",
+      speaker,
+      date: "2024-01-05 10:00",
+      ...details,
+    };
   };
-  const siblings = [told(3, "Ann", { distance: -1 }), told(5, "Bob", { distance: 1 })];
-  const texts = ["[B3]\nAnn, 2024-01-05: Text 3", "[B4]\nText 4", "[B5]\nBob, 2024-01-05: Text 5"];
+  const before = told(3, "Ann", { date: "2024-01-05 09:58", distance: -1 });
+  const siblings = [before, told(5, "Bob", { distance: 1 })];
+  const texts = [
+    "[B3]\nAnn, 2024-01-05 09:58: Text 3",
+    "[B4]\nText 4",
+    "[B5]\nBob, 2024-01-05 10:00: Text 5",
+  ];
   const parent = { id: 2, excerpt: "Chat", datastoreName: "Chats" };
   const hit = hitOf(4, { ...told(4, "Ann"), parent, children: [], siblings });
   expect(projectToolResult("block.hydrate.context", envelopeOf([hit]))?.text).toBe(
@@ -154,12 +172,17 @@ it("shows what stands around a block in the order in which it is read", () => {
 });
 
 it("shows the whole text of blocks below their handles", () => {
-  const hits = [hitOf(1, { content: "One" }), hitOf(2, { content: "Two", speaker: "Ann" })];
+  const hits = [
+    hitOf(1, { content: "Dentist", appointment: "When: now" }),
+    hitOf(2, { content: "Two", speaker: "Ann" }),
+  ];
   const { structuredContent, text } = projectToolResult("block.hydrate.content", envelopeOf(hits))!;
-  expect(text).toMatch(/^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nOne\n\n\[B2\]\nAnn: Two$/);
+  expect(text).toMatch(
+    /^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nDentist\nWhen: now\n\n\[B2\]\nAnn: Two$/,
+  );
   expect(structuredContent).toEqual({
     blocks: [
-      { handle: "B1", content: "One" },
+      { handle: "B1", content: "Dentist\nWhen: now" },
       { handle: "B2", content: "Ann: Two" },
     ],
   });

@@ -4,6 +4,7 @@ import { withReadableContent } from "../../../../database/vault/schema/readable-
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
+import { placeTexts } from "../../reading/place-texts.ts";
 import { Transcript } from "../../reading/transcript.ts";
 import {
   findBlocksWithin,
@@ -62,7 +63,8 @@ export function readDocumentPage(
   const walk = { rootId, maxDepth, isBounded: false };
   const { ids, end, isWhole } = selectTextsToRead(db, walk, { limit, offset, mostChars: maxCharsPerBlock });
   const rows = loadTreeRows(db, ids, rootId, maxTextLength);
-  const transcript = new Transcript();
+  const [first] = ids;
+  const transcript = new Transcript(first === undefined ? null : placeTexts(db, [first]).get(first)?.speaker);
   return (
     explainAbsence(ids) ?? {
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
