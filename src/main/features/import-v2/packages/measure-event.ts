@@ -62,6 +62,8 @@ export async function measureEvent(
 ): Promise<EventNeeds> {
   const { vaultPath, dbPath } = context.executionContext;
   const transformation = context.getStageMetadata<TransformationMetadata>("transformation");
+  // Only what is in the file already is written over in the log.
+  vault.db.raw.pragma("wal_checkpoint(PASSIVE)");
   const costs = new CopyCosts(datastoreDir, context);
   const { packageBytes, newRowBytes } = await measureTexts(context);
   const stagedBytes =
@@ -78,6 +80,8 @@ export async function measureEvent(
 
 /** What the vault's database will still take for a transaction whose changes are made, but not committed. */
 export function measureCommit(vault: WorkerDbClient, dbPath: string): RoomNeed {
+  // The text index would otherwise keep the last of its pages in memory until the commit.
+  vault.db.run("INSERT INTO fts_block(fts_block) VALUES ('flush')");
   const growthBytes = Math.max(0, readBytes(vault, SELECT_PAGES) - statSync(dbPath).size);
   return { folder: dirname(dbPath), bytes: growthBytes + measureLogGrowth(dbPath, growthBytes) };
 }

@@ -28,8 +28,10 @@ function leaveFree(...sizes: readonly number[]): void {
   onTestFinished(() => void vi.mocked(statfsSync).mockReset());
 }
 
+/** Without the temporary databases of imports. */
 function sizeOf(folder: string): number {
-  const names = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  const all = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  const names = all.filter((name) => !name.endsWith(".sqlite"));
   const files = names.map((name) => statSync(join(folder, name))).filter((file) => file.isFile());
   return files.reduce((total, { size }) => total + size, 0);
 }
@@ -42,7 +44,10 @@ async function importOldNotes() {
   const datastoreId = (await vault.import()).datastoreGuid!;
   vault.writeSource(NEW, ["kept", PICTURE]);
   const before = sizeOf(vault.folder);
-  return { vault, datastoreId, grownBytes: () => sizeOf(vault.folder) - before };
+  const grownBytes = () => sizeOf(vault.folder) - before;
+  /** What is in the log takes its room in the database as well, sooner or later. */
+  const settle = () => vault.client.db.raw.pragma("wal_checkpoint(PASSIVE)");
+  return { vault, datastoreId, grownBytes, settle };
 }
 
 it.each([
@@ -64,10 +69,29 @@ it.each([
 it("refuses no update that fits", async () => {
   const other = await importOldNotes();
   await other.vault.import({ datastoreId: other.datastoreId });
+  other.settle();
   const { vault, datastoreId } = await importOldNotes();
   leaveFree(other.grownBytes());
   await vault.import({ datastoreId });
   expect(vault.contents()).toEqual(contentsOf(NEW));
+});
+
+it("ends each update that it begins in the room that there was", async () => {
+  const { vault, datastoreId, grownBytes, settle } = await importOldNotes();
+  vault.writeSource([{ id: "long", content: "A long letter ".repeat(40_000) }]);
+  let roomBytes = grownBytes();
+  vi.mocked(statfsSync).mockImplementation(
+    () => ({ blocks: 1e9, bavail: roomBytes - grownBytes(), bsize: 1 }) as StatsFs,
+  );
+  onTestFinished(() => void vi.mocked(statfsSync).mockReset());
+  const isRefused = () =>
+    vault.import({ datastoreId }).then(
+      () => false,
+      ({ name }: Error) => name === "NoRoomError",
+    );
+  while (await isRefused()) roomBytes += 300_000;
+  settle();
+  expect(grownBytes()).toBeLessThanOrEqual(roomBytes);
 });
 
 it("takes no source back when there is no room for it", async () => {
