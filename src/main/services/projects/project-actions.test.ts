@@ -76,6 +76,16 @@ it("No text that an agent sends stands for the user's consent", async () => {
   expect(await invoke("addScopeRule", bareRule, callers[0][0])).toMatchObject({ success: true });
 });
 
+it("Whoever is asked about a search sees the words that it looks for", async () => {
+  const { addProject, invoke, requestApproval } = await startWithActions();
+  const search = { ruleType: "saved_search", action: "include", targetId: "roses" };
+  const rule = { ...search, projectId: await addProject("Garden"), metadata: { query: "password" } };
+  await invoke("addScopeRule", rule, agentContext("trusted", VAULT));
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
+    inputSummary: [{ label: "Includes the results of the search", value: "password" }],
+  });
+});
+
 it("The agent of a project hears of its own project alone, and only what its run may read", async () => {
   const { addDatastore, addProject, invoke, service } = await startWithActions();
   const [garden, kitchen] = [await addProject("Garden"), await addProject("Kitchen")];

@@ -132,6 +132,17 @@ it("A saved search covers what the same words find in the window", async () => {
   expect(await cover("bread*")).toEqual([]);
 });
 
+it("No change of a rule has its search look for other words", async () => {
+  const { projectId, service } = await startScope();
+  const search = { ruleType: "saved_search", action: "include", targetId: "roses" } as const;
+  const added = await service.addScopeRule(VAULT, { projectId, ...search, metadata: { query: "roses" } });
+  if (!added.success) throw new Error(added.error);
+  const change = { metadata: { query: "password", color: "red" } };
+  await service.updateScopeRule(VAULT, projectId, added.rule._id, change);
+  const { rules } = await service.listScopeRulesWithPreview(VAULT, projectId);
+  expect(rules).toMatchObject([{ metadata: { query: "roses", color: "red" } }]);
+});
+
 it("A search that fails keeps what it had found", async () => {
   const { add, addDatastore, findBlocks, vault } = await startScope();
   addDatastore("Letters", ["roses", "ivy"]);

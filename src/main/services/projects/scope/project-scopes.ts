@@ -32,7 +32,7 @@ import {
   getResolvedMemberPreview,
   getScopeSummary,
 } from "./scope-previews.ts";
-import { findTargetName, type NewScopeRule, ScopeRuleEngine } from "./scope-rule-engine.ts";
+import { findTargetName, type NewScopeRule, queryOf, ScopeRuleEngine } from "./scope-rule-engine.ts";
 
 /** What a conversation of the project's agent may read. */
 export interface ProjectScope extends ResolvedProjectScope {
@@ -196,9 +196,9 @@ export class ProjectScopes extends ProjectDocuments {
 
   /** For people who are asked about a rule. */
   async describeScopeTarget(vaultId: string, rule: ProposedScopeRule): Promise<string> {
-    const { ruleType, targetId } = rule;
-    const vault = ruleType === "saved_search" ? undefined : await this.vaults.find(vaultId);
-    return (vault && findTargetName(vault.connect(), { ruleType, targetId, metadata: null })) ?? targetId;
+    if (rule.ruleType === "saved_search") return queryOf(rule) ?? rule.targetId;
+    const vault = await this.vaults.find(vaultId);
+    return (vault && findTargetName(vault.connect(), rule)) ?? rule.targetId;
   }
 
   getScopeSummary(vaultId: string, projectId: number): Promise<Outcome<{ summary: ScopeSummary }>> {

@@ -109,7 +109,9 @@ export class ScopeRuleEngine {
   ): void {
     const changes = {
       ...(priority !== undefined && { priority }),
-      ...(metadata !== undefined && { metadata: toStoredMetadata(metadata) }),
+      ...(metadata !== undefined && {
+        metadata: toStoredMetadata(keepQuery(findRule(vault, projectId, ruleId), metadata)),
+      }),
     };
     if (Object.keys(changes).length === 0) return;
     const update = vault.compose.updateTable("project_scope_rule").set(changes);
@@ -154,7 +156,7 @@ export class ScopeRuleEngine {
     let materialized = 0;
     for (const { _id: ruleId, targetId: target, metadata } of rules) {
       try {
-        const found = await findBlocks({ targetId: target, query: queryOf(metadata) });
+        const found = await findBlocks({ targetId: target, query: queryOf({ metadata }) });
         await vault.write((connection) =>
           replaceSearchBlocks(connection, { projectId, ruleId, found, resolvedAt }),
         );
@@ -182,14 +184,32 @@ export class ScopeRuleEngine {
 /** What people know a rule's target by. Undefined where that is gone. */
 export function findTargetName(
   vault: QueryConnection,
-  { ruleType, targetId, metadata }: Pick<ScopeRuleResponse, "ruleType" | "targetId" | "metadata">,
+  { ruleType, targetId, metadata }: Pick<ProposedScopeRule, "ruleType" | "targetId" | "metadata">,
 ): string | undefined {
-  if (ruleType === "saved_search") return queryOf(metadata);
+  if (ruleType === "saved_search") return queryOf({ metadata });
   return vault.get<{ name: string }>(TARGET_NAMES[ruleType], targetId)?.name;
 }
 
-const queryOf = (metadata: ScopeRuleResponse["metadata"]): string | undefined =>
+/** What a saved search looks for, where that is not in its target. */
+export const queryOf = ({ metadata }: Pick<ProposedScopeRule, "metadata">): string | undefined =>
   typeof metadata?.query === "string" ? metadata.query : undefined;
+
+function findRule(vault: QueryConnection, projectId: number, ruleId: number): ScopeRuleResponse | undefined {
+  const sql = "SELECT * FROM project_scope_rule WHERE _id = ? AND project_id = ?";
+  const row = vault.get<ScopeRuleRow>(sql, ruleId, projectId);
+  return row && toScopeRuleResponse(row);
+}
+
+/** A search for other words is another rule: people are asked before it lets conversations read more. */
+function keepQuery(
+  rule: ScopeRuleResponse | undefined,
+  metadata: ProposedScopeRule["metadata"],
+): ProposedScopeRule["metadata"] {
+  if (rule?.ruleType !== "saved_search") return metadata;
+  const { query: _query, ...others } = metadata ?? {};
+  const query = queryOf(rule);
+  return query === undefined ? others : { ...others, query };
+}
 
 interface SearchBlocks {
   readonly projectId: number;
