@@ -24,6 +24,8 @@ export function narrowScopeOfTools(
     ...{ source: "request", vaultId, threadId, lockSource: "request" },
     ...datastoreScope,
     datastoreIds: datastoreScope ? intersectIdLists(readable, datastoreScope.datastoreIds) : readable,
+    // Searches find passages wherever they are.
+    searchRuleIds: [],
   };
 }
 
