@@ -237,3 +237,23 @@ describe("version 40", () => {
     ]);
   });
 });
+
+describe("version 41", () => {
+  it("knows the source of what a project's search has found, unless several have a block of that name", async () => {
+    const vault = vaultBefore(41);
+    addRow(vault, "datastore", { _id: 2, guid: "diary", datasource: 1 });
+    addRow(vault, "project", { _id: 1, datastore_id: 1 });
+    addRow(vault, "project_scope_rule", { _id: 3, project_id: 1, rule_type: "saved_search" });
+    for (const block_source_uid of ["own", "shared", "gone"]) {
+      addRow(vault, "project_scope_search_blocks", { project_id: 1, search_rule_id: 3, block_source_uid });
+    }
+    addBlock(vault, { source_uid: "own" });
+    for (const datastore of [1, 2]) addBlock(vault, { source_uid: "shared", datastore });
+
+    await migrateTo(41, vault);
+
+    expect(vault.all("SELECT * FROM project_scope_search_blocks")).toMatchObject([
+      { project_id: 1, datastore_id: 1, block_source_uid: "own", search_rule_id: 3 },
+    ]);
+  });
+});

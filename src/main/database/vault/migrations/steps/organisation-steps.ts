@@ -104,7 +104,10 @@ export const createContextPackages = addTables(
   vaultContextPackageChunk,
 );
 
-/** Until then, two sources could not both have a block of the same name among the finds. */
+/**
+ * Until then, two sources could not both have a block of the same name among the finds. Which of them was meant can't be
+ * told any more: the next run of the search finds it again.
+ */
 export const nameSourcesOfFinds = defineVaultMigration({
   version: 41,
   description: "What the searches of projects find is known by its source as well",
@@ -113,8 +116,9 @@ export const nameSourcesOfFinds = defineVaultMigration({
     const isFormer = hasTable(connection, table) && !hasColumn(connection, table, "datastore_id");
     if (isFormer) {
       connection.run(`
-        CREATE TEMP TABLE former_find AS SELECT found.*, block.datastore AS datastore_id
-        FROM ${table} AS found JOIN block ON block.source_uid = found.block_source_uid`);
+        CREATE TEMP TABLE former_find AS SELECT found.*, min(block.datastore) AS datastore_id
+        FROM ${table} AS found JOIN block ON block.source_uid = found.block_source_uid
+        GROUP BY found.project_id, found.block_source_uid HAVING min(block.datastore) = max(block.datastore)`);
       dropTables(connection, table);
     }
     createTable(connection, projectScopeSearchBlocks);
