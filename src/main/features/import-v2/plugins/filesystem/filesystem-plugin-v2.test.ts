@@ -135,24 +135,28 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
   await expect(new FilesystemPluginV2().execute(input, context)).rejects.toThrow("can no longer be found");
 });
 
-it("keeps what was known of a folder that may not be read, and says so when that is the chosen one", async () => {
-  writeFiles(root, { "closed/a.txt": "", "b.txt": "" });
-  let closed = join(root, "closed");
-  const { readdirSync } = fs;
-  vi.spyOn(fs, "readdirSync").mockImplementation(((path: string) => {
-    if (path === closed) throw Object.assign(new Error("EACCES"), { code: "EACCES" });
-    return readdirSync(path);
-  }) as never);
+it("keeps what was known of what may not be read, names documents, and fails for the chosen folder", async () => {
+  writeFiles(root, { "closed/a.txt": "", "b.txt": "", "c.md": "", "d.txt": "" });
+  let closed = ["closed", "c.md", "d.txt"].map((name) => join(root, name));
+  const { readdirSync, openSync } = fs;
+  const unlessClosed = (open: typeof openSync | typeof readdirSync) => (path: string, how: never) => {
+    if (closed.includes(path)) throw Object.assign(new Error("EACCES"), { code: "EACCES" });
+    return open(path, how);
+  };
+  vi.spyOn(fs, "readdirSync").mockImplementation(unlessClosed(readdirSync) as never);
+  vi.spyOn(fs, "openSync").mockImplementation(unlessClosed(openSync) as never);
   syncBuiltinESMExports();
   onTestFinished(() => {
     vi.restoreAllMocks();
     syncBuiltinESMExports();
   });
-  const { context, unread } = await createPluginContext(root);
+  const { context, unread, warnings } = await createPluginContext(root);
   const { blocks } = await runPlugin(new FilesystemPluginV2(), root, context);
-  expect(blocks).toHaveLength(3);
-  expect(unread).toEqual([{ uid: `filesystem:${closed}` }]);
-  closed = root;
+  expect(blocks).toHaveLength(5);
+  expect(new Set(unread)).toEqual(new Set(closed.map((path) => ({ uid: `filesystem:${path}` }))));
+  const told = warnings.filter(({ leftOutFiles }) => leftOutFiles);
+  expect(told).toMatchObject([{ code: "BLOCKIFY_FAILED", details: { relativePath: "c.md" } }]);
+  closed = [root];
   await expect(new FilesystemPluginV2().execute(inputWith({}), context)).rejects.toThrow("may not read");
 });
 

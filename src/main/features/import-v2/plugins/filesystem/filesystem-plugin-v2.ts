@@ -197,6 +197,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     if (entry.kind === "folder") this.#uidsByFolder.set(entry.relativePath, uid);
     this.#manifestEntries.push(toManifestEntry(walked));
     this.#stats.tick(entry);
+    if (entry.kind === "unreadable") this.#documents!.tellOfClosed(entry);
     if (!classification) return [node];
     const content = await this.#documents!.maybeBlockify(entry, node, classification);
     return [describeDocument(node, content), ...content.blocks];

@@ -69,6 +69,12 @@ export class InlineDocuments {
     }
   }
 
+  /** For a file that may not be opened. */
+  tellOfClosed(entry: WalkedEntry): void {
+    const { treatment } = classifyFile(nameOf(entry));
+    if (treatment === "blockify") this.#tellOfFailed(entry, "The file may not be opened");
+  }
+
   #run(blockify: InlineBlockifier, entry: WalkedEntry, node: PluginBlockOutput): Promise<BlockifierResult> {
     return blockify({
       absolutePath: entry.absolutePath,
@@ -145,22 +151,25 @@ export class InlineDocuments {
     node: PluginBlockOutput,
     blockifierKey: string,
   ): DocumentContent {
-    const { cancellationToken, logger, pushWarning } = this.#context;
+    const { cancellationToken, logger } = this.#context;
     cancellationToken.throwIfCancelled();
     // No further document would fit either.
     if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
-    const { relativePath } = entry;
     const message = messageOf(error);
-    const details = { relativePath, blockifierKey, error: message };
+    const details = { relativePath: entry.relativePath, blockifierKey, error: message };
     logger.warn("[Filesystem] blockify failed; falling back to reference", details);
-    pushWarning({
-      code: "BLOCKIFY_FAILED",
-      message: `Failed to blockify '${nameOf(entry)}'; imported as a reference.`,
-      details: { relativePath, error: message },
-      leftOutFiles: 1,
-    });
+    this.#tellOfFailed(entry, message);
     this.#keepEarlierText(node);
     return NOTHING;
+  }
+
+  #tellOfFailed(entry: WalkedEntry, error: string): void {
+    this.#context.pushWarning({
+      code: "BLOCKIFY_FAILED",
+      message: `Failed to blockify '${nameOf(entry)}'; imported as a reference.`,
+      details: { relativePath: entry.relativePath, error },
+      leftOutFiles: 1,
+    });
   }
 
   #keepEarlierText({ source_uid: uid }: PluginBlockOutput): void {
