@@ -24,8 +24,6 @@ export function narrowScopeOfTools(
     ...{ source: "request", vaultId, threadId, lockSource: "request" },
     ...datastoreScope,
     datastoreIds: datastoreScope ? intersectIdLists(readable, datastoreScope.datastoreIds) : readable,
-    // Searches find passages wherever they are.
-    searchRuleIds: [],
   };
 }
 

@@ -41,13 +41,18 @@ export function findFollowedSearches(
 /** The rules that a conversation follows from now on: none once it was asked to read less than its project covers. */
 export function chooseFollowedRules(
   lock: ThreadScopeLock | null,
-  { datastoreIds }: ScopeParams,
+  params: ScopeParams,
   coverage: ProjectCoverage,
 ): readonly string[] {
-  const asked = normalizeScopeIdList(datastoreIds);
-  const most = lock?.datastoreIds
-    ? intersectIdLists(coverage.datastoreIds, lock.datastoreIds)
-    : coverage.datastoreIds;
-  if (!most.every((id) => asked.includes(id))) return [];
-  return lock?.ruleIds ?? coverage.searchRuleIds;
+  const asked = normalizeScopeIdList(params.datastoreIds);
+  const { openDatastoreIds } = coverage;
+  const most = lock?.datastoreIds ? intersectIdLists(openDatastoreIds, lock.datastoreIds) : openDatastoreIds;
+  const isLess = !most.every((id) => asked.includes(id)) || isPartOfSources(lock) || isPartOfSources(params);
+  return isLess ? [] : (lock?.ruleIds ?? coverage.searchRuleIds);
+}
+
+/** Whether a scope has limits that the finds of searches don't keep to. */
+function isPartOfSources(scope: ScopeParams | ThreadScopeLock | null): boolean {
+  const lists = [scope?.datasourceIds, scope?.tagIds].map(normalizeScopeIdList);
+  return Boolean(scope?.timeRange) || lists.some((ids) => ids.length > 0);
 }

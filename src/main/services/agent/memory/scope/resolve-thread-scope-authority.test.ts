@@ -9,7 +9,7 @@ import type { ScopeParams } from "./scope-params.ts";
 import { readScopeLock } from "./thread-scope-lock.ts";
 
 const toCoverage = (datastoreIds: readonly string[]): ProjectCoverage => ({
-  ...{ datastoreIds, openDatastoreIds: datastoreIds, sourceRules: [], searchRuleIds: [] },
+  ...{ datastoreIds, openDatastoreIds: datastoreIds, sourceRules: [], searchRuleIds: ["9"] },
 });
 
 /** A conversation in a vault whose projects cover what the test says. */
@@ -67,6 +67,22 @@ it("lets a run read nothing where nothing is left for the conversation", async (
   await expect(other.ask({ projectId: 7 })).rejects.toThrow("no datastores resolved");
   await other.lock({ datastoreIds: [0] });
   expect(await other.ask({})).toMatchObject({ datastoreScope: { datastoreIds: [] } });
+});
+
+it.each<[string, ScopeParams]>([
+  ["some of its sources", { datastoreIds: ["1"] }],
+  ["one kind of sources", { datasourceIds: ["5"] }],
+  ["some tags", { tagIds: ["5"] }],
+  ["a time", { timeRange: { start: 5 } }],
+])("reads nothing that a project's searches find once it is about %s", async (_case, limits) => {
+  const { ask } = await openThread({ 7: ["1", "2"] });
+  const findSearches = async (params: ScopeParams, keepsLock: boolean) =>
+    (await ask({ projectId: 7, ...params }, keepsLock)).datastoreScope?.searchRuleIds;
+  expect(await findSearches({}, true)).toEqual(["9"]);
+  expect(await findSearches(limits, false)).toEqual([]);
+  expect(await findSearches({}, false)).toEqual(["9"]);
+  expect(await findSearches(limits, true)).toEqual([]);
+  expect(await findSearches({}, true)).toEqual([]);
 });
 
 it("locks a conversation without a project once a request names datastores", async () => {

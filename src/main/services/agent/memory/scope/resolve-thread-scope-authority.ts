@@ -5,7 +5,7 @@ import {
   type ScopeLockOptions,
 } from "./apply-thread-scope-lock.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "./build-scope-authority.ts";
-import { findFollowedSearches, followRules } from "./follow-project.ts";
+import { chooseFollowedRules, findFollowedSearches, followRules } from "./follow-project.ts";
 import type { ProjectCoverage } from "./resolve-project-coverage.ts";
 import { intersectIdLists, normalizeScopeIdList, type ScopeParams } from "./scope-params.ts";
 import type { ThreadScopeLock } from "./thread-scope-lock.ts";
@@ -93,8 +93,8 @@ async function resolveProject(
   };
   const project = await deps.resolveProjectCoverage(vaultId, projectId);
   refuseEmpty(project.openDatastoreIds, "no datastores resolved");
-  const lockedIds = existingLock && followRules(existingLock, project).datastoreIds;
-  const limits = [lockedIds, requestedScopeParams?.datastoreIds].map(normalizeScopeIdList);
+  const present = existingLock && followRules(existingLock, project);
+  const limits = [present?.datastoreIds, requestedScopeParams?.datastoreIds].map(normalizeScopeIdList);
   const covered = intersectIdLists(project.datastoreIds, ...limits.filter((ids) => ids.length > 0));
   // What is closed to the AI stays in the lock: the user may open it again.
   const selectOpen = (ids: unknown) => intersectIdLists(normalizeScopeIdList(ids), project.openDatastoreIds);
@@ -111,7 +111,10 @@ async function resolveProject(
     datastoreScope: {
       ...{ source: "project", vaultId, projectId, threadId },
       datastoreIds,
-      searchRuleIds: [...findFollowedSearches(locked.lockedScope, project)],
+      searchRuleIds: intersectIdLists(
+        findFollowedSearches(locked.lockedScope, project),
+        chooseFollowedRules(present, candidate, project),
+      ),
       lockSource: existingLock ? "thread-lock-and-project-live" : "project-live",
     },
   };
