@@ -4,8 +4,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, anyOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
+import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
-import { joinRepetitions } from "../../vault-query/reading/repeated-beginnings.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { findPassages } from "../../vault-query/visible-blocks.ts";

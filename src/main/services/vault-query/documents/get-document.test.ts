@@ -7,6 +7,7 @@ import {
   USER,
   VAULT,
 } from "../../block-navigation/testing/start-vault-actions.ts";
+import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { createGetDocumentAction } from "./create-get-document-action.ts";
 
 async function start() {
@@ -140,6 +141,34 @@ it("reads a conversation like a transcript, and no text twice", async () => {
   const content = "Assistant, 2024-01-05 10:00: On Sundays.";
   expect(await readTexts({ limit: 2, offset: 4 })).toEqual([content, texts[5], 7]);
   expect(await read(second)).toMatchObject({ blocks: [{ content }], totalCount: 1 });
+});
+
+it("reads a long line of a message once, and what a tool was asked", async () => {
+  const { addBlock, read, vault } = await start();
+  const chat = addBlock("Bread", { is_entry: 1 });
+  const answer = { shape: ["chat", "turn", "message", "assistant"], entity: { type: "Turn" } };
+  const say = (content: string) =>
+    addBlock(content, { container: chat, metadata: JSON.stringify(answer), ctime: 0 });
+  const line = "It rises. ".repeat(25).trim();
+  const message = say(`${line.slice(0, 200)}...`);
+  const paragraph = addBlock(line, { container: message, ctime: 0 });
+  addBlock("Then it falls.", { container: message, ctime: 0 });
+  const call = say("search: rye");
+  const request = addBlock("rye", { container: call });
+  const texts = [`Assistant: ${line}`, "Then it falls.", "search: rye"];
+  for (const limit of [1, 2, 3, 50]) {
+    const pages: string[] = [];
+    for (let offset: number | null = 0; offset !== null; ) {
+      const page = (await read(chat, { limit, offset })) as {
+        blocks: { content: string }[];
+        nextOffset: number | null;
+      };
+      pages.push(...page.blocks.map(({ content }) => content.replace(/^Assistant: (?!It)/, "")));
+      offset = page.nextOffset;
+    }
+    expect(pages).toEqual(["Bread", ...texts]);
+  }
+  expect(joinRepetitions(vault, [message, request, paragraph, call])).toEqual([paragraph, call]);
 });
 
 it("begins a mail with who wrote to whom and when, and an appointment with its time and place", async () => {

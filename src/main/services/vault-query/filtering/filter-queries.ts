@@ -6,8 +6,8 @@ import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filt
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { allOf, isNotAmong } from "../../data-grid/queries/ui-filters.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
+import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
-import { joinRepetitions } from "../reading/repeated-beginnings.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
 import { isVisible } from "../visible-blocks.ts";

@@ -20,18 +20,23 @@ export function readEntry(
   { _id: rootId, ...title }: WrittenText & { readonly _id: number },
   { reader, mostChars }: { readonly reader: ReadingScope; readonly mostChars: number },
 ): string {
-  const transcript = new Transcript(placeTexts(db, [rootId]).get(rootId)?.speaker);
-  const beginning = transcript.write(title);
+  const transcript = new Transcript();
+  const beginning = transcript.write(title, placeTexts(db, [rootId]).get(rootId)?.speaker);
   // That holds all of its rows.
   if (title.metadata?.includes(TABLE)) return beginning;
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
-  const { ids, isWhole } = selectTextsToRead(db, walk, { limit: MOST_BLOCKS, offset: 0, mostChars });
+  const { ids, continued, isWhole } = selectTextsToRead(db, walk, {
+    limit: MOST_BLOCKS,
+    offset: 0,
+    mostChars,
+  });
   const hidden = findHiddenBlocks(db.raw, reader, ids);
   const rows = withReadableContent(db.raw, loadTreeRows(db, ids, rootId, mostChars), mostChars);
+  const places = placeTexts(db, continued);
   let below = "";
   for (const row of rows) {
     if (row._id === rootId || hidden.has(row._id) || typeof row.content !== "string") continue;
-    below += `${below && "\n\n"}${transcript.write(row)}`;
+    below += `${below && "\n\n"}${transcript.write(row, places.get(row._id)?.speaker)}`;
     if (below.length > mostChars) break;
   }
   if (below.length > mostChars || !isWhole) {

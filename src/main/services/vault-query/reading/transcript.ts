@@ -16,17 +16,11 @@ export interface WrittenText {
 /** Writes the texts of a document one after the other, with what somebody sees around them: who says each, and when. */
 export class Transcript {
   #before = "";
-  #speaker: string | null;
 
-  /** What is read can begin in the middle of what somebody says. */
-  constructor(speaker: string | null = null) {
-    this.#speaker = speaker;
-  }
-
-  write({ content, metadata: json, ctime }: WrittenText): string {
+  /** Of a text in the middle of what somebody says, the speaker has to be given. */
+  write({ content, metadata: json, ctime }: WrittenText, speakerAbove: string | null = null): string {
     const metadata = parseRecord(json) ?? {};
-    const speaker = nameSpeaker(metadata) ?? this.#speaker;
-    this.#speaker = null;
+    const speaker = nameSpeaker(metadata) ?? speakerAbove;
     const mail = describeMail(metadata, content);
     if (mail.length > 0) return mail.join("\n");
     const appointment = describeAppointment(metadata);

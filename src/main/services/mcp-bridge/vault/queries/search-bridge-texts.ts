@@ -6,8 +6,8 @@ import { findMatchedPlaces } from "../../../search/full-text/find-matched-places
 import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
+import { joinRepetitions } from "../../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
-import { joinRepetitions } from "../../../vault-query/reading/repeated-beginnings.ts";
 import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 
 export interface BridgeTextRequest {

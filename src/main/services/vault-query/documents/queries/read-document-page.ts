@@ -61,10 +61,11 @@ export function readDocumentPage(
   // One character more tells whether a text goes on.
   const maxTextLength = maxCharsPerBlock + 1;
   const walk = { rootId, maxDepth, isBounded: false };
-  const { ids, end, isWhole } = selectTextsToRead(db, walk, { limit, offset, mostChars: maxCharsPerBlock });
+  const range = { limit, offset, mostChars: maxCharsPerBlock };
+  const { ids, continued, end, isWhole } = selectTextsToRead(db, walk, range);
   const rows = loadTreeRows(db, ids, rootId, maxTextLength);
-  const [first] = ids;
-  const transcript = new Transcript(first === undefined ? null : placeTexts(db, [first]).get(first)?.speaker);
+  const places = placeTexts(db, continued);
+  const transcript = new Transcript();
   return (
     explainAbsence(ids) ?? {
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
@@ -77,7 +78,10 @@ export function readDocumentPage(
           id: row._id,
           handle: `B${row._id}`,
           depth: row.depth,
-          content: transcript.write({ ...row, content: beginningOf(text, maxCharsPerBlock) }),
+          content: transcript.write(
+            { ...row, content: beginningOf(text, maxCharsPerBlock) },
+            places.get(row._id)?.speaker,
+          ),
           truncated: text.length > maxCharsPerBlock,
         };
       }),

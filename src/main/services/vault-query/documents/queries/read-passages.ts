@@ -2,8 +2,8 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
+import { joinRepetitions } from "../../reading/find-repetitions.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
-import { joinRepetitions } from "../../reading/repeated-beginnings.ts";
 import { findPassages } from "../../visible-blocks.ts";
 import type { DocumentPageRequest, FoundDocumentPage } from "./read-document-page.ts";
 

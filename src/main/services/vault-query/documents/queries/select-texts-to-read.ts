@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { type DocumentWalk, selectDocumentIds } from "../../../data-grid/queries/document-walk.ts";
-import { findRepeatedBeginnings } from "../../reading/repeated-beginnings.ts";
+import { findRepetitions } from "../../reading/find-repetitions.ts";
 import { ReadTables } from "./read-tables.ts";
 
 export interface ReadingRange {
@@ -14,6 +14,8 @@ export interface ReadingRange {
 
 export interface TextsToRead {
   readonly ids: readonly number[];
+  /** Those of them whose speaker may be told only above them. */
+  readonly continued: readonly number[];
   /** Where to go on. */
   readonly end: number;
   readonly isWhole: boolean;
@@ -29,17 +31,24 @@ export function selectTextsToRead(
 ): TextsToRead {
   const tables = new ReadTables(db, walk.rootId, mostChars);
   const ids: number[] = [];
+  const continued: number[] = [];
   let end = offset;
   // Few documents say much twice.
-  for (let wanted = limit + 1; ; wanted = BLOCKS_AT_ONCE) {
+  for (let wanted = limit + 2; ; wanted = BLOCKS_AT_ONCE) {
     const some = selectDocumentIds(db, walk, { limit: wanted, offset: end });
-    const repeated = findRepeatedBeginnings(db, some);
-    for (const id of some) {
-      const isRead = tables.isRead(id) || (id !== walk.rootId && repeated.has(id));
-      if (!isRead && ids.length === limit) return { ids, end, isWhole: false };
-      if (!isRead) ids.push(id);
+    const isEnd = some.length < wanted;
+    const repetitions = findRepetitions(db, some);
+    const wholes = new Set(repetitions.values());
+    // Whether the last one is repeated shows in the one after it.
+    for (const id of isEnd ? some : some.slice(0, -1)) {
+      const isRead = tables.isRead(id) || (id !== walk.rootId && repetitions.has(id));
+      if (!isRead && ids.length === limit) return { ids, continued, end, isWhole: false };
+      if (!isRead) {
+        if (ids.length === 0 || wholes.has(id)) continued.push(id);
+        ids.push(id);
+      }
       end += 1;
     }
-    if (some.length < wanted) return { ids, end, isWhole: true };
+    if (isEnd) return { ids, continued, end, isWhole: true };
   }
 }
