@@ -171,6 +171,15 @@ it("shows what stands around a block in the order in which it is read", () => {
   );
 });
 
+it("shows a collection without the receipt of its reading", () => {
+  const collection = { success: true, projectionSources: [{ blockId: "1", content: "Rye" }] };
+  const resolved = { ...collection, receipt: { authority: { datastoreIds: ["1", "2"] } } };
+  expect(projectToolResult("collection.resolve", resolved)).toMatchObject({
+    ...{ structuredContent: collection, text: JSON.stringify(collection) },
+    _meta: { canonicalResult: resolved },
+  });
+});
+
 it("shows the whole text of blocks below their handles", () => {
   const hits = [
     hitOf(1, { content: "Dentist", appointment: "When: now" }),

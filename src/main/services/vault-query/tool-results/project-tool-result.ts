@@ -8,6 +8,7 @@ import { projectResolvedBytes } from "../../agent/receipts/project-resolved-byte
 import { projectRunReceiptResult } from "../../agent/receipts/project-run-receipt-result.ts";
 import { projectWorkspaceHistory } from "../../agent/workspace/history/project-workspace-history.ts";
 import { projectBlockDetails } from "./project-block-details.ts";
+import { projectCollection } from "./project-collection.ts";
 import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
 import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
@@ -31,6 +32,7 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["navigation.blockDetails", projectBlockDetails],
   ["navigation.blockHierarchy", projectBlockHierarchy],
   ["navigation.getBlockContext", projectEscapedResult],
+  ["collection.resolve", projectCollection],
   ["datastore.list", projectEscapedResult],
   ["datastore.diffPage", projectEscapedResult],
   ["agent.introspect.run", projectIntrospectRunResult],
