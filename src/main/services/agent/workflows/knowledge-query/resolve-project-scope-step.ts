@@ -74,14 +74,13 @@ async function addProject(
   return { ...requested, projectScopeWhereClause: toCondition(resolved.scope) };
 }
 
-/** Of its own, beside whatever else was asked for: only so can nothing widen it. */
-function toCondition({ embeddedDatastoreId, datastoreIds, blockSourceUids }: ProjectScope): WhereClausePart {
-  const datastores = [embeddedDatastoreId, ...datastoreIds];
-  const places = (ids: readonly unknown[]) => ids.map(() => "?").join(", ");
-  return {
-    clause: `block.datastore IN (${places(datastores)}) OR block.source_uid IN (${places(blockSourceUids)})`,
-    params: [...datastores, ...blockSourceUids],
-  };
+/**
+ * Of its own, beside whatever else was asked for: only so can nothing widen it. What searches have found is left out, since
+ * another source can have a block of the same name.
+ */
+function toCondition({ embeddedDatastoreId, datastoreIds }: ProjectScope): WhereClausePart {
+  const params = [embeddedDatastoreId, ...datastoreIds];
+  return { clause: `block.datastore IN (${params.map(() => "?").join(", ")})`, params };
 }
 
 function refusal(reason: string): Error {
