@@ -1,10 +1,11 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+import { writeClock, writeLocalDay } from "./write-local-time.ts";
 
 export interface Appointment {
-  /** Milliseconds since the epoch. */
-  readonly start: number | undefined;
+  /** When it begins: "2024-01-31 10:00", or the day alone. */
+  readonly start: string | undefined;
   /** From when until when, how often and where, line by line. */
   readonly time: readonly string[];
   /** The same, with all else that the calendar tells besides the title. */
@@ -22,11 +23,15 @@ export function describeAppointment({ entity, original }: PlainRecord): Appointm
     : readCalendarEvent(properties, isRecord(original) ? original : {});
   if (!event) return undefined;
   return {
-    start: event.start?.getTime(),
+    start: event.start ? writeStart(event.start.getTime(), event) : undefined,
     time: describe({ ...event, organizer: "", guests: [], address: "", description: "" }),
     details: describe(event),
   };
 }
+
+/** Many an appointment in the evening begins with a day of universal time. */
+const writeStart = (time: number, { isAllDay }: CalendarEvent): string =>
+  isAllDay ? writeLocalDay(time) : writeClock(time);
 
 /** In the time of this computer, like everything else that its user reads. */
 function describe(event: CalendarEvent): string[] {

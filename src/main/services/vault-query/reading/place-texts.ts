@@ -70,7 +70,7 @@ function describePath(path: readonly PathBlock[]): PlacedHit {
   const document = documentOf(path);
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
   const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
-  const date = writeLocalTime(appointment?.start ?? path.at(-1)!.ctime);
+  const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime);
   return {
     ...{ documentId: document._id, title: titleOf(document) },
     ...(speaker && { speaker }),

@@ -8,12 +8,16 @@ const DAY_LENGTH = "2024-01-31".length;
  * it knows no time at all.
  */
 export function writeLocalTime(time: number): string {
-  const date = new Date(toLocalDay(time));
   // Imports write the beginning of 1970 for a time that nobody knows.
-  if (time === 0 || Number.isNaN(date.getTime())) return "";
+  if (time === 0 || Number.isNaN(new Date(time).getTime())) return "";
+  return time % DAY_MS === 0 ? writeClock(toLocalDay(time)).slice(0, DAY_LENGTH) : writeClock(time);
+}
+
+/** The same for a time that is known to the minute. */
+export function writeClock(time: number): string {
+  const date = new Date(time);
   const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(toDigits).join("-");
-  const clock = [date.getHours(), date.getMinutes()].map(toDigits).join(":");
-  return time % DAY_MS === 0 ? day : `${day} ${clock}`;
+  return `${day} ${[date.getHours(), date.getMinutes()].map(toDigits).join(":")}`;
 }
 
 /** "2024-01-31". */

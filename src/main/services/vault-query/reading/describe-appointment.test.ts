@@ -1,0 +1,18 @@
+import { afterEach, expect, it, vi } from "vitest";
+import { describeAppointment } from "./describe-appointment.ts";
+
+afterEach(() => vi.unstubAllEnvs());
+
+it("an appointment in the evening is on the day on which its user goes there", () => {
+  vi.stubEnv("TZ", "America/Los_Angeles");
+  const start = "2024-06-21T00:00:00.000Z";
+  const describe = (details: object) => {
+    const properties = { start_datetime: start, ...details };
+    return describeAppointment({ entity: { type: "Event", properties }, original: { start } });
+  };
+  expect(describe({})).toMatchObject({
+    start: "2024-06-20 17:00",
+    time: [expect.stringMatching(/^When: Thu, 20 June 2024 at 17:00/)],
+  });
+  expect(describe({ is_all_day: true })?.start).toBe("2024-06-21");
+});
