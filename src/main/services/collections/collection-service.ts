@@ -1,3 +1,4 @@
+import type { CollectionItem } from "../../../../shared/collections/collection-record.ts";
 import type {
   ChangedCollection,
   CollectionListing,
@@ -20,7 +21,7 @@ import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { PlainRecord } from "../../libs/parse-record.ts";
 import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
-import { READS_EVERYTHING } from "../vault-query/visible-datastores.ts";
+import { READS_EVERYTHING, type ReadingScope, readsAll } from "../vault-query/visible-datastores.ts";
 import {
   appendItem,
   appendMissingItems,
@@ -43,6 +44,7 @@ import {
 import { deleteProjectLink, insertProjectLink, listLinkedProjects } from "./records/project-links.ts";
 import type { CollectionActorScope, GovernedCollection } from "./resolution/governed-collection.ts";
 import { markVanishedItems, type VanishedItem } from "./resolution/mark-vanished-items.ts";
+import { nameNothingLeftOut, nameReadableItems } from "./resolution/name-readable-items.ts";
 
 export interface CollectionServiceParts {
   readonly contextService: NonNullable<VaultDoors["contextService"]>;
@@ -116,12 +118,16 @@ export class CollectionService {
     }
   }
 
-  readCollection(vaultId: string, collectionId: number): Promise<ReadCollection> {
+  readCollection(
+    vaultId: string,
+    collectionId: number,
+    reader: ReadingScope = READS_EVERYTHING,
+  ): Promise<ReadCollection> {
     return this.#inVault(vaultId, "readCollection", "Unknown error reading collection", async (vault) => {
       const rows = vault.connect();
       const collection = readCollectionRow(rows, collectionId);
       if (!collection) return NOT_FOUND;
-      const items = readItems(rows, collectionId);
+      const items = await this.#nameItems(vault, collectionId, reader, readItems(rows, collectionId));
       return {
         success: true,
         collection,
@@ -150,7 +156,7 @@ export class CollectionService {
         const found = await this.#parts.readers.read(vault.databasePath, "governedCollection", request);
         if (!found) return NOT_FOUND;
         for (const item of await markVanishedItems(vault, found)) onTombstone?.(item);
-        return { success: true, ...found };
+        return { success: true, ...nameNothingLeftOut(found, scope.reader) };
       },
     );
   }
@@ -301,6 +307,17 @@ export class CollectionService {
       vault.write((rows) => deleteEmptyDrafts(rows, exceptIds)),
     );
     return { deletedIds };
+  }
+
+  async #nameItems(
+    { databasePath }: UserVault,
+    collectionId: number,
+    reader: ReadingScope,
+    items: readonly CollectionItem[],
+  ): Promise<readonly CollectionItem[]> {
+    if (readsAll(reader)) return items;
+    const readable = await this.#parts.readers.read(databasePath, "readableItems", { collectionId, reader });
+    return nameReadableItems(items, new Set(readable));
   }
 
   #write<Result>(

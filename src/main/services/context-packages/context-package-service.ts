@@ -27,9 +27,10 @@ import { DatabaseAPI } from "../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import { pathExists } from "../../libs/path-exists.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
+import { withoutNamesOfWithheld } from "../source-selection/queries/list-left-out-sources.ts";
 import { SourceResolver } from "../source-selection/source-resolver.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
-import { type ReadingScope, readingScopeOf } from "../vault-query/visible-datastores.ts";
+import { type ReadingScope, readingScopeOf, readsAll } from "../vault-query/visible-datastores.ts";
 import { maxCharsPerSource } from "./chunks/max-chars-per-source.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
 import { JobStore } from "./records/job-store.ts";
@@ -80,7 +81,9 @@ export class ContextPackageService {
       preview: {
         ...{ previewId: `ctxprev_${randomUUID()}`, vaultId, selectors, profile, sourceAccounting },
         estimates: { tokenEstimate, byteEstimate, chunkCount: chunks.length },
-        leftOut: [...found.leftOut],
+        leftOut: readsAll(readingScopeOf(invocation, vaultId))
+          ? [...found.leftOut]
+          : withoutNamesOfWithheld(found.leftOut),
         warnings: [...found.warnings, ...warnings],
         generatedAt: new Date().toISOString(),
       },

@@ -70,6 +70,12 @@ it(
     ] as const)
       addBlock(name, { datastore });
     const selectors = [{ type: "source-uid-roots", sourceUids: ["Recipe", "Diary"] }];
+    const everything = [notes, secrets].map((id) => ({ type: "datastore", datastoreId: String(id) }));
+    const leftOutFor = async (caller: Caller) =>
+      (await ask("preview", { selectors: everything }, caller)).preview.leftOut;
+    expect(await leftOutFor(agentOf(notes))).toEqual([
+      { sourceId: "left-out:0", reason: "outside-effective-authority" },
+    ]);
     const own = await generate({ selectors });
     const shared = await generate({ selectors, deliveries: [{ mode: "mcp-resource" }] });
     const read = async ({ packageId }: { packageId: string }, caller?: Caller) => {
@@ -81,8 +87,9 @@ it(
     expect(await read(own, OUTSIDE)).toBe("package-not-found");
     expect(await read(shared, OUTSIDE)).toBe(1);
     const manifestFor = async (caller: Caller) => JSON.stringify(await ask("readManifest", shared, caller));
-    expect(await manifestFor(USER)).toContain("Diary");
-    expect(await manifestFor(OUTSIDE)).not.toContain("Diary");
+    expect(await manifestFor(USER)).not.toContain("Diary");
+    expect(await manifestFor(USER)).toContain(`"datastoreId":${secrets}`);
+    expect(await manifestFor(OUTSIDE)).not.toContain(`"datastoreId":${secrets}`);
     const boundTo = (datastore: number) => ({ ...agentOf(datastore), surface: "mcp" }) as const;
     expect(await read(shared, boundTo(notes))).toBe(1);
     expect(await read(shared, boundTo(secrets))).toBe("package-not-found");

@@ -18,6 +18,10 @@ export interface ReadingScope {
 /** What the user's own window sees. */
 export const READS_EVERYTHING: ReadingScope = { isForAi: false };
 
+export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
+  return !datastoreIds && !isForAi;
+}
+
 const HIDDEN_DATASTORES = `
   SELECT _id FROM datastore AS hidden
   WHERE status = 'deleting'

@@ -19,6 +19,7 @@ import {
   SavedCollectionSchema,
 } from "../../../../../shared/collections/collection-results.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import { collectionAction, refuse } from "./collection-action.ts";
 import { createResolveAction, type ResolveActionParts } from "./create-resolve-action.ts";
 
@@ -117,7 +118,8 @@ export function createCollectionActions(parts: ResolveActionParts): ActionDefini
       inputSchema: OfCollectionSchema,
       outputSchema: ReadCollectionSchema,
       tags: ["collection", "read"],
-      run: ({ vaultId, collectionId }) => service.readCollection(vaultId, collectionId),
+      run: ({ vaultId, collectionId }, invocation) =>
+        service.readCollection(vaultId, collectionId, readingScopeOf(invocation, vaultId)),
       refuse,
     }),
     createResolveAction(parts),

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import type { CollectionItem } from "../../../../../shared/collections/collection-record.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { AGENT, agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
@@ -70,7 +71,7 @@ it("keeps callers to their datastores", async () => {
   expect(seen).toMatchObject({
     projectionSources: [{ title: "Text of b", content: "Text of b" }, { content: "Text of c" }],
     owners: [{ datastoreId: String(mails) }, { datastoreId: String(mails) }],
-    omittedItems: [{ blockSourceUid: "a", status: "denied", reason: "outside-effective-authority" }],
+    omittedItems: [{ blockSourceUid: "left-out:0", status: "denied", reason: "outside-effective-authority" }],
     tombstones: [],
     receipt: { counts: { selected: 0, narrowed: 2, denied: 1, omitted: 1 } },
   });
@@ -102,6 +103,31 @@ it.each<[string, Caller, object, string[]]>([
     expect(resolved).toMatchObject({ tombstones: [] });
   },
 );
+
+it("names to agents and programs outside only what they may read", async () => {
+  const { actions, addBlocks, addCollection, addDatastore, vault } = collections;
+  addBlocks("a");
+  addBlocks("b", addDatastore({ ai_access: "denied" }));
+  const { id, guid } = await addCollection("bxa");
+  const read = async ({ ctx, surface }: Caller) => {
+    const request = { vaultId: VAULT, collectionId: id };
+    const result = await actions.invoke("collection.read", request, ctx, { surface });
+    const { liveItems, tombstonedItems } = (result as { data: Record<string, CollectionItem[]> }).data;
+    return [...liveItems!, ...tombstonedItems!].map(({ blockSourceUid }) => blockSourceUid);
+  };
+  const outside: Caller = { ...USER, surface: "mcp" };
+  expect(await read(outside)).toEqual(["left-out:0", "left-out:1", "a"]);
+  expect(await resolve(guid, outside)).toMatchObject({
+    omittedItems: [{ blockSourceUid: "left-out:0", position: 0 }],
+    tombstones: [{ blockSourceUid: "left-out:1", position: 1 }],
+  });
+  // That it has vanished is noted all the same.
+  expect(vault.all("SELECT block_source_uid FROM vault_collection_item WHERE state = 'tombstoned'")).toEqual([
+    { block_source_uid: "x" },
+  ]);
+  expect(await read(AGENT)).toEqual(["left-out:0", "a", "left-out:1"]);
+  expect(await read(USER)).toEqual(["b", "a", "x"]);
+});
 
 it("marks no block that has come back since the collection was read", async () => {
   const { addBlocks, addCollection, service, vault } = collections;

@@ -1,7 +1,7 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
 import type { ContextPackageManifest } from "../../../../../shared/context-packages/package-manifest.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import { findHiddenDatastores, type ReadingScope, readsAll } from "../../vault-query/visible-datastores.ts";
 
 /** Who reads a package. */
 export interface PackageReader {
@@ -24,10 +24,6 @@ export function checkManifestReadable(
     return "Context package is not exposed through an MCP resource delivery.";
   }
   return undefined;
-}
-
-export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
-  return !datastoreIds && !isForAi;
 }
 
 /** Whether the reader may see all that the package holds, as the vault is now. What was closed stays so once it is deleted. */

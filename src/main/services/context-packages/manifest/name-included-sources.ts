@@ -3,17 +3,20 @@ import type { SourceInventoryItem } from "../../../../../shared/context-packages
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 
 /**
- * For readers who may not see all of the vault. The source id of a file is its path, so that the manifest only counts the
- * sources that were left out, and tells why.
+ * The source id of a file is its path, and packages are given to others: of the sources that were left out, the manifest
+ * tells why, but not their names. The window names the datastores that they belong to.
  */
-export function nameIncludedSources(manifest: ContextPackageManifest): ContextPackageManifest {
+export function nameIncludedSources(
+  manifest: ContextPackageManifest,
+  { keepsDatastores = false } = {},
+): ContextPackageManifest {
   const included = manifest.sourceInventory.filter(isIncluded);
   const knownUids = new Set(included.flatMap(({ sourceUid }) => sourceUid ?? []));
   return {
     ...manifest,
     selectors: manifest.selectors.map((selector) => nameKnownSources(selector, knownUids)),
     sourceInventory: manifest.sourceInventory.map((source, index) =>
-      isIncluded(source) ? source : withoutName(source, index),
+      isIncluded(source) ? source : withoutName(source, index, keepsDatastores),
     ),
   };
 }
@@ -21,10 +24,15 @@ export function nameIncludedSources(manifest: ContextPackageManifest): ContextPa
 const isIncluded = ({ status }: SourceInventoryItem) => status === "included";
 
 function withoutName(
-  { selectorIndexes, kind, status, reason }: SourceInventoryItem,
+  { selectorIndexes, kind, status, datastoreId, reason }: SourceInventoryItem,
   index: number,
+  keepsDatastore: boolean,
 ): SourceInventoryItem {
-  return { sourceId: `left-out:${index}`, selectorIndexes, kind, status, reason };
+  return {
+    ...{ sourceId: `left-out:${index}`, selectorIndexes, kind, status },
+    ...(keepsDatastore && datastoreId !== undefined && { datastoreId }),
+    reason,
+  };
 }
 
 function nameKnownSources(selector: SourceSelector, knownUids: ReadonlySet<string>): SourceSelector {

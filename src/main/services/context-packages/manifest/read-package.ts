@@ -6,15 +6,11 @@ import type {
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
+import { readsAll } from "../../vault-query/visible-datastores.ts";
 import { ArtifactStore } from "../files/artifact-store.ts";
 import { findPackage, type PackageIds } from "../records/find-package.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "../refuse-package.ts";
-import {
-  checkManifestReadable,
-  mayReadSources,
-  type PackageReader,
-  readsAll,
-} from "./check-manifest-readable.ts";
+import { checkManifestReadable, mayReadSources, type PackageReader } from "./check-manifest-readable.ts";
 import { nameIncludedSources } from "./name-included-sources.ts";
 
 export interface PackageReading extends PackageIds, PackageReader {

@@ -9,6 +9,7 @@ import type { ResolvedSourceSet } from "../../source-selection/resolved-source-s
 import type { ChunkPlan } from "../chunks/chunk-projection-sources.ts";
 import { MANIFEST } from "../files/artifact-store.ts";
 import type { ContextPackageJobRequest } from "../runner/context-package-job-request.ts";
+import { nameIncludedSources } from "./name-included-sources.ts";
 
 export interface ManifestParts {
   readonly request: ContextPackageJobRequest;
@@ -54,7 +55,8 @@ export function writeManifest({
     },
     warnings: [...warnings, ...plan.warnings],
   });
-  return Buffer.from(`${JSON.stringify(manifest, null, 2)}\n`);
+  const stored = nameIncludedSources(manifest, { keepsDatastores: true });
+  return Buffer.from(`${JSON.stringify(stored, null, 2)}\n`);
 }
 
 function buildDeliveryResults(

@@ -20,6 +20,13 @@ export function listLeftOutSources(
     }));
 }
 
+/** For those who may not read all of the vault: the source id of a file is its path. */
+export function withoutNamesOfWithheld(leftOut: readonly LeftOutSource[]): LeftOutSource[] {
+  return leftOut.map((source, index) =>
+    source.reason === NO_ROOM ? source : { sourceId: `left-out:${index}`, reason: source.reason },
+  );
+}
+
 /** The texts are those of the first included sources. */
 export function findSourcesWithoutRoom(
   inventory: readonly SourceInventoryItem[],
