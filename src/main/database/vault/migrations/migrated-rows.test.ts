@@ -257,3 +257,12 @@ describe("version 41", () => {
     ]);
   });
 });
+
+describe("version 42", () => {
+  it("keeps the quality reports of sources that are still there", async () => {
+    const vault = vaultBefore(42);
+    for (const datastore_guid of ["mail", "gone"]) addRow(vault, "import_quality", { datastore_guid });
+    await migrateTo(42, vault);
+    expect(vault.all("SELECT datastore_guid FROM import_quality")).toEqual([{ datastore_guid: "mail" }]);
+  });
+});

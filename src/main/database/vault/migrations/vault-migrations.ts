@@ -30,7 +30,11 @@ import {
   createRewindEvents,
   numberEventPackages,
 } from "./steps/event-steps.ts";
-import { createImportQuality, createLinkPreviews } from "./steps/import-record-steps.ts";
+import {
+  createImportQuality,
+  createLinkPreviews,
+  dropReportsOfDeletedDatastores,
+} from "./steps/import-record-steps.ts";
 import {
   createCollections,
   createContextPackages,
@@ -51,7 +55,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(42, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(43, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -95,6 +99,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexReadableText,
   indexWhatPeopleSearch,
   nameSourcesOfFinds,
+  dropReportsOfDeletedDatastores,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

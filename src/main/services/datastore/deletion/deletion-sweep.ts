@@ -26,6 +26,7 @@ import {
   readDeletionState,
 } from "./deletion-state.ts";
 import { type BlockSweepResult, runChunkedBlockSweep } from "./run-chunked-block-sweep.ts";
+import { deleteRowWithReports } from "./worker-deletion-steps.ts";
 
 /** Deleted within some 10 ms, for which whoever else writes to the vault has to wait. */
 const BATCH_BLOCKS = 100;
@@ -231,7 +232,7 @@ export class DeletionSweep {
       _id,
     )!;
     await withSqliteRetry(
-      async () => vault().run("DELETE FROM datastore WHERE _id = ?", _id),
+      async () => vault().transaction(() => deleteRowWithReports(vault(), _id)),
       ROW_DELETE_RETRIES,
     );
     try {

@@ -90,6 +90,16 @@ it("keeps the row of a datastore that got new blocks meanwhile, so that they are
   expect(client.db.all("SELECT _id FROM datastore")).toEqual([{ _id: STAYING }]);
 });
 
+it("leaves no quality report of a datastore, which would name its entries", () => {
+  for (const { guid } of client.db.all<{ guid: string }>("SELECT guid FROM datastore")) {
+    addRow(client.db, "import_quality", { datastore_guid: guid });
+  }
+  deleteDatastoreRow(client, GOING);
+  expect(client.db.all("SELECT datastore_guid FROM import_quality")).toEqual(
+    client.db.all("SELECT guid AS datastore_guid FROM datastore"),
+  );
+});
+
 it("takes the schedules of the datastore away, however they name it, and reads past damaged ones", () => {
   const schedules = {
     "by number": `{"datastore":${GOING}}`,

@@ -153,8 +153,20 @@ export function deleteDatastoreRow({ db: vault }: WorkerDbClient, datastoreId: n
     if (vault.get("SELECT 1 FROM block WHERE datastore = ? LIMIT 1", datastoreId)) {
       throw new Error("New blocks were added to the datastore while it was being deleted");
     }
-    vault.run("DELETE FROM datastore WHERE _id = ?", datastoreId);
+    deleteRowWithReports(vault, datastoreId);
   });
+}
+
+/**
+ * The quality reports of its imports name much of what a datastore held. They go together with its row: whoever writes
+ * one looks for that row first.
+ */
+export function deleteRowWithReports(vault: QueryConnection, datastoreId: number): void {
+  if (hasTable(vault, "import_quality")) {
+    const guid = "SELECT guid FROM datastore WHERE _id = ?";
+    vault.run(`DELETE FROM import_quality WHERE datastore_guid = (${guid})`, datastoreId);
+  }
+  vault.run("DELETE FROM datastore WHERE _id = ?", datastoreId);
 }
 
 // SQLite ignores the setting inside a transaction. Each time it changes, all statements of the connection expire, so

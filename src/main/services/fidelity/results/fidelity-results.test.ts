@@ -6,6 +6,7 @@ import { DatabaseAPI } from "../../../database/database-api.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import { FidelityResults } from "./fidelity-results.ts";
@@ -30,8 +31,10 @@ async function openResults() {
   const dbInfra = tempInfrastructure({}, VAULT);
   const api = new DatabaseAPI(appContext(), dbInfra);
   await initializeVaultDatabase(api, VAULT);
+  const vault = api.vault(VAULT);
+  addRow(vault, "datastore", { guid: "mails", datasource: addRow(vault, "datasource", {}) });
   const logger = { debug() {}, info() {}, warn() {}, error() {} } as never;
-  return { results: new FidelityResults(dbInfra.connectionManager, logger), vault: api.vault(VAULT) };
+  return { results: new FidelityResults(dbInfra.connectionManager, logger), vault };
 }
 
 it("finds the result of an import, or the newest of a datastore", async () => {
@@ -84,4 +87,11 @@ it("waits for an import that keeps the vault busy for longer than any patience",
   gate.release(VAULT);
   expect(await persisted).toBe(true);
   expect(gate.isHeld(VAULT)).toBe(false);
+});
+
+it("keeps nothing of a source that was deleted while its import was analysed", async () => {
+  const { results, vault } = await openResults();
+  vault.run("DELETE FROM datastore");
+  expect(await results.persistResult(VAULT, RESULT, [], 1)).toBe(false);
+  expect(vault.all("SELECT * FROM import_quality")).toEqual([]);
 });

@@ -64,7 +64,10 @@ export class FidelityResults {
     }
     try {
       const row = toRow(vaultId, result, warnings, eventSequence);
-      await this.#write(vaultId, (vault) => insertRow(vault, row));
+      if (!(await this.#write(vaultId, (vault) => insertRow(vault, row)))) {
+        this.#logger.info("The datastore is gone, and so is its fidelity result", { correlationId });
+        return false;
+      }
       this.#logger.info("Fidelity result persisted", { correlationId, datastoreGuid, analysisType });
       return true;
     } catch (error) {
@@ -94,17 +97,17 @@ export class FidelityResults {
   }
 
   /** A large import can write for longer than any patience: then it is this one's turn once the import has ended. */
-  async #write(vaultId: string, write: (vault: QueryConnection) => void): Promise<void> {
+  async #write<Result>(vaultId: string, write: (vault: QueryConnection) => Result): Promise<Result> {
     const open = () => this.#open(vaultId);
     try {
-      await writeWithoutStalling(open, write);
+      return await writeWithoutStalling(open, write);
     } catch (error) {
       if (!isSqliteBusyError(error)) throw error;
       this.#logger.info("The vault is busy, so the fidelity result waits", { vaultId });
       const gate = getVaultCommitGate();
       await gate.acquire(vaultId, "auto");
       try {
-        await writeWithoutStalling(open, write);
+        return await writeWithoutStalling(open, write);
       } finally {
         gate.release(vaultId);
       }
@@ -159,17 +162,19 @@ function toRow(
   };
 }
 
-function insertRow(vault: QueryConnection, row: ReturnType<typeof toRow>): void {
-  vault.run(
+/** False when the datastore was deleted meanwhile: nothing may tell of it any more. */
+function insertRow(vault: QueryConnection, row: ReturnType<typeof toRow>): boolean {
+  const { changes } = vault.run(
     `INSERT OR REPLACE INTO import_quality (
       correlation_id, vault_id, datastore_guid, datasource_name, analysis_type, overall_grade,
       dimensional_scores, category_labels, raw_comparison_data, warnings, event_sequence, analyzed_at
-    ) VALUES (
+    ) SELECT
       $correlationId, $vaultId, $datastoreGuid, $datasourceName, $analysisType, $overallGrade,
       $dimensionalScores, $categoryLabels, $rawComparisonData, $warnings, $eventSequence, datetime('now')
-    )`,
+    WHERE EXISTS (SELECT 1 FROM datastore WHERE guid = $datastoreGuid)`,
     row,
   );
+  return changes > 0;
 }
 
 function findRow(

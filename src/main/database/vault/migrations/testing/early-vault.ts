@@ -193,7 +193,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
     { _id: 1, project_id: 1, rule_type: "datastore", action: "include", target_id: "1", created_at: 6 },
   ],
   project_scope_search_blocks: [
-    { project_id: 1, block_source_uid: "uid-2", search_rule_id: 1, resolved_at: 9 },
+    { project_id: 1, datastore_id: 1, block_source_uid: "uid-2", search_rule_id: 1, resolved_at: 9 },
   ],
   augmentation_jobs: [
     {
