@@ -33,6 +33,11 @@ export const WITH_PICTURES: ModelFileCapabilities = {
 
 type Traits = Pick<ModelInfo, "priceTier"> & Partial<Pick<ModelInfo, "fileCapabilities" | "lifecycle">>;
 
+/** Six times the price of the next one, which only models of its kind come near. */
+const DEAREST_BY_FAR = "gpt-5.4-pro";
+/** Some ids end with the day of their release. */
+const PRO_MODEL = /-pro(?:-\d{4}-\d{2}-\d{2})?$/;
+
 const LEGACY: { readonly lifecycle: ModelLifecycle } = { lifecycle: "legacy" };
 
 /** The models on the internet that we know, by id. Those of one provider are offered in this order. */
@@ -79,7 +84,19 @@ export const MODEL_INFO: ReadonlyMap<string, ModelInfo> = new Map(
 
 /** What is supposed of a model that its provider offers and the table doesn't know yet. */
 export function supposeModelInfo(provider: ProviderType, id: string): ModelInfo {
-  return model(provider, id, id, 128_000, 16_384, { priceTier: "standard" });
+  const supposed = model(provider, id, id, 128_000, 16_384, { priceTier: "standard" });
+  return Object.hasOwn(MODEL_PRICING, id) ? supposed : { ...supposed, ...supposePrice(provider, id) };
+}
+
+/** That of the dearest known model of its maker: at no price at all, no limit on spending would ever be reached. */
+function supposePrice(provider: ProviderType, id: string): Pick<ModelInfo, "inputCost" | "outputCost"> {
+  const comparable = [...MODEL_INFO.values()].filter(
+    (known) => known.provider === provider && (known.id !== DEAREST_BY_FAR || PRO_MODEL.test(id)),
+  );
+  return {
+    inputCost: Math.max(0, ...comparable.map(({ inputCost }) => inputCost)),
+    outputCost: Math.max(0, ...comparable.map(({ outputCost }) => outputCost)),
+  };
 }
 
 function model(

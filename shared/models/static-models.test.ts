@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import type { ProviderType } from "./model-info.ts";
 import { MODEL_PRICING } from "./model-pricing.ts";
+import { supposeModelInfo } from "./model-table.ts";
 import { findModelPricing, priceRequest } from "./price-request.ts";
 import { getStaticModelInfo, pickPreferredModel, staticModelsForProvider } from "./static-models.ts";
 
@@ -9,6 +10,17 @@ it("Every model with a price is known, and costs the same in both tables", () =>
     const { inputCost = 0, outputCost = 0 } = getStaticModelInfo(id) ?? {};
     expect([id, inputCost / 1e6, outputCost / 1e6]).toEqual([id, prompt, completion]);
   }
+});
+
+it.each<[ProviderType, string, number, number]>([
+  ["openai", "gpt-9", 5, 30],
+  ["openai", "gpt-9-pro", 30, 180],
+  ["openai", "gpt-5.4-pro-2026-03-05", 30, 180],
+  ["google", "gemini-9-flash", 2, 12],
+  ["anthropic", "claude-opus-9", 5, 25],
+  ["local-server", "qwen-pro", 0, 0],
+])("Of %s, %s counts like the dearest model that can be compared", (provider, id, inputCost, outputCost) => {
+  expect(supposeModelInfo(provider, id)).toMatchObject({ inputCost, outputCost });
 });
 
 it("Older names stand for current models", () => {

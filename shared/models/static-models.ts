@@ -26,6 +26,11 @@ export function staticModelsForProvider(provider: string): ModelInfo[] {
   return addLegacyModelAliases(models, provider);
 }
 
+/** Of models on the internet. Others cost nothing. */
+export function isPriceUnknown(provider: string, modelId: string): boolean {
+  return staticModelsForProvider(provider).length > 0 && getStaticModelInfo(modelId)?.provider !== provider;
+}
+
 export function addLegacyModelAliases(models: readonly ModelInfo[], provider: string): ModelInfo[] {
   const aliases = Object.entries(LEGACY_MODEL_ID_ALIASES).flatMap(([id, currentId]) => {
     const current = MODEL_INFO.get(currentId);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { MODEL_INFO } from "../../../../../shared/models/model-table.ts";
+import { MODEL_INFO, supposeModelInfo } from "../../../../../shared/models/model-table.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
 import { DailySpendTracker } from "../budgets/daily-spend-tracker.ts";
@@ -113,6 +113,15 @@ describe("Model calls", () => {
     const admission = expenses.begin(call, { budget: expenses.getRunBudget(), run: { accumulatedCost: 0 } });
     expect(admission.stopReason).toBe("daily_max_cost_reached");
     expect(expenses.getRunBudget({ local: true }).dailyMaxUsd).toBeNull();
+  });
+
+  it("keep to the day's limit with a model whose price nobody knows", async () => {
+    const expenses = new ModelExpenses(tracker, new DailySpendTracker());
+    const model = supposeModelInfo("openai", "gpt-9");
+    const first = expenses.begin({ ...call, model }, allow(null, 1));
+    if (first.stopReason) throw new Error(first.stopReason);
+    await first.settle({ promptTokens: 150_000, completionTokens: 10_000 });
+    expect(expenses.begin({ ...call, model }, allow(null, 1)).stopReason).toBe("daily_max_cost_reached");
   });
 
   it("don't begin when the run has no money left for them", () => {

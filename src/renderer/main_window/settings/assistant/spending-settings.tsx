@@ -9,6 +9,7 @@ import { nameModel } from "../../models/model-id.ts";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { SettingGroup, SettingRow } from "../setting-list.tsx";
+import { describeCost, describeModelCost } from "./describe-cost.ts";
 import { SpendingLimit } from "./spending-limit.tsx";
 
 interface SpendingSettingsProps {
@@ -46,13 +47,14 @@ export function SpendingSettings({ agents = [], models = [] }: SpendingSettingsP
                     ...share,
                     id: `${provider}/${model}`,
                     name: nameModel(models, `${provider}/${model}`),
+                    cost: describeModelCost({ provider, model, costUsd: share.costUsd }),
                   },
                 }))}
               />
               <Shares
                 title="This month, by agent"
                 shares={data.byActor.map(({ actorType, actorId, ...share }) => ({
-                  ...{ ...share, id: `${actorType} ${actorId}` },
+                  ...{ ...share, id: `${actorType} ${actorId}`, cost: describeCost(share.costUsd) },
                   name: actorType === "agent" ? nameAgent(actorId) : "You",
                 }))}
               />
@@ -83,23 +85,27 @@ const Total = ({ name, costUsd }: { readonly name: string; readonly costUsd: num
   </div>
 );
 
+interface NamedShare extends Pick<SpendingShare, "totalTokens"> {
+  readonly id: string;
+  readonly name: string;
+  readonly cost: string;
+}
+
 interface SharesProps {
   readonly title: string;
-  readonly shares: readonly (SpendingShare & { readonly id: string; readonly name: string })[];
+  readonly shares: readonly NamedShare[];
 }
 
 const Shares = ({ title, shares }: SharesProps) => (
   <section aria-label={title} className="min-w-0">
     <h4 className="mb-1.5 text-xs font-medium text-text-tertiary">{title}</h4>
     <ul className="flex max-h-48 flex-col gap-1 overflow-y-auto">
-      {shares.map(({ id, name, costUsd, totalTokens }) => (
+      {shares.map(({ id, name, cost, totalTokens }) => (
         <li key={id} title={countOf(totalTokens, "token")} className="flex justify-between gap-4">
           <span dir="auto" className="min-w-0 truncate">
             {name}
           </span>
-          <span className="shrink-0 text-text-secondary tabular-nums">
-            {costUsd > 0 ? formatDollars(costUsd) : "Free"}
-          </span>
+          <span className="shrink-0 text-text-secondary tabular-nums">{cost}</span>
         </li>
       ))}
     </ul>

@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import type { ProviderType } from "../../../../../../shared/models/model-info.ts";
+import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts";
 import type { OTelLoggerAdapter } from "../../../../core/logging/otel-logger-adapter.ts";
 import { type BudgetStopReason, checkBudgetLimits } from "../../budgets/check-budget-limits.ts";
 import { computeCostWarnings } from "../../budgets/compute-cost-warnings.ts";
@@ -155,7 +156,7 @@ export class AgentRun {
     const expense = expenses.begin(
       {
         actor: { type: "agent", id: agentId },
-        model: modelInfo ?? { id, provider, local: false, inputCost: 0, outputCost: 0 },
+        model: modelInfo ?? supposeModelInfo(provider, id),
         expectedUsage,
       },
       { budget: budgetConfig, run: this.#state },
