@@ -4,6 +4,8 @@ import {
   redactForEventStore,
 } from "../../libs/diagnostic-redaction.ts";
 import { isRecord } from "../../libs/parse-record.ts";
+import { isToolEvent, redactToolEvent } from "../event-store/redact-tool-event.ts";
+import type { FindRedactingAction } from "../receipts/redact-recorded-call.ts";
 
 /** Gives an event's payload as it may be stored. */
 export type PayloadRedactor = (data: unknown) => unknown;
@@ -71,6 +73,11 @@ const OMITTED_ATTACHMENT = { redactionFailed: true, redaction: { attachmentPaylo
 /** Takes personal content out of events just before they are stored. */
 export class RedactorRegistry {
   readonly #redactors = new Map<string, PayloadRedactor>();
+  readonly #findAction: FindRedactingAction;
+
+  constructor(findAction: FindRedactingAction = () => undefined) {
+    this.#findAction = findAction;
+  }
 
   get size(): number {
     return this.#redactors.size;
@@ -102,7 +109,9 @@ export class RedactorRegistry {
   applyForEvent({ actionId, eventType, data }: RedactableEvent): unknown {
     let redacted: unknown;
     try {
-      redacted = redactByFamily(eventType, data);
+      redacted = isToolEvent(eventType)
+        ? redactToolEvent(data, this.#findAction)
+        : redactByFamily(eventType, data);
     } catch {
       return isAttachmentEvent(eventType) ? OMITTED_ATTACHMENT : data;
     }

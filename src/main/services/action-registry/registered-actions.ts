@@ -3,6 +3,7 @@ import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import type { RedactingAction } from "../receipts/redact-recorded-call.ts";
 import type { ActionDefinition } from "./action-definition.ts";
 import {
   type ActionDiscoveryFilter,
@@ -25,6 +26,7 @@ export class RegisteredActions {
   protected readonly logger = OTelLoggerFactory.getLogger("kestrune.services.action-registry");
   readonly #eventBus: CentralEventBus | undefined;
   readonly #actions = new Map<string, RegisteredAction>();
+  readonly #redacting = new Map<string, RedactingAction>();
 
   constructor(eventBus?: CentralEventBus) {
     this.#eventBus = eventBus;
@@ -40,6 +42,8 @@ export class RegisteredActions {
       declaredTimeoutMs: declared.timeoutMs,
       isImplicitlyRead: declared.sideEffectClass === undefined,
     });
+    const { sanitizeInputForReceipt, sanitizeOutputForReceipt } = definition;
+    if (sanitizeInputForReceipt || sanitizeOutputForReceipt) this.#redacting.set(id, definition);
     this.logger.info(`Action registered: ${id}`, {
       domain,
       vaultScoped,
@@ -73,6 +77,11 @@ export class RegisteredActions {
 
   getDefinition(actionId: string): PreparedActionDefinition | undefined {
     return this.get(actionId);
+  }
+
+  /** Also one that is gone by now: its last calls may still be on their way into a record. */
+  findRedactingAction(actionId: string): RedactingAction | undefined {
+    return this.#redacting.get(actionId);
   }
 
   discover(filter: ActionDiscoveryFilter = {}): ActionMetadata[] {

@@ -1,5 +1,6 @@
 import { findBlockIds } from "./find-block-ids.ts";
 import type { JournalStep } from "./journal-step.ts";
+import type { FindRedactingAction } from "./redact-recorded-call.ts";
 import type { RunChange, RunRecord, RunStatus } from "./run-record.ts";
 import { toStepReceipts } from "./to-step-receipts.ts";
 
@@ -26,6 +27,7 @@ export interface RunReceiptConfig extends Pick<RunRecord, "runId" | "vaultId" | 
   readonly receiptSurface?: RunRecord["surface"];
   /** Without anything private. */
   readonly receiptInputs?: unknown;
+  readonly findRedactingAction?: FindRedactingAction | undefined;
   readonly versionInfo?: Pick<RunRecord, "agentVersion" | "promptVersion" | "toolsetVersion" | "releaseSha">;
 }
 
@@ -69,7 +71,7 @@ export function buildRunReceipt(
     stepCount: journalSteps.length,
     startedAt: state.startedAt,
     completedAt,
-    steps: toStepReceipts(journalSteps, actor.id),
+    steps: toStepReceipts(journalSteps, actor.id, config.findRedactingAction),
     ...(receiptInputs !== undefined && { inputs: receiptInputs }),
     ...(changes.length > 0 && { changes }),
     ...(compensation && { compensated: summarizeCompensation(compensation) }),

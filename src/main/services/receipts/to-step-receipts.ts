@@ -1,6 +1,6 @@
-import { redactToolCallContent } from "../event-store/redact-tool-call-content.ts";
 import type { InvocationReceipt } from "./invocation-receipt.ts";
 import type { JournalStep, JournalToolResult } from "./journal-step.ts";
+import { type FindRedactingAction, redactArguments, redactResult } from "./redact-recorded-call.ts";
 import type { StepReceipt } from "./run-record.ts";
 
 const TOLD_BY_INVOCATION = [
@@ -18,9 +18,15 @@ const TOLD_BY_INVOCATION = [
 ] as const satisfies readonly (keyof InvocationReceipt)[];
 
 /** One receipt for each tool call, and one for each answer without any. */
-export function toStepReceipts(steps: readonly JournalStep[], actorId: string): StepReceipt[] {
+export function toStepReceipts(
+  steps: readonly JournalStep[],
+  actorId: string,
+  findAction?: FindRedactingAction,
+): StepReceipt[] {
   return steps
-    .flatMap((step) => (step.toolResults.length > 0 ? describeToolCalls(step) : [describeAnswer(step)]))
+    .flatMap((step) =>
+      step.toolResults.length > 0 ? describeToolCalls(step, findAction) : [describeAnswer(step)],
+    )
     .map((receipt, stepIndex) => ({ stepIndex, actorId, ...receipt }));
 }
 
@@ -31,11 +37,11 @@ function describeAnswer({ cost = 0, commitStatus, modelResponse }: JournalStep):
 }
 
 // Only the model's call is billed. It counts once, with the first of its tools.
-function describeToolCalls(step: JournalStep): StepDescription[] {
+function describeToolCalls(step: JournalStep, findAction?: FindRedactingAction): StepDescription[] {
   return step.toolResults.map((call, index) => ({
     actionId: call.invocationReceipt?.actionId ?? call.toolName,
-    inputs: call.invocationReceipt?.inputs ?? findArguments(step, call),
-    outputs: call.error === null ? call.result : { error: call.error },
+    inputs: call.invocationReceipt?.inputs ?? findArguments(step, call, findAction),
+    outputs: call.error === null ? describeResult(call, findAction) : { error: call.error },
     cost: index === 0 ? (step.cost ?? 0) : 0,
     durationMs: call.durationMs,
     commitStatus: step.commitStatus,
@@ -44,9 +50,20 @@ function describeToolCalls(step: JournalStep): StepDescription[] {
   }));
 }
 
-function findArguments({ modelResponse }: JournalStep, { toolCallId, toolName }: JournalToolResult): unknown {
+function findArguments(
+  { modelResponse }: JournalStep,
+  { toolCallId, toolName }: JournalToolResult,
+  findAction?: FindRedactingAction,
+): unknown {
   const args = modelResponse.toolCalls.find((call) => call.toolCallId === toolCallId)?.args;
-  return redactToolCallContent({ toolName, args }).args;
+  return redactArguments(toolName, args, findAction);
+}
+
+/** What the model has read, unless the action leaves some of it out of its receipt. */
+function describeResult(call: JournalToolResult, findAction?: FindRedactingAction): unknown {
+  const { toolName, result, invocationReceipt } = call;
+  const redacted = redactResult(toolName, call, findAction);
+  return redacted === result ? result : (invocationReceipt?.outputs ?? redacted);
 }
 
 function describeInvocation(receipt: Partial<InvocationReceipt> = {}): Partial<StepReceipt> {

@@ -65,7 +65,9 @@ function bindCoreServices(container: DIContainer): void {
   container.bind(ServiceTokens.ManagedLlamaServerRuntime, managedServer, SINGLETON);
 
   bindActionRegistry(container, bus);
-  container.bind(ServiceTokens.RedactorRegistry, new RedactorRegistry(), SINGLETON);
+  const actions = container.resolve(ServiceTokens.ActionRegistry);
+  const redactors = new RedactorRegistry((actionId) => actions.findRedactingAction(actionId));
+  container.bind(ServiceTokens.RedactorRegistry, redactors, SINGLETON);
   const scheduler = new SchedulerSubsystem(bus, () => getMigrationReadinessBarrier().whenReady());
   container.bind(ServiceTokens.SchedulerSubsystem, scheduler, SINGLETON);
   const workerPool = new WorkerPoolSubsystem(bus, {

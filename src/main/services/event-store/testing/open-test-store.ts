@@ -8,11 +8,15 @@ import { EventStoreWriter } from "../event-store-writer.ts";
 import { PersistableEventRegistry } from "../persistable-event-registry.ts";
 
 /** A bus whose events of these types are stored, in a database of its own. */
-export async function openTestStore(types: readonly string[], options: EventStoreRouterOptions = {}) {
+export async function openTestStore(
+  types: readonly string[],
+  options: EventStoreRouterOptions = {},
+  redactors = new RedactorRegistry(),
+) {
   const { connection } = await applicationDatabase("eventstore");
   const registry = new PersistableEventRegistry();
   registry.register(types.map((type) => ({ channel: type, domainType: type })));
-  const writer = new EventStoreWriter(connection.raw, new RedactorRegistry());
+  const writer = new EventStoreWriter(connection.raw, redactors);
   const router = new EventStoreRouter(writer, registry, options);
   onTestFinished(() => router.dispose());
   const bus = new CentralEventBus();

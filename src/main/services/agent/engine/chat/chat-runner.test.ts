@@ -4,8 +4,11 @@ import type { AttachmentRef } from "../../../../../../shared/agent/attachment-re
 import { DatastoreEventType } from "../../../../../../shared/channels/datastore.ts";
 import { createBusEvent } from "../../../../core/event-bus/bus-event.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
+import { RedactorRegistry } from "../../../action-registry/redactor-registry.ts";
 import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { openTestStore } from "../../../event-store/testing/open-test-store.ts";
+import type { RunRecord } from "../../../receipts/run-record.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
@@ -288,4 +291,42 @@ it("What tools have read goes to no model any more once the user closes a source
   expect(before).toContain("The kestrel hovers");
   expect(after).not.toContain("The kestrel hovers");
   expect(after).toMatch(/closed a source.*a fact/);
+});
+
+it("What an action leaves out of its receipt is neither in that of the run nor in its history", async () => {
+  const receipts: RunRecord[] = [];
+  const receiptStore = { save: async (receipt: RunRecord) => void receipts.push(receipt) };
+  const { addBlock, ask, services, registry, eventBus } = await startChats({ receiptStore });
+  const redactors = new RedactorRegistry((actionId) => registry.findRedactingAction(actionId));
+  const types = [AgentRunEventType.TOOL_INVOKE, AgentRunEventType.TOOL_RESULT];
+  const { router, stored } = await openTestStore(types, {}, redactors);
+  eventBus.attachRouter(router);
+  addBlock("The kestrel hovers above the meadow");
+  registry.register(
+    testAction({
+      ...{ id: "letter.read", execute: async () => ({ content: "Dear Ada", page: 7 }) },
+      sanitizeOutputForReceipt: (letter) => ({ ...(letter as object), content: "[REDACTED]" }),
+    }),
+  );
+  const calls = [
+    { name: "vault_search_lexical", input: { query: "kestrel meadow" } },
+    { name: "letter_read", input: {} },
+  ];
+  const replies = [{ calls }, { text: "Done." }];
+  services.reply = () => {
+    // Quitting ends the actions before the answers.
+    if (replies.length === 1) registry.deregisterDomain("letter");
+    return replies.shift()!;
+  };
+  await ask("What is there?");
+  expect(services.requests.at(-1)?.sent).toMatch(/hovers above.*Dear Ada/);
+  const [search, letter] = receipts[0]!.steps;
+  expect(search).toMatchObject({ inputs: { query: "[REDACTED]" } });
+  expect(JSON.stringify(search?.outputs)).toContain("hovers above");
+  expect(letter?.outputs).toEqual({ content: "[REDACTED]", page: 7 });
+  router.dispose();
+  const history = stored("data").join("\n");
+  expect(history).toContain("hovers above");
+  expect(history).toContain('{"content":"[REDACTED]","page":7}');
+  expect(history).not.toMatch(/kestrel meadow|Dear Ada/);
 });

@@ -71,6 +71,7 @@ function configure(
     budgetConfig: expenses.getRunBudget(model.modelInfo),
     ...{ inputBudget: allocation.inputBudget, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
+    findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
     ...{ telemetry, abortSignal, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
   };
 }

@@ -4,6 +4,7 @@ import type { ExecutionContext } from "../../../../database/context/execution-co
 import type { ExecutionContextService } from "../../../../database/context/execution-context-service.ts";
 import { NULL_EXECUTION_CONTEXT } from "../../../../database/context/null-execution-context.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ToolSource } from "../../tools/bridge/create-action-registry-tools.ts";
@@ -11,7 +12,7 @@ import { prepareRunTools } from "../../tools/prepare-run-tools.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
 
 export interface ToolboxParts {
-  readonly actionRegistry?: ToolSource | undefined;
+  readonly actionRegistry?: (ToolSource & Pick<ActionRegistry, "findRedactingAction">) | undefined;
   readonly contextService?:
     | Pick<ExecutionContextService, "getActiveUserContext" | "getAgentContext">
     | undefined;

@@ -32,9 +32,7 @@ export interface StepSources {
   readonly modelResponse: Pick<StepModelResponse, "promptProjection">;
 }
 
-export interface StepToolResult extends JournalToolResult {
-  readonly privateMeta?: unknown;
-}
+export type StepToolResult = JournalToolResult;
 
 /** One call of a model in a run, with what became of the tools that the model called. */
 export interface AgentStep {

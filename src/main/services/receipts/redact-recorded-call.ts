@@ -1,0 +1,56 @@
+import { isRecord, type PlainRecord } from "../../libs/parse-record.ts";
+import type { ActionDefinition } from "../action-registry/action-definition.ts";
+import { toActionId } from "../agent/tools/provider-tool-name.ts";
+import { redactToolCallContent } from "../event-store/redact-tool-call-content.ts";
+
+export type RedactingAction = Pick<
+  ActionDefinition,
+  "id" | "sanitizeInputForReceipt" | "sanitizeOutputForReceipt"
+>;
+
+/** Knows the actions that leave something out of their receipts. */
+export type FindRedactingAction = (actionId: string) => RedactingAction | undefined;
+
+const REDACTED = { redacted: true };
+
+/** What a tool was asked, as a receipt of the call would hold it. The tool may have either of its names. */
+export function redactArguments(toolName: string, args: unknown, findAction?: FindRedactingAction): unknown {
+  const action = findAction?.(toActionId(toolName));
+  if (!action?.sanitizeInputForReceipt) return redactToolCallContent({ toolName, args }).args;
+  // What was redacted before would seem to have another size.
+  if (isRecord(args) && args.contentRedacted === true) return args;
+  try {
+    return action.sanitizeInputForReceipt(args);
+  } catch {
+    return REDACTED;
+  }
+}
+
+interface RecordedAnswer {
+  readonly result: unknown;
+  /** What the tool has told the application alone. */
+  readonly privateMeta?: unknown;
+}
+
+/** What a tool gave back, as a receipt of the call would hold it. */
+export function redactResult(
+  toolName: string,
+  { result, privateMeta }: RecordedAnswer,
+  findAction?: FindRedactingAction,
+): unknown {
+  const action = findAction?.(toActionId(toolName));
+  if (!action?.sanitizeOutputForReceipt || !isRecord(result)) return result;
+  // Actions know their own answers, but not what models and programs read in their place.
+  if (isRendered(result)) return isOfSources(privateMeta) || result.isError === true ? result : REDACTED;
+  try {
+    return action.sanitizeOutputForReceipt(result);
+  } catch {
+    return REDACTED;
+  }
+}
+
+const isRendered = (result: PlainRecord): boolean =>
+  "structuredContent" in result || Array.isArray(result.content);
+
+/** What was found is told there without what was asked. */
+const isOfSources = (privateMeta: unknown): boolean => isRecord(privateMeta) && "citationMap" in privateMeta;
