@@ -82,7 +82,7 @@ describe("vectors", () => {
       bytesRemoved: 1000,
       errorCount: 0,
     });
-    expect(await tallies.get(VAULT)).toEqual({ deletedVectors: 7 });
+    expect(await tallies.get(VAULT)).toMatchObject({ deletedVectors: 7 });
     expect(optimizeVectorCollection).toHaveBeenCalledExactlyOnceWith(VAULT, {
       cleanupOlderThanMs: expect.any(Number),
     });
@@ -95,7 +95,19 @@ describe("vectors", () => {
     await tallies.record(VAULT, 5000);
     optimizeVectorCollection.mockImplementationOnce(compact);
     expect(await maintenance.compactVectors({})).toMatchObject({ success: true, ran: false, ...outcome });
-    expect(await tallies.get(VAULT)).toEqual({ deletedVectors: 5000 });
+    expect(await tallies.get(VAULT)).toMatchObject({ deletedVectors: 5000 });
+  });
+
+  it("are compacted a day after the first was deleted, however few they are", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
+    optimizeVectorCollection.mockResolvedValueOnce(STATS);
+    await tallies.record(VAULT, 1);
+    const passAfter = async (hours: number) => {
+      vi.setSystemTime(Date.now() + hours * 3_600_000);
+      return (await maintenance.compactVectors({})).ran;
+    };
+    expect([await passAfter(23), await passAfter(2), await passAfter(25)]).toEqual([false, true, false]);
   });
 });
 

@@ -36,7 +36,7 @@ const NOTHING_DONE: VectorCompactionOutcome = {
   unsupported: false,
 };
 
-/** Compacts the vectors of a vault once enough of them were deleted. */
+/** Compacts the vectors of a vault once enough of them were deleted, or some of them long enough ago. */
 export class VectorCompaction {
   readonly #deps: VectorCompactionDeps;
 
@@ -49,7 +49,8 @@ export class VectorCompaction {
     const obstacle = this.#findObstacle();
     if (obstacle) return obstacle;
     const tally = await getTally();
-    if (!meetsCompactionThreshold(tally, thresholds)) return { ...NOTHING_DONE, belowThreshold: true };
+    if (!meetsCompactionThreshold(tally, Date.now(), thresholds))
+      return { ...NOTHING_DONE, belowThreshold: true };
     return this.#findObstacle() ?? this.#compact(tally);
   }
 
