@@ -120,6 +120,26 @@ it("answers with the vault's tools and nothing else", async () => {
 });
 
 it.each([
+  ["vault_search_lexical", { results: ["Found"] }, "structuredContent"],
+  ["vault_getDocument", { blocks: ["Found"] }, "content"],
+])(
+  "lets the program read once what %s finds, and the window all of it",
+  async (tool, structuredContent, form) => {
+    const { adapter, context, events, kinds, said, toolBridge } = openTurn([
+      ["ask", "item/tool/call", { tool, arguments: {} }],
+      COMPLETED,
+    ]);
+    const found = { content: [{ type: "text", text: "Found" }], structuredContent } as const;
+    toolBridge.callTool.mockResolvedValue(found);
+    await adapter.startTurn(context);
+    await hasEnded(kinds);
+    const [{ text }] = said().result.contentItems;
+    expect(Object.keys(JSON.parse(text))).toEqual([form]);
+    expect(events.map(({ payload }) => payload.result)).toContainEqual(found);
+  },
+);
+
+it.each([
   ["item/commandExecution/requestApproval", { itemId: "item-1" }, { decision: "decline" }],
   ["item/fileChange/requestApproval", { item: { id: "item-1" } }, { decision: "decline" }],
   [

@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { toActionId } from "../../../agent/tools/provider-tool-name.ts";
+import { formForModels } from "../../../vault-query/tool-results/form-for-models.ts";
 import type { RuntimeApprovalResult } from "../../launch/external-runtime-approval-bridge.ts";
 import type { ExternalToolResult, ExternalTurnStartContext } from "../../runtime/external-runtime-adapter.ts";
 import type { CodexServerRequest } from "../client/codex-app-server-client.ts";
@@ -69,7 +71,8 @@ export class CodexServerRequests {
       ...{ ...call, isError, result },
       ...(privateMeta && { privateMeta }),
     });
-    return { success: !isError, contentItems: [{ type: "inputText", text: JSON.stringify(result) }] };
+    const text = JSON.stringify(inOneForm(toolName, result));
+    return { success: !isError, contentItems: [{ type: "inputText", text }] };
   }
 
   /** What the program can do by itself isn't for the user to allow: the vault's conversations don't have it. */
@@ -120,6 +123,15 @@ export class CodexServerRequests {
   }
 }
 
-function withoutPrivateParts({ content, structuredContent, isError }: ExternalToolResult): PlainRecord {
+function withoutPrivateParts({ content, structuredContent, isError }: ExternalToolResult) {
   return { content, ...(isError && { isError }), ...(structuredContent && { structuredContent }) };
+}
+
+/** The program's model reads all that it is given: once, what both forms of an answer say. */
+function inOneForm(toolName: string, result: ReturnType<typeof withoutPrivateParts>): PlainRecord {
+  const { content, structuredContent, ...others } = result;
+  const form = formForModels(toActionId(toolName));
+  if (!structuredContent || form === "text") return { ...others, content };
+  const isSame = form === "structuredContent" || content[0]?.text === JSON.stringify(structuredContent);
+  return isSame ? { ...others, structuredContent } : result;
 }
