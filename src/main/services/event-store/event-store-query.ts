@@ -1,4 +1,7 @@
 import type Database from "better-sqlite3";
+import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
+import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
+import { stripVaultPrefix, toVaultId } from "../../database/vault-names.ts";
 import type { QueryEventsRequest, QueryEventsResponse } from "./event-records.ts";
 import type { StoredEvent } from "./event-store-row.ts";
 import { parseEventStoreRow } from "./parse-event-store-row.ts";
@@ -12,6 +15,21 @@ const THREAD_FIELDS = [
   "json_extract(data, '$.context.threadId')",
 ];
 const EMPTY_FIELD = `json_extract(data, '$."kestrune.tool.empty"')`;
+
+/** These tell in which vault an agent works, which most events don't. */
+const RUN_BEGINNINGS = [
+  ...[AgentRunEventType.EXECUTION_STARTED, AgentRunEventType.CONTEXT_ASSEMBLY],
+  ...[ExternalAgentEventType.TURN_STARTED, ExternalAgentEventType.CONTEXT_ASSEMBLY],
+];
+// The plus keeps it to the index of the types: a vault has far more events than runs.
+const OF_RUNS_IN_VAULT = `correlation IN (
+  SELECT correlation FROM events
+  WHERE type IN (${RUN_BEGINNINGS.map(() => "?").join(", ")}) AND +vault_id IN (?, ?))`;
+
+export interface EventScope {
+  /** Only what happened in the runs that agents had in this vault. */
+  readonly runsOfVault?: string;
+}
 
 interface EventFilter {
   /** Empty when every event is wanted. */
@@ -27,9 +45,9 @@ export class EventStoreQuery {
     this.#connection = connection;
   }
 
-  query(request: QueryEventsRequest): QueryEventsResponse {
+  query(request: QueryEventsRequest, scope?: EventScope): QueryEventsResponse {
     const { limit = DEFAULT_PAGE_EVENTS, offset = 0 } = request;
-    const { where, parameters } = compileFilter(request);
+    const { where, parameters } = compileFilter(request, scope);
     const count = this.#connection.prepare(`SELECT COUNT(*) FROM events ${where}`).pluck();
     const page = this.#connection.prepare<unknown[], StoredEvent>(
       `SELECT seq, id, timestamp, type, source, correlation, data, refs, summary FROM events ${where}
@@ -41,7 +59,7 @@ export class EventStoreQuery {
   }
 }
 
-export function compileFilter(request: QueryEventsRequest): EventFilter {
+export function compileFilter(request: QueryEventsRequest, { runsOfVault }: EventScope = {}): EventFilter {
   const conditions: string[] = [];
   const parameters: unknown[] = [];
   const add = (condition: string, ...values: readonly unknown[]) => {
@@ -68,6 +86,9 @@ export function compileFilter(request: QueryEventsRequest): EventFilter {
   if (timeRange?.from !== undefined) add("timestamp >= ?", new Date(timeRange.from).getTime());
   if (timeRange?.to !== undefined) add("timestamp <= ?", new Date(timeRange.to).getTime());
   if (empty !== undefined) add(empty ? `${EMPTY_FIELD} = 1` : `COALESCE(${EMPTY_FIELD}, 0) = 0`);
+  if (runsOfVault !== undefined) {
+    add(OF_RUNS_IN_VAULT, ...RUN_BEGINNINGS, toVaultId(runsOfVault), stripVaultPrefix(runsOfVault));
+  }
   return { where: conditions.length > 0 ? `WHERE ${conditions.join(" AND ")}` : "", parameters };
 }
 

@@ -4,11 +4,13 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ReceiptStore } from "../../receipts/receipt-store.ts";
 import type { StepReceipt } from "../../receipts/run-record.ts";
 import { explainDenial, type ReceiptDenial } from "./explain-denial.ts";
 import { findReceiptDenial } from "./find-receipt-denial.ts";
 import { RECEIPT_INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { toStepFacts } from "./run-facts.ts";
 import { type InvocationReceiptView, toInvocationReceiptView } from "./to-invocation-receipt-view.ts";
 
 type Receipts = Pick<ReceiptStore, "getByInvocationId" | "getAllByInvocationId" | "getRunHeader">;
@@ -85,7 +87,8 @@ async function findRows(search: ReceiptSearch): Promise<InvocationReceiptView[] 
     logger.debug(`${ID} — ${denial}${form}`, details);
     return denial;
   }
-  return steps.map((step) => toInvocationReceiptView(step, header, persistedVaultId));
+  const told = actsForAnAgent(search.ctx.type, surface) ? steps.map(toStepFacts) : steps;
+  return told.map((step) => toInvocationReceiptView(step, header, persistedVaultId));
 }
 
 async function readSteps({

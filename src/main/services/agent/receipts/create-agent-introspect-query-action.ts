@@ -1,8 +1,10 @@
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { QueryEventsRequestSchema, QueryEventsResponseSchema } from "../../event-store/event-records.ts";
 import type { EventStoreQuery } from "../../event-store/event-store-query.ts";
 import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { toEventFacts } from "./run-facts.ts";
 
 export function createAgentIntrospectQueryAction({
   store,
@@ -13,11 +15,16 @@ export function createAgentIntrospectQueryAction({
     ...INTROSPECTION_PRESET,
     id: "agent.introspect.query",
     name: "Query Agent Events",
-    description: "Find stored events by run, thread, action, kind or time, page by page",
+    description:
+      "Find what happened in earlier runs of agents by run, thread, action, kind or time, page by page: which tools were called when, and how that ended, without any texts",
     inputSchema: QueryEventsRequestSchema,
     outputSchema: QueryEventsResponseSchema,
     vaultScoped: false,
     tags: ["agent", "observability", "introspection", "read", "query"],
-    execute: async (request) => store.query(request),
+    async execute(request, { ctx, surface }) {
+      if (!actsForAnAgent(ctx.type, surface)) return store.query(request);
+      const page = store.query(request, { runsOfVault: ctx.environment.activeVaultId ?? "" });
+      return { ...page, events: page.events.map(toEventFacts) };
+    },
   });
 }

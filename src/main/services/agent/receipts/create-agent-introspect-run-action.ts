@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import { OperationSchema, type QueryEventDto, QueryEventDtoSchema } from "../../event-store/event-records.ts";
 import type { EventStoreQuery } from "../../event-store/event-store-query.ts";
@@ -9,6 +10,7 @@ import type { Operation } from "../../event-store/event-store-row.ts";
 import { restorePayloads } from "../../event-store/restore-payloads.ts";
 import { errorTypeOfEvent } from "./error-type-of-event.ts";
 import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { toEventFacts, toOperationFacts } from "./run-facts.ts";
 
 export interface RunEventSources {
   readonly store: Pick<EventStoreReader, "getOperation"> & Pick<EventStoreQuery, "query">;
@@ -21,7 +23,10 @@ const MAX_PAGE_EVENTS = 500;
 
 const InputSchema = z.object({
   runId: z.string().min(1).describe("The id of the run"),
-  includePayloads: z.boolean().default(false).describe("Whether to give what the events hold"),
+  includePayloads: z
+    .boolean()
+    .default(false)
+    .describe("Whether to give what the events hold. Agents never get that"),
   limit: z.int().min(1).max(MAX_PAGE_EVENTS).default(DEFAULT_PAGE_EVENTS).describe("How many events to give"),
   offset: z.int().min(0).default(0).describe("How many events to skip"),
 });
@@ -44,9 +49,17 @@ export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSo
     outputSchema: OutputSchema,
     vaultScoped: false,
     tags: ["agent", "observability", "introspection", "read"],
-    async execute({ runId, includePayloads, limit, offset }) {
+    async execute({ runId, includePayloads, limit, offset }, { ctx, surface }) {
+      const request = { correlationId: runId, limit, offset };
+      if (actsForAnAgent(ctx.type, surface)) {
+        const page = store.query(request, { runsOfVault: ctx.environment.activeVaultId ?? "" });
+        const found = page.totalCount > 0 ? store.getOperation(runId) : null;
+        const operation = found && toOperationFacts(found);
+        const events = page.events.map(toEventFacts);
+        return { operation, ...page, events, summary: summarize(runId, operation, { ...page, offset }) };
+      }
       const operation = store.getOperation(runId);
-      const page = store.query({ correlationId: runId, limit, offset });
+      const page = store.query(request);
       const events = includePayloads
         ? restorePayloads(page.events, blobReader)
         : page.events.map(stripPayload);

@@ -3,11 +3,13 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ReceiptStore } from "../../receipts/receipt-store.ts";
 import type { RunRecord } from "../../receipts/run-record.ts";
 import { explainDenial } from "./explain-denial.ts";
 import { findReceiptDenial } from "./find-receipt-denial.ts";
 import { RECEIPT_INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { toReceiptFacts } from "./run-facts.ts";
 
 const ID = "agent.introspect.run.receipt";
 
@@ -41,7 +43,7 @@ export function createAgentIntrospectRunReceiptAction({
         logger.debug(`${ID} — ${denial}`, { runId, persistedVaultId, activeVaultId, surface });
         return { runReceipt: null, deniedReason: explainDenial(denial, surface) };
       }
-      return { runReceipt: record };
+      return { runReceipt: actsForAnAgent(ctx.type, surface) ? toReceiptFacts(record) : record };
     },
   });
 }

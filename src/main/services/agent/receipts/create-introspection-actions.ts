@@ -17,8 +17,8 @@ export function createIntrospectionActions(dbInfra: DatabaseInfrastructure): Act
   const connect = () => dbInfra.connectionManager.getRawConnection(EVENT_STORE_DATABASE);
   const store = {
     getOperation: (correlation: string) => new EventStoreReader(connect()).getOperation(correlation),
-    query: (request: Parameters<EventStoreQuery["query"]>[0]) =>
-      new EventStoreQuery(connect()).query(request),
+    query: (...request: Parameters<EventStoreQuery["query"]>) =>
+      new EventStoreQuery(connect()).query(...request),
   };
   const blobReader = { getPayload: (seq: number) => new EventBlobReader(connect()).getPayload(seq) };
   const actions = [

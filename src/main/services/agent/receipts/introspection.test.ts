@@ -1,9 +1,12 @@
 import { describe, expect, it } from "vitest";
+import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { InMemoryContextPersistence } from "../../../database/context/in-memory-context-persistence.ts";
 import { createAgentExecutionContext } from "../../../database/context/permission-templates.ts";
 import { applicationDatabase } from "../../../database/testing/application-database.ts";
-import { userContext } from "../../../database/testing/test-contexts.ts";
+import { agentContext, userContext } from "../../../database/testing/test-contexts.ts";
+import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { testInvocation } from "../../action-registry/testing/test-invocation.ts";
 import { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import { EventStoreQuery } from "../../event-store/event-store-query.ts";
@@ -14,6 +17,7 @@ import type { RunRecord, StepReceipt } from "../../receipts/run-record.ts";
 import { fixedReceiptDatabase } from "../../receipts/testing/fixed-receipt-database.ts";
 import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
 import { createAgentIntrospectInvocationAction } from "./create-agent-introspect-invocation-action.ts";
+import { createAgentIntrospectQueryAction } from "./create-agent-introspect-query-action.ts";
 import { createAgentIntrospectRunAction } from "./create-agent-introspect-run-action.ts";
 import { createAgentIntrospectRunReceiptAction } from "./create-agent-introspect-run-receipt-action.ts";
 
@@ -46,6 +50,22 @@ const limitedAgent = () =>
     },
   );
 
+function createEventActions(connection: QueryConnection["raw"]) {
+  const reader = new EventStoreReader(connection);
+  const events = new EventStoreQuery(connection);
+  const store = {
+    getOperation: (correlation: string) => reader.getOperation(correlation),
+    query: (...request: Parameters<EventStoreQuery["query"]>) => events.query(...request),
+  };
+  return {
+    run: createAgentIntrospectRunAction({ store, blobReader: new EventBlobReader(connection) }),
+    query: createAgentIntrospectQueryAction({ store }),
+  };
+}
+
+const invoke = async (action: ActionDefinition, input: object, ctx: ExecutionContext) =>
+  action.outputSchema.parse(await action.execute(action.inputSchema.parse(input), testInvocation(ctx)));
+
 describe("the events of a run", () => {
   async function openRun() {
     const types = ["agent.execution.started", "agent.tool.result", "agent.execution.failed"];
@@ -55,23 +75,48 @@ describe("the events of a run", () => {
     publish("agent.tool.result", { ...fields, "kestrune.tool.error_type": "hitl-denied", errorNote: "</a>" });
     publish("agent.execution.failed", { ...fields, errorType: "provider-error" });
     router.dispose();
-    const reader = new EventStoreReader(connection.raw);
-    const query = new EventStoreQuery(connection.raw);
-    const action = createAgentIntrospectRunAction({
-      store: {
-        getOperation: (correlation) => reader.getOperation(correlation),
-        query: (request) => query.query(request),
-      },
-      blobReader: new EventBlobReader(connection.raw),
-    });
-    return async (input: object) => {
-      const answer = await action.execute(
-        action.inputSchema.parse({ runId: "run-1", ...input }),
-        testInvocation(userContext()),
-      );
-      return action.outputSchema.parse(answer) as { events: { data: Record<string, unknown> }[] };
-    };
+    const { run } = createEventActions(connection.raw);
+    return async (input: object) =>
+      (await invoke(run, { runId: "run-1", ...input }, userContext())) as {
+        events: { data: Record<string, unknown> }[];
+      };
   }
+
+  it("tell an agent what was done in its own vault, and no word of what was said or found", async () => {
+    const types = Object.values(AgentRunEventType);
+    const { connection, router, publish } = await openTestStore([...types, "import.started"]);
+    const work = (executionId: string, vaultId: string) => {
+      const fields = { executionId, refs: { threadId: "thread-1", runMode: "the secret" } };
+      publish("agent.execution.started", { ...fields, vaultId, prompt: "Where is the secret?" });
+      publish("agent.tool.result", {
+        ...{ ...fields, "gen_ai.tool.name": "vault.search.lexical", "kestrune.tool.success": true },
+        ...{ "kestrune.tool.duration_ms": 12, "gen_ai.tool.call.result": { hits: ["the secret"] } },
+      });
+      publish("agent.execution.failed", { ...fields, errorType: "the secret", error: "the secret" });
+    };
+    work("run-1", "vault-1");
+    work("run-2", "vault-2");
+    publish("import.started", { importId: "import-1", vaultId: "vault-1", rootPath: "/the secret" });
+    router.dispose();
+    const { run, query } = createEventActions(connection.raw);
+    const agent = agentContext("trusted", "vault-1");
+
+    const search = {
+      ...{ type: "agent.tool.result", correlationId: "run-1", summary: null },
+      refs: { executionId: "run-1", threadId: "thread-1" },
+      data: { tool: "vault.search.lexical", outcome: "succeeded", durationMs: 12 },
+    };
+    const found = await invoke(query, { type: "agent.tool.result" }, agent);
+    expect(found).toMatchObject({ events: [search], totalCount: 1 });
+    const all = await invoke(query, {}, agent);
+    expect(all).toMatchObject({ totalCount: 3 });
+    const own = await invoke(run, { runId: "run-1", includePayloads: true }, agent);
+    expect(own).toMatchObject({ operation: { status: "failed", data: null }, events: [{}, search, {}] });
+    const foreign = await invoke(run, { runId: "run-2" }, agent);
+    expect(foreign).toMatchObject({ operation: null, events: [], totalCount: 0 });
+    expect(JSON.stringify([found, all, own, foreign])).not.toContain("secret");
+    expect(await invoke(query, {}, userContext("vault-1"))).toMatchObject({ totalCount: 7 });
+  });
 
   it("come page by page, with what they hold only where that is asked for", async () => {
     const introspect = await openRun();
@@ -124,7 +169,11 @@ describe("the receipt of a run", () => {
 
   it("is told to an agent that is kept to some datastores only where the run was its own", async () => {
     const limited = limitedAgent();
-    expect(await read(await openReceipts(), limited)).toMatchObject({ runReceipt: { runId: "run-1" } });
+    const receipts = await openReceipts({ steps: [step(0, { inputs: { text: "Dear Ada" }, outputs: [7] })] });
+    expect(await read(receipts, limited)).toMatchObject({
+      // What another conversation holds isn't recorded anew in this one.
+      runReceipt: { runId: "run-1", steps: [expect.not.objectContaining({ outputs: [7] })] },
+    });
     const ofAnother = await openReceipts({ actor: { id: "agent-2", type: "agent" } });
     expect(await read(ofAnother, limited)).toEqual({ runReceipt: null, deniedReason: "not-found" });
   });
