@@ -33,7 +33,10 @@ export interface HITLRequest {
   readonly createdAt: number;
   readonly expiresAt?: number;
   readonly respondedAt?: number;
-  /** For an action, `actionId`, the `vaultId` where it would work and, where it belongs to a run, `runExecutionId`. */
+  /**
+   * For an action, `actionId`, the `vaultId` where it would work and, where it belongs to a run, `runExecutionId`.
+   * `isFromOutside` where a program outside asks: it asks each time, and "always" can't be its answer.
+   */
   readonly metadata?: Details;
 }
 

@@ -23,7 +23,7 @@ import {
   evaluateConnectionPolicyGate,
 } from "./gates/evaluate-connection-policy-gate.ts";
 import type { SurfaceSnapshot } from "./gates/evaluate-surface-gate.ts";
-import type { HITLAdapter } from "./hitl-adapter.ts";
+import type { HITLAdapter, HITLApprovalRequest } from "./hitl-adapter.ts";
 import { parseWithSchema } from "./parse-with-schema.ts";
 import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
@@ -46,6 +46,7 @@ export interface ActionInvokeOptions {
   readonly invocationContextHint?: InvocationContextHint;
   /** What a program outside calls itself that acts in the user's name. */
   readonly callerName?: string | undefined;
+  readonly questionLimit?: QuestionLimit;
   /** The answer of a program outside that needs this call: the user is asked where it is written. */
   readonly answerExecutionId?: string;
 }
@@ -65,7 +66,15 @@ export interface PolicyDecisionEvent {
 }
 
 type ApprovalExtras = Partial<ApprovalQuestion> &
-  Pick<ActionInvokeOptions, "runExecutionId" | "abortSignal" | "callerName">;
+  Pick<HITLApprovalRequest, "runExecutionId" | "abortSignal" | "callerName" | "isFromOutside">;
+
+/**
+ * Lets a question be put, or gives nothing where too many wait already. Once the signal aborts, nobody is there any more
+ * who could use the answer.
+ */
+export type QuestionLimit = <Answer>(
+  ask: (askerLeft?: AbortSignal) => Promise<Answer>,
+) => Promise<Answer> | undefined;
 
 /** Gives what the user has allowed an agent for good. */
 export type StandingApprovalSource = (agentId: string) => ExecutionContext["autonomyMemory"];
@@ -293,7 +302,10 @@ export class ActionRegistry extends RegisteredActions {
     return evaluateConnectionPolicyGate(action, await this.#connectionPolicies?.(actorId));
   }
 
-  #standingApprovalsOf({ type, actorId, autonomyMemory }: ExecutionContext): typeof autonomyMemory {
+  /** A program outside that answers in an agent's place has the agent's name, but not the user's trust in it. */
+  #standingApprovalsOf({ context, options }: Call): ExecutionContext["autonomyMemory"] {
+    if (isFromOutside(options)) return undefined;
+    const { type, actorId, autonomyMemory } = context;
     const source = type === "agent" ? this.#standingApprovals : undefined;
     return source ? source(actorId) : autonomyMemory;
   }
@@ -310,16 +322,20 @@ export class ActionRegistry extends RegisteredActions {
       input,
       invocation,
       logger: this.logger,
-      findStandingApprovals: () => this.#standingApprovalsOf(context),
-      ask: (question) =>
-        this.#running.waitForPerson(parentExecutionId, () =>
-          this.requestHITLApproval(action, input, context, invocationId, {
-            ...question,
-            runExecutionId: runExecutionId ?? options.answerExecutionId,
-            abortSignal,
-            callerName: options.callerName,
-          }),
-        ),
+      findStandingApprovals: () => this.#standingApprovalsOf(call),
+      ask: (question) => {
+        const ask = (askerLeft?: AbortSignal) =>
+          this.#running.waitForPerson(parentExecutionId, () =>
+            this.requestHITLApproval(action, input, context, invocationId, {
+              ...question,
+              runExecutionId: runExecutionId ?? options.answerExecutionId,
+              abortSignal: combineSignals(abortSignal, askerLeft),
+              callerName: options.callerName,
+              isFromOutside: isFromOutside(options),
+            }),
+          );
+        return options.questionLimit ? options.questionLimit(ask) : ask();
+      },
       decide: (decision, reason, gate) => this.#decide(call, decision, reason, gate),
     });
   }
@@ -443,6 +459,10 @@ export class ActionRegistry extends RegisteredActions {
       console.error("[action-registry] policy-decision emission failed:", cause);
     }
   }
+}
+
+function isFromOutside({ surface }: ActionInvokeOptions): boolean {
+  return surface === "mcp";
 }
 
 function describeExecution({ actionId, invocationId, startedAt, context }: Call): ActionExecutionMeta {

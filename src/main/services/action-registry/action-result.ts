@@ -28,6 +28,7 @@ export type ActionError = { readonly message: string } & (
   | { readonly type: "permission-denied"; readonly actor: string; readonly action: string }
   | { readonly type: "hitl-rejected"; readonly reason?: string }
   | { readonly type: "hitl-timeout"; readonly timeoutMs: number }
+  | { readonly type: "too-many-questions" }
   | { readonly type: "vault-required"; readonly actionId: string }
   | { readonly type: "max-depth-exceeded"; readonly depth: number }
   | { readonly type: "execution"; readonly cause: Error }

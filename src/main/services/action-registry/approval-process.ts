@@ -28,7 +28,8 @@ interface ApprovalProcessConfig {
   readonly input: unknown;
   readonly invocation: ActionInvocationContext;
   readonly findStandingApprovals: () => ActionInvocationContext["ctx"]["autonomyMemory"];
-  readonly ask: (question: ApprovalQuestion) => Promise<HITLApprovalResult>;
+  /** Gives nothing where the caller can't ask just now. */
+  readonly ask: (question: ApprovalQuestion) => Promise<HITLApprovalResult> | undefined;
   readonly decide: (decision: PolicyDecision, reason: DecisionReason, gate: PolicyGate) => void;
   readonly logger: NamedLogger;
 }
@@ -82,7 +83,9 @@ export class ApprovalProcess {
       return this.#refuseUnbuilt(error, "plan-preview", "plan-preview", "plan-preview payload");
     }
     this.#announceQuestion("plan-preview");
-    const { result, elapsedMs } = await this.#ask({ kind: "plan-preview", planPreviewData: plan });
+    const answer = await this.#ask({ kind: "plan-preview", planPreviewData: plan });
+    if ("error" in answer) return answer;
+    const { result, elapsedMs } = answer;
     const policyTrace: PolicyTrace = {
       gate: "plan-preview",
       resolution: {
@@ -113,10 +116,12 @@ export class ApprovalProcess {
     quietly(() =>
       publisher?.publishCostPreviewRequested({ ...called, estimatedUsd, confidence, thresholdUsd }),
     );
-    const { result, elapsedMs } = await this.#ask({
+    const answer = await this.#ask({
       kind: "cost-preview",
       costPreviewData: { actionId: action.id, runTotalEstimate: estimatedUsd, confidence },
     });
+    if ("error" in answer) return answer;
+    const { result, elapsedMs } = answer;
     const resolvedAs = result.status;
     const accepted = result.status === "approved";
     quietly(() => publisher?.publishCostPreviewResolved({ ...called, accepted, elapsedMs, resolvedAs }));
@@ -138,7 +143,9 @@ export class ApprovalProcess {
       return this.#refuseUnbuilt(error, "hitl", "approval payload", "approval payload");
     }
     this.#announceQuestion("hitl");
-    const { result, elapsedMs } = await this.#ask({ kind: "approval", approvalData });
+    const answer = await this.#ask({ kind: "approval", approvalData });
+    if ("error" in answer) return answer;
+    const { result, elapsedMs } = answer;
     const policyTrace: PolicyTrace = {
       gate: "hitl",
       resolution: { resolvedAs: result.status, ...reasoningOf(result), elapsedMs },
@@ -164,9 +171,10 @@ export class ApprovalProcess {
     return { policyTrace: { gate: "hitl", resolution: { resolvedAs: "approved", elapsedMs: 0 } } };
   }
 
-  async #ask(question: ApprovalQuestion): Promise<Answer> {
+  async #ask(question: ApprovalQuestion): Promise<Answer | Refusal> {
     const askedAt = Date.now();
     const result = await this.#config.ask(question);
+    if (!result) return this.#refuseForNow();
     return { result, elapsedMs: Math.max(Date.now() - askedAt, 0) };
   }
 
@@ -197,6 +205,16 @@ export class ApprovalProcess {
       decision: "hitl-rejected",
       reason: { kind: "hitl-rejected", details: { reason } },
       policyTrace,
+    };
+  }
+
+  #refuseForNow(): Refusal {
+    const message = "Too many questions are open. Wait until the user has answered.";
+    this.#log("info", `Action has to wait with its question: ${this.#config.action.id}`, {});
+    return {
+      error: { type: "too-many-questions", message },
+      gate: "hitl",
+      reason: { kind: "too-many-questions" },
     };
   }
 

@@ -5,6 +5,7 @@ import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { isRecord } from "../../libs/parse-record.ts";
 import type { ActionInvocationContext } from "./action-definition.ts";
+import { ImpossibleCallError } from "./impossible-call-error.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
 import { recordApprovalPayloadCallbackError } from "./record-approval-payload-callback-error.ts";
@@ -59,7 +60,7 @@ async function composeText(question: ApprovalQuestion): Promise<ApprovalText> {
   try {
     text = await action.buildApprovalPayload(input, ctx);
   } catch (error) {
-    if (isDevelopmentMode()) throw error;
+    if (error instanceof ImpossibleCallError || isDevelopmentMode()) throw error;
     return fallBack("thrown", "buildApprovalPayload threw", { error: messageOf(error) });
   }
   if (isRecord(text)) return text as unknown as ApprovalText;

@@ -11,6 +11,8 @@ export interface HITLApprovalRequest {
   readonly actorType: string;
   /** The program outside that acts in the user's name, as it calls itself. */
   readonly callerName?: string | undefined;
+  /** Whether a program outside asks. What its agent may do for good doesn't hold for it. */
+  readonly isFromOutside?: boolean;
   /** Where the action would work. */
   readonly vaultId?: string;
   /** Names the invocation that waits. */

@@ -13,6 +13,7 @@ const SERVER_ACTION = {
   inputSchema: z.object({}),
   vaultScoped: false,
   longRunning: true,
+  hitl: { agent: "required" },
   tags: ["integration"],
 } as const;
 
@@ -27,7 +28,6 @@ export function createMcpActions({
       name: "Start MCP Server",
       description: "Start the MCP socket server for Claude Desktop integration",
       outputSchema: StartAcknowledgmentSchema,
-      hitl: { agent: "required" },
       execute: handleStartServer,
     }),
     defineAction({

@@ -8,6 +8,7 @@ import type { McpSessionIdentityStore } from "./methods/mcp-session-identity-sto
 import type { SessionRateLimiter } from "./methods/session-rate-limiter.ts";
 import type { BridgeHandler } from "./socket/socket-server.ts";
 import { McpToolAdapter } from "./tools/mcp-tool-adapter.ts";
+import type { ProgramQuestions } from "./tools/program-questions.ts";
 import type { BridgeVaultMethods } from "./vault/bridge-vault-methods.ts";
 import type { ResourceReader } from "./vault/resource-reader.ts";
 
@@ -18,6 +19,7 @@ export interface SocketMethodParts {
   readonly resources: ResourceReader;
   readonly rateLimiter: SessionRateLimiter;
   readonly identities: McpSessionIdentityStore;
+  readonly questions: ProgramQuestions;
 }
 
 const TAG = "[MCPBridgeSubsystem]";
@@ -26,20 +28,21 @@ const logger = OTelLoggerFactory.getLogger("kestrune.mcp-bridge.methods");
 
 /** All that programs can ask over the socket, by name: the protocol's methods and those of the socket's own. */
 export function createSocketMethods(parts: SocketMethodParts): Readonly<Record<string, BridgeHandler>> {
-  const { appVersion, vaults, resources, rateLimiter, identities: identityStore } = parts;
+  const { appVersion, vaults, resources, rateLimiter, identities: identityStore, questions } = parts;
   const protocol = createMcpHandlerRegistry({
-    ...{ appVersion, rateLimiter, identityStore },
+    ...{ appVersion, rateLimiter, identityStore, questions },
     toolAdapter: createToolAdapter(parts),
     listResources: async (params) => toMcpResources(await vaults.handleResourceList(params)),
     readResource: async (params) => toMcpContents(await resources.handleResourceRead(params)),
   });
   const handle =
     (method: string): BridgeHandler =>
-    (payload, { traceId, connectionId, clientName }) => {
+    (payload, { traceId, connectionId, clientName, disconnected }) => {
       const context = {
         traceId,
         connectionId,
         clientName,
+        disconnected,
         timestamp: Date.now(),
         authenticated: true,
       } as const;

@@ -96,6 +96,51 @@ it("has an AI program’s changes wait for the user, who learns which program it
   expect(questions[0]?.requestedBy.actorName).toBe("The program “Claude”");
 });
 
+it("lets all AI programs together ask ten questions, and withdraws those of one that has left", async () => {
+  const allowed = Promise.withResolvers<void>();
+  const sent: string[] = [];
+  const send = defineAction({
+    ...MCP_WRITE_PRESET,
+    ...{ id: "letter.send", name: "Send Letter", description: "Send a letter", domain: "letter" },
+    inputSchema: z.object({ to: z.string() }),
+    outputSchema: z.object({}),
+    hitl: { agent: "required" },
+    execute: async ({ to }) => {
+      await allowed.promise;
+      sent.push(to);
+      return {};
+    },
+  });
+  const { answer, bridge, manager } = await startBridge(() => [send]);
+  const open = () => manager.getPendingRequestsForActor("user-1");
+  const ask = (client: Client, to: string) =>
+    textOf(client.callTool({ name: "letter_send", arguments: { to } }));
+  const askOften = (client: Client, count: number) =>
+    Array.from({ length: count }, (_, index) => ask(client, `${index}`).catch(() => undefined));
+
+  const eager = await connectClient(bridge, "Eager");
+  const patient = await connectClient(bridge, "Patient");
+  void askOften(patient, 1);
+  await vi.waitFor(async () => expect(await open()).toHaveLength(1));
+  const refusals = new Set<unknown>();
+  for (const call of askOften(eager, 50)) void call.then((refusal) => refusals.add(refusal?.text));
+  await vi.waitFor(async () => expect(await open()).toHaveLength(10));
+  await vi.waitFor(() => expect(refusals.size).toBe(1));
+  const refused = { isError: true, text: "Too many questions are open. Wait until the user has answered." };
+  expect(await ask(patient, "Bo")).toEqual(refused);
+
+  const [latest] = await open();
+  await answer(latest!, true);
+  await eager.close();
+  await vi.waitFor(async () => expect(await open()).toHaveLength(1));
+  expect(await open()).toMatchObject([{ requestedBy: { actorName: "The program “Patient”" } }]);
+  // What the user has allowed is done all the same.
+  allowed.resolve();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  void askOften(patient, 12);
+  await vi.waitFor(async () => expect(await open()).toHaveLength(10));
+});
+
 it("searches and lists one vault after the other", async () => {
   const { addBlock, bridge, vaults } = await startBridge();
   for (let count = 0; count < 2; count += 1) addBlock(VAULT, "kestrel");

@@ -32,6 +32,7 @@ import { SessionRateLimiter } from "./methods/session-rate-limiter.ts";
 import { findBridgeAddress } from "./socket/bridge-address.ts";
 import { generateBridgeToken, publishBridgeTokenFile, readBridgeToken } from "./socket/bridge-token.ts";
 import { type BridgeHandler, SocketServer } from "./socket/socket-server.ts";
+import { ProgramQuestions } from "./tools/program-questions.ts";
 import { BridgeVaultMethods } from "./vault/bridge-vault-methods.ts";
 import { ResourceReader } from "./vault/resource-reader.ts";
 
@@ -62,6 +63,7 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
   readonly #programs = new ConnectedPrograms();
   readonly #rateLimiter = new SessionRateLimiter();
   readonly #identities = new McpSessionIdentityStore();
+  readonly #questions = new ProgramQuestions();
   readonly #program: ProgramCall;
   #token: string | undefined;
   #server: SocketServer | undefined;
@@ -150,7 +152,7 @@ export class MCPBridgeSubsystem extends SubSystemBaseClass<typeof mcpBridgeChann
     this.#server = server;
     const methods = createSocketMethods({
       ...{ users: this.#users, vaults: this.#vaults, resources: this.#resources },
-      ...{ rateLimiter: this.#rateLimiter, identities: this.#identities },
+      ...{ rateLimiter: this.#rateLimiter, identities: this.#identities, questions: this.#questions },
       appVersion: this.#parts.application.version,
     });
     for (const [method, handler] of Object.entries(methods)) this.#register(server, method, handler);

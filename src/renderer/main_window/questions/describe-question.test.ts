@@ -81,5 +81,6 @@ it("Only what would spare a project's agent the same question can be allowed for
   expect(isOffered({}, "own")).toBe(false);
   expect(isOffered({}, "connection")).toBe(false);
   expect(isOffered({ type: "plan-preview" })).toBe(false);
+  expect(isOffered({ metadata: { actionId: "datastore.delete", isFromOutside: true } })).toBe(false);
   expect(isOffered({ metadata: { actionId: "vault.reparseBlocks" } })).toBe(false);
 });

@@ -169,5 +169,7 @@ export function canAllowForGood(
 ): boolean {
   const asker = agents.find(({ id }) => id === requestedBy.actorId);
   const tool = tools.find(({ id }) => id === metadata?.actionId);
+  // A program outside has the id of the agent in whose place it answers.
+  if (metadata?.isFromOutside) return false;
   return type === "approval" && asker?.kind === "project" && tool?.canBeAllowedForGood === true;
 }

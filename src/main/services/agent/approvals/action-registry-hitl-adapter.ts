@@ -105,7 +105,8 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
   }
 
   async #ask(approval: HITLApprovalRequest, type: HITLRequestType, expiresInMs: number): Promise<string> {
-    const { actionId, actorId, actorType, callerName, vaultId, executionId, runExecutionId } = approval;
+    const { actionId, actorId, actorType, callerName, isFromOutside } = approval;
+    const { vaultId, executionId, runExecutionId } = approval;
     const { costPreviewData, planPreviewData, approvalData } = approval;
     const requestedBy = {
       ...{ contextId: executionId, actorId, actorType },
@@ -119,7 +120,12 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
         ...(costPreviewData && { costPreviewData }),
         ...(planPreviewData && { planPreviewData }),
         ...(approvalData && { approvalData }),
-        metadata: { actionId, ...(runExecutionId && { runExecutionId }), ...(vaultId && { vaultId }) },
+        metadata: {
+          actionId,
+          ...(runExecutionId && { runExecutionId }),
+          ...(vaultId && { vaultId }),
+          ...(isFromOutside && { isFromOutside }),
+        },
         expiresInMs,
       });
       return request.id;

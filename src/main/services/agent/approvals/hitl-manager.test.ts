@@ -47,9 +47,14 @@ describe("HITLManager", () => {
     const onApprovalRemembered = vi.fn(async () => {});
     const { manager, answer } = await openApprovals({ onApprovalRemembered });
     const actor = { id: "project:vault-1:1", type: "agent" };
-    const ask = async (sideEffectClass: string, accepted: boolean, rememberForAgent: boolean) => {
+    const ask = async (
+      sideEffectClass: string,
+      accepted: boolean,
+      rememberForAgent: boolean,
+      details: object = {},
+    ) => {
       const approvalData = { action: "Tidy the notes", sideEffectClass, actor };
-      const metadata = { actionId: "note.tidy" };
+      const metadata = { actionId: "note.tidy", ...details };
       await answer(await manager.createRequest({ ...QUESTION, approvalData, metadata }), accepted, {
         rememberForAgent,
       });
@@ -57,6 +62,7 @@ describe("HITLManager", () => {
     await ask("read", true, true);
     await ask("write", false, true);
     await ask("write", true, false);
+    await ask("write", true, true, { isFromOutside: true });
     expect(onApprovalRemembered).not.toHaveBeenCalled();
     onApprovalRemembered.mockRejectedValue(new Error("The disk is full"));
     await ask("write", true, true);
@@ -120,7 +126,11 @@ describe("HITLManager", () => {
       true,
       false,
     ]);
-    expect(cancelled).toEqual([{ executionId: "run-1", count: 2 }, { requestId }]);
+    const { requestedBy } = QUESTION;
+    expect(cancelled).toEqual([
+      { executionId: "run-1", count: 2, requestedBy },
+      { requestId, requestedBy },
+    ]);
   });
 
   it("withdraws the approvals that an earlier process waited for, and keeps the other questions", async () => {

@@ -143,15 +143,17 @@ export class HITLManager {
     const pending = await this.#store.queryRequests({ executionId, status: "pending" }).catch(() => []);
     const count = await this.#store.cancelRequestsByExecution(executionId);
     if (count === 0) return 0;
-    this.#publish(HITLEventType.REQUEST_CANCELLED, { executionId, count }, executionId);
+    const requestedBy = pending[0]?.requestedBy;
+    this.#publish(HITLEventType.REQUEST_CANCELLED, { executionId, count, requestedBy }, executionId);
     for (const request of pending) quietly(() => this.#tellRun(request));
     return count;
   }
 
   /** Withdraws one request. False when nobody was waiting for its answer any more. */
   async cancelRequest(requestId: string, reason?: string): Promise<boolean> {
+    const requestedBy = (await this.#store.getRequest(requestId))?.requestedBy;
     const isCancelled = await this.#store.closeRequest(requestId, "cancelled");
-    const data = { requestId, ...(reason && { reason }) };
+    const data = { requestId, requestedBy, ...(reason && { reason }) };
     if (isCancelled) this.#publish(HITLEventType.REQUEST_CANCELLED, data);
     return isCancelled;
   }
@@ -175,8 +177,9 @@ export class HITLManager {
 
   /** For whoever has waited long enough: the request ends at once, not with the next sweep. */
   async expireRequest(requestId: string): Promise<boolean> {
+    const requestedBy = (await this.#store.getRequest(requestId))?.requestedBy;
     const isExpired = await this.#store.closeRequest(requestId, "expired");
-    if (isExpired) this.#publish(HITLEventType.REQUEST_EXPIRED, { count: 1 });
+    if (isExpired) this.#publish(HITLEventType.REQUEST_EXPIRED, { count: 1, requestedBy });
     return isExpired;
   }
 
@@ -259,6 +262,8 @@ export class HITLManager {
     // The card only tells people what is about to happen. The metadata names the action.
     const actionId = metadata?.actionId;
     if (!this.#onApprovalRemembered || typeof actionId !== "string" || !actor) return;
+    // A program outside answers in an agent's place, and the user doesn't trust one for the other's sake.
+    if (metadata?.isFromOutside) return;
     if (sideEffectClass !== "write" && sideEffectClass !== "destructive") return;
     try {
       await this.#onApprovalRemembered({ actionId, sideEffectClass, actor });

@@ -14,13 +14,14 @@ const GRANTED = "note.tag";
 
 /** "asks" stands for: runs after a person's yes, and not after a no. */
 type Outcome = "runs" | "asks" | "refused";
-type Outcomes = readonly [Outcome, Outcome, Outcome, Outcome, Outcome, Outcome];
+type Outcomes = readonly [Outcome, Outcome, Outcome, Outcome, Outcome, Outcome, Outcome];
 
 const CALLERS: readonly (readonly [who: string, context: ExecutionContext, surface: ActionSurface])[] = [
   ["the user in the window", userContext(VAULT), "in-app"],
   ["an agent", agentIn("agent-1"), "in-app"],
   ["a project's agent", agentIn(`project:${VAULT}:1`, true), "in-app"],
   ["an AI program outside", userContext(VAULT), "mcp"],
+  ["a program that answers in a project’s agent’s place", agentIn(`project:${VAULT}:1`, true), "mcp"],
   ["a schedule", appContext(), "internal"],
   ["a chat bot", agentIn(`connection:${VAULT}`), "in-app"],
 ];
@@ -29,34 +30,50 @@ const WRITES = { sideEffectClass: "write", hitl: { agent: "required" } } as cons
 const INSIDE = { surfaces: ["in-app"] } as const;
 
 const ACTIONS: readonly (readonly [what: string, Partial<ActionDefinition>, Outcomes])[] = [
-  //                                                   window   agent      project    outside    schedule   bot
-  ["reads", { sideEffectClass: "read" }, ["runs", "runs", "runs", "runs", "runs", "runs"]],
-  ["writes", WRITES, ["runs", "asks", "asks", "asks", "runs", "asks"]],
-  ["writes, allowed for good", { ...WRITES, id: GRANTED }, ["runs", "runs", "runs", "asks", "runs", "asks"]],
+  // The window, an agent, a project’s, an AI program, one in an agent’s place, a schedule, a chat bot.
+  ["reads", { sideEffectClass: "read" }, ["runs", "runs", "runs", "runs", "runs", "runs", "runs"]],
+  ["writes", WRITES, ["runs", "asks", "asks", "asks", "asks", "runs", "asks"]],
+  [
+    "writes, allowed for good",
+    { ...WRITES, id: GRANTED },
+    ["runs", "runs", "runs", "asks", "asks", "runs", "asks"],
+  ],
   [
     "deletes, though it may write for good",
     { ...WRITES, id: GRANTED, sideEffectClass: "destructive" },
-    ["asks", "asks", "asks", "asks", "runs", "refused"],
+    ["asks", "asks", "asks", "asks", "asks", "runs", "refused"],
   ],
-  ["deletes", { sideEffectClass: "destructive" }, ["asks", "asks", "asks", "asks", "runs", "refused"]],
-  ["asks everybody", { requiresApproval: true }, ["asks", "asks", "asks", "asks", "runs", "asks"]],
-  ["stays inside", INSIDE, ["runs", "runs", "runs", "refused", "runs", "runs"]],
-  ["is for outside", { surfaces: ["mcp"] }, ["refused", "refused", "refused", "runs", "runs", "refused"]],
-  ["is for paying users", { tier: ["pro"] }, ["runs", "refused", "refused", "runs", "runs", "refused"]],
+  [
+    "deletes",
+    { sideEffectClass: "destructive" },
+    ["asks", "asks", "asks", "asks", "asks", "runs", "refused"],
+  ],
+  ["asks everybody", { requiresApproval: true }, ["asks", "asks", "asks", "asks", "asks", "runs", "asks"]],
+  ["stays inside", INSIDE, ["runs", "runs", "runs", "refused", "refused", "runs", "runs"]],
+  [
+    "is for outside",
+    { surfaces: ["mcp"] },
+    ["refused", "refused", "refused", "runs", "runs", "runs", "refused"],
+  ],
+  [
+    "is for paying users",
+    { tier: ["pro"] },
+    ["runs", "refused", "refused", "runs", "refused", "runs", "refused"],
+  ],
   [
     "reads a whole vault",
     { vaultScoped: true, sideEffectClass: "read" },
-    ["runs", "runs", "refused", "runs", "refused", "runs"],
+    ["runs", "runs", "refused", "runs", "refused", "refused", "runs"],
   ],
   [
     "reads a vault's datastores",
     { vaultScoped: true, sideEffectClass: "read", dataScope: { kind: "custom" } },
-    ["runs", "runs", "runs", "runs", "refused", "runs"],
+    ["runs", "runs", "runs", "runs", "runs", "refused", "runs"],
   ],
   [
     "needs named datastores",
     { scopePolicy: { requiredOnMcp: true, requiredOnAgentActor: true } },
-    ["runs", "refused", "refused", "refused", "runs", "refused"],
+    ["runs", "refused", "refused", "refused", "refused", "runs", "refused"],
   ],
 ];
 

@@ -3,6 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { McpToolAdapter } from "../tools/mcp-tool-adapter.ts";
 import { type McpToolResult, toErrorResult } from "../tools/mcp-tool-result.ts";
+import type { ProgramQuestions } from "../tools/program-questions.ts";
 import { type McpHandler, type McpHandlerContext, McpHandlerRegistry } from "./mcp-handler-registry.ts";
 import type { McpSessionIdentityStore } from "./mcp-session-identity-store.ts";
 import { MCP_PROMPTS, renderPrompt } from "./prompts.ts";
@@ -14,6 +15,7 @@ export interface McpMethodParts {
   readonly toolAdapter?: Pick<McpToolAdapter, "getMcpTools" | "dispatch"> | undefined;
   readonly rateLimiter?: Pick<SessionRateLimiter, "check"> | undefined;
   readonly identityStore?: Pick<McpSessionIdentityStore, "bind" | "resolve"> | undefined;
+  readonly questions?: Pick<ProgramQuestions, "limitFor"> | undefined;
   readonly listResources?: McpHandler;
   readonly readResource?: McpHandler;
 }
@@ -79,8 +81,8 @@ function initialize(
 
 async function callTool(
   params: unknown,
-  { connectionId = "unknown", clientName }: McpHandlerContext,
-  { toolAdapter, rateLimiter, identityStore }: McpMethodParts,
+  { connectionId = "unknown", clientName, disconnected }: McpHandlerContext,
+  { toolAdapter, rateLimiter, identityStore, questions }: McpMethodParts,
 ): Promise<McpToolResult> {
   const { name, arguments: input } = ToolCallSchema.parse(params);
   if (!toolAdapter) return toErrorResult(`Tool ${name} cannot be executed: MCP tool adapter not wired`);
@@ -88,6 +90,7 @@ async function callTool(
   if (decision?.allowed === false) return refuseForNow(name, decision.retryAfterSeconds);
   const { _meta, ...result } = await toolAdapter.dispatch(name, input ?? {}, undefined, {
     callerName: clientName,
+    ...(questions && { questionLimit: questions.limitFor(disconnected) }),
   });
   // It is none of the model's business, but some clients show it everything.
   return { ...result, ...(_meta && { _meta: escapeVaultTexts(_meta) }) };

@@ -8,6 +8,8 @@ export interface McpHandlerContext {
   readonly authenticated: true;
   /** What the AI client calls itself. */
   readonly clientName?: string | undefined;
+  /** Aborts when the AI client is gone. */
+  readonly disconnected?: AbortSignal;
 }
 
 export type McpHandler = (params: unknown, context: McpHandlerContext) => Promise<unknown>;

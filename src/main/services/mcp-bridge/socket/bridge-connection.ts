@@ -11,12 +11,19 @@ export class BridgeConnection {
   readonly unheard: string[] = [];
   isBeingHeard = false;
   readonly socket: Socket;
+  readonly #end = new AbortController();
+  /** Aborts when the program has disconnected. */
+  readonly disconnected = this.#end.signal;
   /** Whether it has shown the token. */
   isKnown = false;
   hasSentNonsense = false;
 
   constructor(socket: Socket) {
     this.socket = socket;
+  }
+
+  end(): void {
+    this.#end.abort();
   }
 
   /** Whoever doesn't read its answers is not listened to until it does. */

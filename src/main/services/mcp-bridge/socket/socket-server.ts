@@ -20,6 +20,8 @@ export interface BridgeRequestContext {
   readonly method: string;
   /** What the AI client calls itself. */
   readonly clientName?: string | undefined;
+  /** Aborts when the program that has asked is gone. */
+  readonly disconnected: AbortSignal;
 }
 
 /** An answer of nothing is one too. */
@@ -161,7 +163,11 @@ export class SocketServer {
   }
 
   #forget(connectionId: string, reason?: string): void {
-    if (this.#connections.delete(connectionId)) this.#config.onConnectionClose?.(connectionId, reason);
+    const connection = this.#connections.get(connectionId);
+    if (!connection) return;
+    this.#connections.delete(connectionId);
+    this.#config.onConnectionClose?.(connectionId, reason);
+    connection.end();
   }
 
   /** Requests don't wait for each other's answers, but whoever sends what is refused has to wait after each. */
@@ -195,7 +201,8 @@ export class SocketServer {
     }
     const { id, method, params } = request;
     const { traceId, clientName } = params;
-    const context: BridgeRequestContext = { traceId, connectionId: connection.id, method, clientName };
+    const { id: connectionId, disconnected } = connection;
+    const context: BridgeRequestContext = { traceId, connectionId, method, clientName, disconnected };
     const finish = (outcome: Outcome) => {
       connection.send({ jsonrpc: "2.0", id, ...outcome });
       this.#config.onResponseSent?.(context, !outcome.error, Math.round(performance.now() - startedAt));

@@ -25,6 +25,8 @@ function explain(error: ActionError, name: string, surface: ActionSurface): stri
     case "hitl-rejected":
     case "hitl-timeout":
       return surface === "mcp" ? DENIED : `Tool '${name}' error: ${message}`;
+    case "too-many-questions":
+      return message;
     case "validation":
     case "output-validation":
     case "max-depth-exceeded":

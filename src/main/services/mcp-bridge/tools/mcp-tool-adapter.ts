@@ -27,7 +27,10 @@ interface ActiveUserSource {
   getActiveUserContext(): Promise<ExecutionContext | undefined>;
 }
 
-export type McpCallOptions = Pick<ActionInvokeOptions, "callerName" | "abortSignal" | "answerExecutionId">;
+export type McpCallOptions = Pick<
+  ActionInvokeOptions,
+  "callerName" | "abortSignal" | "answerExecutionId" | "questionLimit"
+>;
 
 type Arguments = Readonly<Record<string, unknown>>;
 
