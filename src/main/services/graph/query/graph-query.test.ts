@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { agentOf, USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import { agentOf, type Caller, USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import type { GraphNode } from "./graph-records.ts";
 import { startGraphReads } from "./testing/start-graph-reads.ts";
 
 describe("neighborhood", () => {
@@ -94,6 +95,31 @@ describe("shortestPath", () => {
     const path = await ask("graph.read.shortestPath", { from: "Ann", to: "Bob" });
     expect(pathOf(path)).toBe("Ann person-3 club person-19 Bob");
   });
+});
+
+it("tells nobody how a source that is closed to them calls an entity", async () => {
+  const { addDatastore, addEntity, ask, notes, relate } = await startGraphReads();
+  const diary = addDatastore({ ai_access: "denied" });
+  const key = '["email","x@clinic.example"]';
+  addEntity("doctor", "Person", { canonical_label: "Dr. Secret, oncologist", canonical_key: key });
+  addEntity("Ann", "Person", { canonical_key: "ann" });
+  relate("doctor", "Ann");
+  relate("Cleo", "doctor", { datastore: diary });
+  relate("Cleo", "Ann");
+  const agent = agentOf(notes);
+  const scope = { datastoreIds: [String(notes)] };
+  const labelsOf = async (caller: Caller, action: string, input: object) => {
+    const { nodes } = (await ask(`graph.read.${action}`, { ...input, scope }, caller)) as {
+      nodes: GraphNode[];
+    };
+    return nodes.map(({ label }) => label).toSorted();
+  };
+  const people = { kind: "Person" };
+  expect(await labelsOf(agent, "findNodes", people)).toEqual(["Ann", "Cleo", key]);
+  expect(await labelsOf(agent, "neighborhood", { seed: "doctor", maxHops: 1 })).toEqual(["Ann", key]);
+  const search = { ...people, filter: { label: "Dr." } };
+  expect(await labelsOf(agent, "findNodes", search)).toEqual([]);
+  expect(await labelsOf(USER, "findNodes", search)).toEqual(["Dr. Secret, oncologist"]);
 });
 
 it("shows each caller only what the datastores say that are there for it", async () => {

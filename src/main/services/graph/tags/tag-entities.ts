@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { upsertCanonicalEntity } from "../writers/upsert-canonical-entity.ts";
 
-const TAG = "Tag";
+export const TAG = "Tag";
 
 const keyOf = (tagId: number): string => JSON.stringify(["manual-tag", tagId]);
 

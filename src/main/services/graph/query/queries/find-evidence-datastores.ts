@@ -11,7 +11,6 @@ export function findEvidenceDatastores(
   const hidden = findHiddenDatastores(vault.raw, reader);
   const isVisible = (id: number) => !hidden.has(id);
   if (scope !== "unrestricted") return scope.datastoreIds.filter(isVisible);
-  if (hidden.size === 0) return undefined;
   return vault
     .all<{ id: number }>("SELECT _id AS id FROM datastore")
     .map(({ id }) => id)

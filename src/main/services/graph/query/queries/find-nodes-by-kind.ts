@@ -16,5 +16,7 @@ export function findNodesByKind(graph: GraphReader, { kind, filter = {} }: Nodes
     order: "ORDER BY last_seen_at DESC",
     enough: end,
   });
-  return takeInTime(nodes, end).found.slice(offset);
+  // Who sees the key in place of a label must not find out how that begins.
+  const isFoundByLabel = (node: GraphNode) => node.label !== node.canonicalKey;
+  return takeInTime(label ? nodes.filter(isFoundByLabel) : nodes, end).found.slice(offset);
 }

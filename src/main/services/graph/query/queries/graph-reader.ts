@@ -1,12 +1,23 @@
 import type Database from "better-sqlite3";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { findHiddenDatastores, readsAll } from "../../../vault-query/visible-datastores.ts";
+import { TAG } from "../../tags/tag-entities.ts";
 import type { GraphQuestion, NeighborhoodQuestion } from "../graph-questions.ts";
 import type { EdgeExplanation, GraphEdge, GraphNode } from "../graph-records.ts";
 import { isInTime, limitTime } from "../time-limit.ts";
 import { findEvidenceDatastores } from "./find-evidence-datastores.ts";
 
+const isNamedAs = (end: "subject" | "object") => `
+  EXISTS (SELECT 1 FROM relation_assertion WHERE ${end}_entity_id = canonical_entity.id AND EXISTS (
+    SELECT 1 FROM block INDEXED BY idx_block_datastore
+    WHERE _id = source_block_id AND datastore IN (SELECT value FROM json_each(@closedIds))))`;
+
+// An entity has one label for all its sources, which may come from one that is closed. Tags are named by the user.
 const NODE = `
-  SELECT id, entity_kind AS kind, canonical_label AS label, canonical_key AS canonicalKey FROM canonical_entity`;
+  SELECT id, entity_kind AS kind, canonical_key AS canonicalKey,
+    iif(@closedIds IS NOT NULL AND canonical_key IS NOT NULL AND entity_kind <> '${TAG}'
+      AND (${isNamedAs("subject")} OR ${isNamedAs("object")}), canonical_key, canonical_label) AS label
+  FROM canonical_entity`;
 
 const EDGE = `
   relation_assertion.id, relation_kind AS kind, subject_entity_id AS subjectId, object_entity_id AS objectId,
@@ -77,6 +88,8 @@ export class GraphReader {
   readonly checkTime: () => void;
   readonly #vault: QueryConnection;
   readonly #datastoreIds: string | null;
+  /** The datastores that the caller may not read. */
+  readonly #closedIds: string | null;
   readonly #statements = new Map<string, Database.Statement>();
 
   constructor(vault: QueryConnection, question: GraphQuestion) {
@@ -85,6 +98,8 @@ export class GraphReader {
     this.#vault = vault;
     const datastoreIds = findEvidenceDatastores(vault, question);
     this.#datastoreIds = datastoreIds ? JSON.stringify(datastoreIds) : null;
+    const closedIds = readsAll(question.reader) ? [] : [...findHiddenDatastores(vault.raw, question.reader)];
+    this.#closedIds = closedIds.length > 0 ? JSON.stringify(closedIds) : null;
   }
 
   isVisible(entityId: string): boolean {
@@ -95,13 +110,14 @@ export class GraphReader {
   findNode(id: string): GraphNode | null {
     this.checkTime();
     const sql = `${NODE} WHERE id = @id AND status <> 'deprecated' AND ${IS_VISIBLE}`;
-    return this.#vault.get<GraphNode>(sql, this.#scoped({ id })) ?? null;
+    return this.#vault.get<GraphNode>(sql, this.#scoped({ id, closedIds: this.#closedIds })) ?? null;
   }
 
   /** In the order of the ids. Those that are gone are left out. */
   loadNodes(ids: Iterable<string>): GraphNode[] {
+    const closedIds = this.#closedIds;
     return [...ids]
-      .map((id) => this.#vault.get<GraphNode>(`${NODE} WHERE id = ?`, id))
+      .map((id) => this.#vault.get<GraphNode>(`${NODE} WHERE id = @id`, { id, closedIds }))
       .filter((node) => node !== undefined);
   }
 
@@ -129,7 +145,7 @@ export class GraphReader {
       this.checkTime();
       const node = this.#vault.get<GraphNode>(
         `${NODE} WHERE rowid = @row AND ${IS_VISIBLE}`,
-        this.#scoped({ row }),
+        this.#scoped({ row, closedIds: this.#closedIds }),
       );
       if (node) yield node;
     }
