@@ -16,3 +16,6 @@ export const ShellEventType = {
 
 /** How a file was opened that an agent wrote and that could run as a program. */
 export const SHOWN_IN_FOLDER = "shown-in-folder";
+
+/** How any other file was opened that is a program. */
+export const PROGRAM_SHOWN_IN_FOLDER = "program-shown-in-folder";

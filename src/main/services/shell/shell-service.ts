@@ -1,5 +1,5 @@
 import { isAbsolute } from "node:path";
-import { SHOWN_IN_FOLDER } from "../../../../shared/channels/shell.ts";
+import { PROGRAM_SHOWN_IN_FOLDER, SHOWN_IN_FOLDER } from "../../../../shared/channels/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
@@ -18,6 +18,7 @@ import {
   openUrlInBrowser,
   revealInFileManager,
 } from "./desktop-openers.ts";
+import { isProgram } from "./is-program.ts";
 import { ResourceResolutionError } from "./resource-resolution-error.ts";
 import type { ShellOpenResult } from "./run-open-methods.ts";
 import type { ResourceTarget, ShellTarget } from "./shell-target.ts";
@@ -46,7 +47,9 @@ export class ShellService {
   }
 
   async openPhysical(physicalPath: string): Promise<ShellOpenResult> {
-    if (await couldRunForAgent(physicalPath)) return this.#showInstead(physicalPath);
+    if (await couldRunForAgent(physicalPath)) return this.#showInstead(physicalPath, SHOWN_IN_FOLDER);
+    // Strangers send them, and imports keep them.
+    if (await isProgram(physicalPath)) return this.#showInstead(physicalPath, PROGRAM_SHOWN_IN_FOLDER);
     return this.#report("file", physicalPath, await openFileWithDefaultApp(physicalPath));
   }
 
@@ -176,10 +179,10 @@ export class ShellService {
     return physicalPath;
   }
 
-  async #showInstead(physicalPath: string): Promise<ShellOpenResult> {
-    this.#logger.info("Showing a file of an agent in its folder: it could run", { physicalPath });
+  async #showInstead(physicalPath: string, method: string): Promise<ShellOpenResult> {
+    this.#logger.info("Showing a file in its folder: it could run", { physicalPath, method });
     const outcome = await this.revealInExplorer({ type: "physical", path: physicalPath });
-    return { ...outcome, method: SHOWN_IN_FOLDER, attemptsLog: [] };
+    return { ...outcome, method, attemptsLog: [] };
   }
 
   #report(kind: "file" | "folder", physicalPath: string, result: ShellOpenResult): ShellOpenResult {

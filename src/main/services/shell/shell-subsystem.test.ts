@@ -1,7 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { ShellEventType, ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import {
+  PROGRAM_SHOWN_IN_FOLDER,
+  ShellEventType,
+  ShellIpcChannel,
+} from "../../../../shared/channels/shell.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -169,6 +173,25 @@ describe("requests of the window", () => {
     mkdirSync(dirname(path));
     writeFileSync(path, "");
     expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true } });
+    expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);
+    expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
+  });
+
+  it.each([
+    ["invoice.pdf.exe", false],
+    ["Setup.MSI", false],
+    ["shortcut.lnk.", false],
+    ["Tools.app/", false],
+    ["report.html", true],
+    ["invoice.exe.pdf", true],
+    ["three.js/", true],
+    ["notes", true],
+  ])("start no program that was imported: %s", async (name, isOpened) => {
+    const path = join(vaultPath, name.replace("/", ""));
+    if (name.endsWith("/")) mkdirSync(path);
+    else writeFileSync(path, "");
+    const method = isOpened ? "desktop-shell" : PROGRAM_SHOWN_IN_FOLDER;
+    expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true, method } });
     expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);
     expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
   });

@@ -9,7 +9,9 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
+import type { ShellTarget } from "../../../main/services/shell/shell-target.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
+import { openFile } from "../content/media/open-file.ts";
 import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
@@ -111,7 +113,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
   const [clicked, setClicked] = useState<UiResource>();
   const { itemProps, onKeyDown } = useRovingFocus(files.map(({ _id }) => _id));
   const { mutate: open } = useMutation({
-    mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.OPEN_FILE, { target: targetOf(file) }),
+    mutationFn: (file: UiResource) => openFile(targetOf(file)),
     onError: (error, { originalName }) =>
       notify("error", `“${originalName}” could not be opened. ${explainBriefly(error)}`),
   });
@@ -167,7 +169,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
   );
 }
 
-const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource) => ({
+const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource): ShellTarget => ({
   type: "virtual",
   vaultId,
   datastoreGuid,
