@@ -1,6 +1,6 @@
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
-import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { EventBlobReader } from "../../event-store/event-blob-reader.ts";
 import { EventStoreReader } from "../../event-store/event-store-reader.ts";
 import { parseEventStoreRow } from "../../event-store/parse-event-store-row.ts";
@@ -14,7 +14,7 @@ import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import { openExpenses } from "../usage/open-expenses.ts";
 import type { SubsystemActionParts } from "./list-subsystem-actions.ts";
 
-type JudgeActionParts = Pick<SubsystemActionParts, "dbInfra" | "getRegistry">;
+type JudgeActionParts = Pick<SubsystemActionParts, "dbInfra" | "getRegistry" | "host" | "attachments">;
 
 /** These hold the question and the answer, of any length. */
 const WITH_TEXTS: readonly string[] = [
@@ -23,21 +23,35 @@ const WITH_TEXTS: readonly string[] = [
 ];
 
 /** Has the user's models grade what agents have answered. */
-export function createJudgeAction({ dbInfra, getRegistry }: JudgeActionParts): ActionDefinition {
+export function createJudgeAction(parts: JudgeActionParts): ActionDefinition {
+  const openJudge = async () => {
+    const { JudgeModelCaller } = await import("../../observability/judge/judge-model-caller.ts");
+    return new JudgeModelCaller({
+      getProviderManager: async () => (await parts.getRegistry()).getProviderManager(),
+      expenses: openExpenses(createSystemDatabaseAPI()),
+      actor: { type: "agent", id: DEFAULT_AGENT_ID },
+    });
+  };
   return createAgentEvalJudgeAction({
-    store: { getEventsByCorrelationDto: (runId) => readEvents(dbInfra, runId) },
+    store: { getEventsByCorrelationDto: (runId) => readEvents(parts.dbInfra, runId) },
     caller: {
-      call: async (call) => {
-        const { JudgeModelCaller } = await import("../../observability/judge/judge-model-caller.ts");
-        const judge = new JudgeModelCaller({
-          getProviderManager: async () => (await getRegistry()).getProviderManager(),
-          expenses: openExpenses(createSystemDatabaseAPI()),
-          actor: { type: "agent", id: DEFAULT_AGENT_ID },
-        });
-        return judge.call(call);
-      },
+      call: async (call) => (await openJudge()).call(call),
+      describeModel: async (modelId) => (await openJudge()).describeModel(modelId),
     },
+    findOwnConversation: (runId, invocation) => findOwnConversation(parts, runId, invocation),
   });
+}
+
+async function findOwnConversation(
+  { attachments, host }: JudgeActionParts,
+  runId: string,
+  invocation: ActionInvocationContext,
+): Promise<string | undefined> {
+  const threadId = attachments.runScopes.find(invocation)?.threadId;
+  if (threadId === undefined) return undefined;
+  const { StepJournalStore } = await import("../memory/journal/step-journal-store.ts");
+  const run = await new StepJournalStore(await host.openMemory()).getRun(runId);
+  return run?.threadId === threadId ? (await (await host.openThreads()).get(threadId))?.title : undefined;
 }
 
 function readEvents(

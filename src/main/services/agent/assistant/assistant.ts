@@ -2,6 +2,7 @@ import type { CreateThreadRequest } from "../../../../../shared/agent/agent-requ
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { AgentActionHandlers } from "../actions/create-agent-actions.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
@@ -88,9 +89,16 @@ export class Assistant implements AgentActionHandlers {
     return { executionId };
   };
 
-  readonly handleCancelExecution: AgentActionHandlers["handleCancelExecution"] = async ({ executionId }) => ({
-    success: await this.cancelExecution(executionId),
-  });
+  readonly handleCancelExecution: AgentActionHandlers["handleCancelExecution"] = async (
+    { executionId },
+    invocation,
+  ) => {
+    const { ctx, surface } = invocation;
+    const isOpenToCaller =
+      !actsForAnAgent(ctx.type, surface) ||
+      (await this.engine.isWantedIn(this.#parts.runScopes.find(invocation)?.threadId, executionId));
+    return { success: isOpenToCaller && (await this.cancelExecution(executionId)) };
+  };
 
   readonly handleClearMemory: AgentActionHandlers["handleClearMemory"] = async (request, invocation) => {
     await this.#checkThread(request.threadId, invocation);

@@ -33,6 +33,7 @@ import type { AgentEngineOptions } from "./agent-engine-options.ts";
 import { buildEngineParts } from "./build-engine-parts.ts";
 import type { ExternalHistory, ExternalHistoryOptions } from "./chat/hydrate-external-history.ts";
 import { JobEvents } from "./jobs/job-events.ts";
+import { OPEN_STATUSES } from "./jobs/job-manager.ts";
 import type { ListedAgents, ListedWorkflow } from "./threads/assistant-directory.ts";
 import type {
   ConnectionAgentConfig,
@@ -156,6 +157,13 @@ export class AgentEngine {
   /** False where there is nothing to cancel any more. */
   cancelExecution(executionId: string): Promise<boolean> {
     return this.#parts.jobManager.cancel(executionId);
+  }
+
+  /** Whether an execution that has not ended belongs to this conversation. */
+  async isWantedIn(threadId: string | undefined, executionId: string): Promise<boolean> {
+    if (threadId === undefined) return false;
+    const open = await this.#options.executionStore.getJobsByThread(threadId, OPEN_STATUSES);
+    return open.some(({ id }) => id === executionId);
   }
 
   listActiveChats(): Promise<ActiveChat[]> {

@@ -29,7 +29,7 @@ interface Presentation {
   readonly explain: (provider: string, modelId: string) => string;
 }
 
-const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
+export const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
   openai: "OpenAI",
   google: "Google",
   anthropic: "Anthropic",

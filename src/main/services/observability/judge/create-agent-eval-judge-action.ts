@@ -1,7 +1,10 @@
 import { z } from "zod";
+import type { ApprovalText } from "../../../../../shared/actions/approval-payload.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { buildJudgeSystemPrompt, buildJudgeUserPrompt } from "./judge-prompts.ts";
 import {
@@ -39,17 +42,30 @@ export interface JudgeCall {
   readonly abortSignal?: AbortSignal | undefined;
 }
 
+export interface JudgeName {
+  readonly name: string;
+  /** Who gets what it reads, where it doesn't run on this computer. */
+  readonly maker?: string | undefined;
+}
+
 export interface Judge {
   /** Gives what the model replies. */
   call(call: JudgeCall): Promise<string>;
+  describeModel(modelId: string): Promise<JudgeName>;
 }
 
 export interface JudgeParts {
   readonly store: { getEventsByCorrelationDto(runId: string): readonly QueryEventDto[] };
   readonly caller: Judge;
+  /** The title of the conversation in which an agent works. Nothing where the run belongs to another one. */
+  readonly findOwnConversation: (
+    runId: string,
+    invocation: ActionInvocationContext,
+  ) => Promise<string | undefined>;
 }
 
-export function createAgentEvalJudgeAction({ store, caller }: JudgeParts): ActionDefinition {
+export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition {
+  const { store, caller } = parts;
   return defineAction({
     id: "agent.eval.judge",
     name: "LLM-as-Judge Eval Scoring",
@@ -64,8 +80,15 @@ export function createAgentEvalJudgeAction({ store, caller }: JudgeParts): Actio
     trustLevel: "sandboxed",
     vaultScoped: false,
     requiresApproval: false,
+    hitl: { agent: "required" },
     tags: ["agent", "observability", "eval", "judge", "read"],
-    async execute({ runId, rubricId, judgeModel: model }, { abortSignal }) {
+    buildApprovalPayload: async ({ runId, judgeModel }, invocation) => {
+      const conversation = await enterConversation(parts, runId, invocation);
+      return describeReading(conversation, await caller.describeModel(judgeModel));
+    },
+    async execute({ runId, rubricId, judgeModel: model }, invocation) {
+      const { ctx, surface, abortSignal } = invocation;
+      if (actsForAnAgent(ctx.type, surface)) await enterConversation(parts, runId, invocation);
       const rubric = findRubric(rubricId);
       if (!rubric) return buildParseFailureFallback({ dimensions: [] }, `unknown-rubric: ${rubricId}`);
       const evidence = gatherEvidence(store.getEventsByCorrelationDto(runId));
@@ -86,6 +109,32 @@ export function createAgentEvalJudgeAction({ store, caller }: JudgeParts): Actio
       return buildParseFailureFallback(rubric, reason);
     },
   });
+}
+
+async function enterConversation(
+  { findOwnConversation }: JudgeParts,
+  runId: string,
+  invocation: ActionInvocationContext,
+): Promise<string> {
+  const conversation = await findOwnConversation(runId, invocation);
+  if (conversation === undefined) {
+    throw new ImpossibleCallError("Only earlier answers of this conversation can be graded");
+  }
+  return conversation;
+}
+
+function describeReading(conversation: string, { name, maker }: JudgeName): ApprovalText {
+  return {
+    action: "Grade an earlier answer",
+    summary: "A model would read a question and its answer, and say how good the answer is.",
+    inputSummary: [
+      { label: "Conversation", value: conversation },
+      { label: "Model", value: maker ? `${name} (${maker})` : name },
+    ],
+    impact: maker
+      ? `What it reads is sent to ${maker}, which may charge you for it.`
+      : "Nothing leaves this computer.",
+  };
 }
 
 function toVerdict({ dimensions, overall_rationale }: ReturnType<typeof parseJudgeResponse>): JudgeVerdict {

@@ -1,11 +1,11 @@
 import { nameLimit } from "../../agent/engine/steps/explain-stop.ts";
-import { explainModelFailure } from "../../agent/errors/model-call-error.ts";
+import { explainModelFailure, PROVIDER_LABELS } from "../../agent/errors/model-call-error.ts";
 import { estimateTokens } from "../../agent/memory/history/estimate-tokens.ts";
 import type { ProviderManager } from "../../agent/providers/provider-manager.ts";
 import { admitNamedModel } from "../../agent/runs/admit-named-model.ts";
 import { resolveModelContextInfo, splitQualifiedModelId } from "../../agent/runs/resolve-run-model.ts";
 import type { AdmittedModelCall, ModelExpenses, PlannedModelCall } from "../../agent/usage/model-expenses.ts";
-import type { Judge, JudgeCall } from "./create-agent-eval-judge-action.ts";
+import type { Judge, JudgeCall, JudgeName } from "./create-agent-eval-judge-action.ts";
 
 export interface JudgeModelParts {
   readonly getProviderManager: () => Promise<ProviderManager | undefined>;
@@ -51,6 +51,11 @@ export class JudgeModelCaller implements Judge {
       cachedTokens: usage.inputTokenDetails.cacheReadTokens ?? 0,
     });
     return text;
+  }
+
+  async describeModel(id: string): Promise<JudgeName> {
+    const { displayName: name, local, provider } = (await this.#findModel(id)).info;
+    return { name, ...(!local && { maker: PROVIDER_LABELS[provider] }) };
   }
 
   async #findModel(id: string) {

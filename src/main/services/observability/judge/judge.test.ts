@@ -1,5 +1,7 @@
 import { expect, it, vi } from "vitest";
-import { userContext } from "../../../database/testing/test-contexts.ts";
+import { agentContext, userContext } from "../../../database/testing/test-contexts.ts";
+import { ActionRegistry } from "../../action-registry/action-registry.ts";
+import type { HITLApprovalRequest, HITLApprovalResponse } from "../../action-registry/hitl-adapter.ts";
 import { testInvocation } from "../../action-registry/testing/test-invocation.ts";
 import type { QueryEventDto } from "../../event-store/event-records.ts";
 import { createAgentEvalJudgeAction, type JudgeCall } from "./create-agent-eval-judge-action.ts";
@@ -23,14 +25,15 @@ function judge(replies: readonly (string | Error)[], events: readonly (readonly 
   const stored = events.map(([type, data]) => ({ type, data }) as QueryEventDto);
   const action = createAgentEvalJudgeAction({
     store: { getEventsByCorrelationDto: () => stored },
-    caller: { call },
+    caller: { call, describeModel: async (name) => ({ name, maker: "OpenAI" }) },
+    findOwnConversation: async (runId) => (runId === "run" ? "Plants" : undefined),
   });
   const grade = async (input: object = {}) =>
     action.execute(
       action.inputSchema.parse({ runId: "run", rubricId, ...input }),
       testInvocation(userContext("vault-1")),
     );
-  return { call, grade };
+  return { action, call, grade };
 }
 
 it("grades a run by what was asked, done and answered", async () => {
@@ -85,4 +88,37 @@ it.each([
   [0.59, "F"],
 ])("gives %d the grade %s", (score, grade) => {
   expect(scoreToGrade(score)).toBe(grade);
+});
+
+it("lets an agent have an answer of its own conversation graded, after the user has heard who reads it", async () => {
+  const { action, call } = judge([verdict(1)]);
+  const registry = new ActionRegistry();
+  registry.register(action);
+  const asked: HITLApprovalRequest[] = [];
+  const answers: HITLApprovalResponse[] = [{ status: "rejected" }, { status: "approved" }];
+  registry.setHITLAdapter({
+    async requestApproval(request) {
+      asked.push(request);
+      expect(call).not.toHaveBeenCalled();
+      return answers.shift()!;
+    },
+  });
+  const ask = (runId: string, ctx = agentContext("trusted", "vault-1")) =>
+    registry.invoke(action.id, { runId, rubricId }, ctx, { surface: "in-app" });
+
+  expect(await ask("run of another conversation")).toMatchObject({ success: false });
+  expect(asked).toEqual([]);
+  expect(await ask("run")).toMatchObject({ success: false });
+  expect(await ask("run")).toMatchObject({ data: { grade: "A" } });
+  expect(asked).toHaveLength(2);
+  expect(asked[0]?.approvalData).toMatchObject({
+    inputSummary: [
+      { label: "Conversation", value: "Plants" },
+      { label: "Model", value: "gpt-5.5 (OpenAI)" },
+    ],
+    impact: expect.stringContaining("sent to OpenAI"),
+  });
+  // The window has its own button for it, which says the same.
+  await ask("run of another conversation", userContext("vault-1"));
+  expect([asked.length, call.mock.calls.length]).toEqual([2, 3]);
 });

@@ -57,7 +57,7 @@ interface ActiveJob {
 
 const POLL_INTERVAL_MS = 100;
 const UNTIL_NEXT_ATTEMPT_MS = 5000;
-const OPEN: readonly AgentJobStatus[] = ["pending", "running", "paused"];
+export const OPEN_STATUSES: readonly AgentJobStatus[] = ["pending", "running", "paused"];
 
 /** Hands out the assistant's jobs, one after the other, and records how each has ended. */
 export class JobManager extends EventEmitter<JobEvents> {
@@ -130,7 +130,7 @@ export class JobManager extends EventEmitter<JobEvents> {
   async cancel(jobId: string): Promise<boolean> {
     const job = await this.#store.getJob(jobId);
     if (!job) return false;
-    const isCancelled = await this.#store.moveJob(jobId, OPEN, {
+    const isCancelled = await this.#store.moveJob(jobId, OPEN_STATUSES, {
       ...{ status: "cancelled", input: withoutUploads(job.input) },
     });
     if (!isCancelled) return false;
@@ -142,7 +142,7 @@ export class JobManager extends EventEmitter<JobEvents> {
 
   async pause(jobId: string): Promise<boolean> {
     const job = await this.#store.getJob(jobId);
-    if (!job || !(await this.#store.moveJob(jobId, OPEN, { status: "paused" }))) return false;
+    if (!job || !(await this.#store.moveJob(jobId, OPEN_STATUSES, { status: "paused" }))) return false;
     this.emit("job:paused", job);
     this.#activeJobs.get(jobId)?.abort.abort();
     return true;
