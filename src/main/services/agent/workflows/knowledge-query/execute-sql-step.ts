@@ -1,8 +1,10 @@
 import { existsSync } from "node:fs";
 import { z } from "zod";
+import { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
 import { toVaultId, vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
 import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
@@ -111,5 +113,11 @@ async function askVault(
     closing.abort();
     await answer.catch(() => {});
   });
-  return answer.finally(stopListening);
+  const found = await answer.finally(stopListening);
+  const places = placeTexts(
+    new QueryConnection(connectionManager.getRawConnection(database)),
+    found.blockIds,
+  );
+  // Like every hit, a row tells in which document its text stands, whose words it holds and when they were written.
+  return { ...found, rows: found.rows.map((row) => ({ ...row, ...places.get(Number(row._id)) })) };
 }

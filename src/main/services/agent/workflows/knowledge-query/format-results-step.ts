@@ -75,8 +75,10 @@ function toCitation(row: Row, index: number): WorkflowCitation {
 }
 
 function describeRow(row: Row, { sourceHandle, title, datastoreName }: WorkflowCitation): string {
-  const content = contentOf(row, CONTENT_LENGTH);
-  return `[${sourceHandle}] ${title}\nContent: ${content}\nSource: ${datastoreName || "Unknown"}`;
+  const heading = [textOf(row, "speaker"), textOf(row, "date")].filter(Boolean).join(", ");
+  const content = [contentOf(row, CONTENT_LENGTH), textOf(row, "appointment")].filter(Boolean).join("\n");
+  const told = heading ? `${heading}: ${content}` : content;
+  return `[${sourceHandle}] ${title}\nContent: ${told}\nSource: ${datastoreName || "Unknown"}`;
 }
 
 /** A cut can go through a character, and providers refuse half ones. */

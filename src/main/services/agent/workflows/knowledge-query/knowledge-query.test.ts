@@ -20,12 +20,19 @@ const HARBOURS = FEW_SHOT_SQL_EXAMPLES[0].sql
   .replace("machine learning", "harbour")
   .replace("LIMIT 10", "LIMIT 2");
 
-/** A vault with three notes on harbours, and one in a diary. The model writes these queries, one after the other. */
+/** A vault with three messages on harbours, and a note in a diary. The model writes these queries, one after the other. */
 async function openWorkflow(queries: readonly string[] = [HARBOURS], projects?: Partial<ProjectScopeSource>) {
   const { addBlock, addDatastore, notes, parts } = await startVaultActions(() => []);
   const diary = addDatastore({ name: "Diary" });
-  for (const day of [1, 2, 3]) addBlock(`# Harbour ${day}\nIt was <calm>.`, { ctime: day });
-  const entry = addBlock("My own harbour", { datastore: diary, ctime: 4 });
+  const container = addBlock("Sailing");
+  const metadata = JSON.stringify({
+    shape: ["chat", "turn", "message", "group"],
+    entity: { type: "Message", properties: { sender_name: "Ann" } },
+  });
+  for (const day of [1, 2, 3]) {
+    addBlock(`Harbour ${day}\nIt was <calm>.`, { container, metadata, ctime: Date.UTC(2024, 0, day) });
+  }
+  const entry = addBlock("My own harbour", { datastore: diary, ctime: Date.UTC(2024, 0, 4) });
   const written = queries.values();
   services.reply = ({ sent }) =>
     sent.includes("RELEVANT BLOCKS")
@@ -71,7 +78,7 @@ it("answers a question from the vault and cites its sources", async () => {
   expect(writing).toMatchObject({ service: "google", modelId: "gemini-2.0-flash" });
   expect(writing!.sent).toContain("Which harbours, without diary?");
   expect(answering!.sent).toContain(
-    "[S1] Harbour 3\\nContent: # Harbour 3\\nIt was &lt;calm&gt;.\\nSource: Notes",
+    "[S1] Sailing\\nContent: Ann, 2024-01-03: Harbour 3\\nIt was &lt;calm&gt;.\\nSource: Notes",
   );
   expect(answering!.sent).toContain("Note: There are 1 more results not shown.");
   expect(settled).toHaveLength(2);

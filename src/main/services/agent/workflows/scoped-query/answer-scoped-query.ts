@@ -24,7 +24,8 @@ export function answerScopedQuery(query: ScopedQuery, tell: (message: ScopedQuer
 function tellRows(query: ScopedQuery, tell: (message: ScopedQueryMessage) => void): number | undefined {
   const database = openScopedVault(query);
   try {
-    tell({ rows: readRows(database, query.sql, query.parameters) });
+    const rows = readRows(database, query.sql, query.parameters);
+    tell({ rows, blockIds: findBlocks(database, rows) });
     return count(database, query.countSql, query.parameters);
   } finally {
     database.close();
@@ -45,6 +46,11 @@ function readRows(database: DatabaseSync, sql: string, parameters: ScopedQuery["
     rows.push(Object.fromEntries(Object.entries(row).map(([name, value]) => [name, shorten(value)])));
   }
   return rows;
+}
+
+function findBlocks(database: DatabaseSync, rows: readonly ResultRow[]): number[] {
+  const find = database.prepare("SELECT _id FROM block WHERE _id = ?");
+  return rows.flatMap(({ _id: id }) => (typeof id === "number" && find.get(id) ? id : []));
 }
 
 function count(

@@ -1,9 +1,8 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { locateWorkerScript } from "../../../../core/workers/locate-worker-script.ts";
-import type { ResultRow, ScopedQuery, ScopedQueryMessage } from "./scoped-query.ts";
+import type { FoundRows, ScopedQuery, ScopedQueryMessage } from "./scoped-query.ts";
 
-export interface ScopedAnswer {
-  readonly rows: readonly ResultRow[];
+export interface ScopedAnswer extends FoundRows {
   /** Undefined where the rows could not be counted in time. */
   readonly totalCount: number | undefined;
 }
@@ -36,7 +35,7 @@ export class ScopedQueryProcesses {
     return new Promise((resolve, reject) => {
       signal?.throwIfAborted();
       const child = this.#takeSpare() ?? startProcess();
-      let rows: readonly ResultRow[] | undefined;
+      let found: FoundRows | undefined;
       let totalCount: number | undefined;
       let failure = "The query was stopped, since it needed too much memory";
       const end = (reason: string) => {
@@ -48,13 +47,13 @@ export class ScopedQueryProcesses {
       const settle = () => {
         clearTimeout(timer);
         signal?.removeEventListener("abort", cancel);
-        if (rows) resolve({ rows, totalCount });
+        if (found) resolve({ ...found, totalCount });
         else reject(new Error(failure));
       };
       signal?.addEventListener("abort", cancel);
       child.on("message", (message: ScopedQueryMessage) => {
         if ("rows" in message) {
-          rows = message.rows;
+          found = message;
           return;
         }
         if ("totalCount" in message) totalCount = message.totalCount;

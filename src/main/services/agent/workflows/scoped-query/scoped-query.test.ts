@@ -48,8 +48,11 @@ it("finds what the scope allows and counts it without the limit", async () => {
     JOIN datastore ON block.datastore = datastore._id WHERE fts_block MATCH ? ORDER BY block._id LIMIT 1`;
   expect(answer(sql, undefined, '"harbour"')).toEqual({
     rows: [{ _id: note, name: "Notes" }],
+    blockIds: [note],
     totalCount: 1,
   });
+  const another = "SELECT _id + 1 AS _id FROM block";
+  expect(answer(another)).toMatchObject({ rows: [{ _id: note + 1 }], blockIds: [] });
   const both = [{ clause: "datastore.datasource IN (?, ?)", params: [1, files] }];
   expect(answer(sql, both, '"harbour"')).toMatchObject({ rows: [{}], totalCount: 2 });
   const tagged = [{ clause: "tag_item_block.tag_id IN (?)", params: [tag] }];

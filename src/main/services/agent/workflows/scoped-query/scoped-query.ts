@@ -15,8 +15,12 @@ export interface ScopedQuery {
 
 export type ResultRow = Readonly<Record<string, string | number | null>>;
 
+export interface FoundRows {
+  readonly rows: readonly ResultRow[];
+  /** The blocks that the rows name by `_id`, as far as they are there for the statement: it can return any number. */
+  readonly blockIds: readonly number[];
+}
+
 /** The rows come first: counting can take too long. */
 export type ScopedQueryMessage =
-  | { readonly rows: readonly ResultRow[] }
-  | { readonly totalCount: number | undefined }
-  | { readonly error: string };
+  FoundRows | { readonly totalCount: number | undefined } | { readonly error: string };
