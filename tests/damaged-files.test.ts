@@ -13,7 +13,7 @@ itForAda(
     await application.ended;
     const { userDataFolder } = application;
     const [vault] = globSync(join(userDataFolder, "config/vaults/*/vault-*.db"));
-    const names = ["eventstore.db", "agent-receipts.db", "secrets.db"];
+    const names = ["eventstore.db", "agent-receipts.db", "secrets.db", "settings.db"];
     const files = [vault!, ...names.map((name) => join(userDataFolder, "config/database", name))];
     for (const file of files) {
       rmSync(`${file}-wal`, { force: true });
@@ -27,6 +27,7 @@ itForAda(
     await restarted.click("button", /^Notifications/);
     await restarted.read("The history of activities was damaged. Kestrune has begun a new one");
     await restarted.read("The record of actions was damaged. Kestrune has begun a new one");
+    await restarted.read("Your settings were damaged. Please check them, above all your spending limits.");
     expect(globSync(join(userDataFolder, "config/database/*.damaged-*")).length).toBeGreaterThanOrEqual(2);
   },
 );

@@ -132,7 +132,7 @@ export function announceReplacedDatabase(
   eventBus: Pick<CentralEventBus, "publish">,
   replaced: Omit<ReplacedDatabase, "message">,
 ): void {
-  const message = `${replaced.summary} It is ${replaced.keptPath}`;
+  const message = `${replaced.summary} Old file: ${replaced.keptPath}`;
   eventBus.publish(
     createBusEvent({
       type: DatabaseEventType.REPLACED,

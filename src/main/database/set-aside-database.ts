@@ -3,16 +3,20 @@ import { basename, dirname, join } from "node:path";
 
 const SET_ASIDE = ".damaged-";
 
-/** Moves a file that can't be used any more out of the way, with its log. It must be closed. Gives its new path. */
-export function setAsideDatabase(path: string, now = new Date()): string {
-  const keptPath = setAsideLog(path, now);
-  renameSync(path, keptPath);
+/**
+ * Moves a file that can't be used any more out of the way, with its log. It must be closed, and can have another name by
+ * now. Gives its new path.
+ */
+export function setAsideDatabase(path: string, currentPath = path): string {
+  const keptPath = nameSetAside(path);
+  moveDatabase(currentPath, keptPath);
   return keptPath;
 }
 
 /** The same, with another file taking its place. Whenever the process is killed, one of them is there. */
-export function replaceDatabase(path: string, replacement: string, now = new Date()): string {
-  const keptPath = setAsideLog(path, now);
+export function replaceDatabase(path: string, replacement: string): string {
+  const keptPath = nameSetAside(path);
+  moveLog(path, keptPath);
   try {
     linkSync(path, keptPath);
   } catch {
@@ -23,22 +27,38 @@ export function replaceDatabase(path: string, replacement: string, now = new Dat
   return keptPath;
 }
 
+/** Gives a closed database another name, and its log too. */
+export function moveDatabase(path: string, newPath: string): void {
+  moveLog(path, newPath);
+  renameSync(path, newPath);
+}
+
 // First the log: left behind, it would be replayed over the file that comes next.
-function setAsideLog(path: string, now: Date): string {
-  const keptPath = `${path}${SET_ASIDE}${now.toISOString().replace(/[:.]/g, "-")}`;
-  if (existsSync(`${path}-wal`)) renameSync(`${path}-wal`, `${keptPath}-wal`);
+function moveLog(path: string, newPath: string): void {
+  if (existsSync(`${path}-wal`)) renameSync(`${path}-wal`, `${newPath}-wal`);
   rmSync(`${path}-shm`, { force: true });
-  return keptPath;
+}
+
+function nameSetAside(path: string): string {
+  return `${path}${SET_ASIDE}${new Date().toISOString().replace(/[:.]/g, "-")}`;
 }
 
 /** Every file that was set aside for this database, with the logs beside them. The newest database comes last. */
 export function listSetAsideDatabases(path: string): string[] {
+  return listFilesBeside(path, SET_ASIDE);
+}
+
+export function findNewestSetAsideDatabase(path: string): string | undefined {
+  return listSetAsideDatabases(path).findLast(isDatabase);
+}
+
+/** The files whose names begin with that of the database and go on with these words, in the order of their names. */
+export function listFilesBeside(path: string, continuation: string): string[] {
   const folder = dirname(path);
-  const prefix = basename(path) + SET_ASIDE;
+  const prefix = basename(path) + continuation;
   const names = existsSync(folder) ? readdirSync(folder).filter((name) => name.startsWith(prefix)) : [];
   return names.sort().map((name) => join(folder, name));
 }
 
-export function findNewestSetAsideDatabase(path: string): string | undefined {
-  return listSetAsideDatabases(path).findLast((file) => !/-(wal|shm)$/.test(file));
-}
+/** Not one of the files that SQLite keeps beside it. */
+export const isDatabase = (file: string): boolean => !/-(wal|shm)$/.test(file);

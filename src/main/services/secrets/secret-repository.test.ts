@@ -83,7 +83,7 @@ describe("SecretRepository", () => {
       expect(repository.fetch("api-token:service15")).toEqual(Buffer.alloc(1000, 15));
       expect(told).toHaveLength(1);
       expect(told[0]).toMatch(
-        /damaged\. Enter these again: [^.]*service7\b[^.]*\. Kestrune has kept the old file\. It is \//,
+        /damaged\. Enter these again: [^.]*service7\b[^.]*\. Kestrune has kept the old file\. Old file: \//,
       );
       expect(told[0]).not.toContain("service15");
     });

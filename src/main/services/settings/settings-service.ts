@@ -1,15 +1,20 @@
 import { EventEmitter } from "node:events";
+import { existsSync, statSync } from "node:fs";
 import { z } from "zod";
 import { DIContainer } from "../../core/container/di-container.ts";
+import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
+import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
 import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { finishReset } from "./reset-settings.ts";
+import { salvageSettings } from "./salvage-settings.ts";
 import { findFault } from "./setting-definition.ts";
 import { SETTINGS_DEFINITIONS } from "./settings-definitions.ts";
 import {
@@ -33,6 +38,7 @@ interface GlobalSettingRow {
 }
 
 const DATABASE = "settings.db";
+const DAMAGED = "Your settings were damaged. Please check them, above all your spending limits.";
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS settings (
@@ -61,6 +67,8 @@ const SCHEMA = `
   INSERT OR IGNORE INTO settings_meta (key, value) VALUES ('schema_version', '1');
 `;
 
+const INSERT_MISSING = "INSERT OR IGNORE INTO global_settings (key, value_json) VALUES (?, ?)";
+
 const StoredDocument = z.record(z.string(), z.unknown());
 
 /** Keeps the application's global settings, and for each user a document of settings that override them. */
@@ -68,18 +76,19 @@ export class SettingsService {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.settings");
   readonly #changes = new EventEmitter();
   readonly #globalSettings = new Map<string, unknown>();
+  readonly #connections: ConnectionManager;
   readonly #database: PatientDatabase;
+  /** A disk that spoils the new file too would otherwise be filled with one after the other. */
+  #wasReplaced = false;
   #validationSchema: SettingsValidationSchema = {};
 
   constructor() {
-    const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
-    this.#database = new PatientDatabase(connectionManager, DATABASE);
-    try {
-      this.#createTables();
-    } catch (error) {
-      if (!isDamagedFileError(error)) throw error;
-      this.#replaceDatabase(connectionManager);
-    }
+    this.#connections = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra).connectionManager;
+    this.#database = new PatientDatabase(this.#connections, DATABASE);
+    // SQLite gives a new file its first page before anything else can happen to it.
+    if (existsSync(this.#path) && statSync(this.#path).size === 0) this.#replaceDatabase();
+    this.#write(({ raw }) => raw.exec(SCHEMA));
+    this.#finishReset();
     this.#changes.setMaxListeners(0);
     this.#logger.info("Settings service created");
   }
@@ -155,9 +164,8 @@ export class SettingsService {
   /** Reads the stored value, which `getSettings` may not have yet. */
   getGlobalSetting(key: string): unknown {
     try {
-      const row = this.#database.connection.get<GlobalSettingRow>(
-        "SELECT key, value_json FROM global_settings WHERE key = ?",
-        key,
+      const row = this.#read((settings) =>
+        settings.get<GlobalSettingRow>("SELECT key, value_json FROM global_settings WHERE key = ?", key),
       );
       return row ? JSON.parse(row.value_json) : null;
     } catch (error) {
@@ -170,7 +178,7 @@ export class SettingsService {
   setGlobalSetting(key: string, value: unknown, description?: string): void {
     const json = JSON.stringify(value);
     this.#orLog(`Error setting global setting ${key}`, () =>
-      this.#database.write((settings) =>
+      this.#write((settings) =>
         settings.run(
           `INSERT INTO global_settings (key, value_json, description, updated_at)
            VALUES (?, ?, ?, strftime('%s', 'now'))
@@ -188,7 +196,7 @@ export class SettingsService {
 
   getAllGlobalSettings(): Record<string, unknown> {
     try {
-      return Object.fromEntries(this.#readStored());
+      return Object.fromEntries(this.#readStored().settings);
     } catch (error) {
       this.#logger.error("Error getting all global settings", { error });
       return {};
@@ -197,7 +205,7 @@ export class SettingsService {
 
   getUserSettings(userId: string): SettingsDocument {
     try {
-      return this.#readDocument(userId);
+      return this.#read((settings) => this.#readDocument(userId, settings));
     } catch (error) {
       this.#logger.error(`Error getting user settings for ${userId}`, { error });
       return {};
@@ -207,7 +215,7 @@ export class SettingsService {
   /** Lays the given settings over the user's own. */
   updateUserSettings(userId: string, partial: SettingsDocument): void {
     this.#orLog(`Error updating user settings for ${userId}`, () =>
-      this.#database.write((settings) => {
+      this.#write((settings) => {
         const document = { ...this.#readDocument(userId, settings), ...partial };
         const { isValid, errors } = this.validateSettingsObject(document);
         if (!isValid) throw new Error(`Settings validation failed: ${errors.join(", ")}`);
@@ -230,7 +238,7 @@ export class SettingsService {
   /** Leaves the user with the global settings only. */
   resetUserSettings(userId: string): void {
     this.#orLog(`Error resetting user settings for ${userId}`, () =>
-      this.#database.write((settings) => settings.run("DELETE FROM settings WHERE user_id = ?", userId)),
+      this.#write((settings) => settings.run("DELETE FROM settings WHERE user_id = ?", userId)),
     );
   }
 
@@ -253,29 +261,75 @@ export class SettingsService {
     }
   }
 
-  #createTables(): void {
-    this.#database.write(({ raw }) => raw.exec(SCHEMA));
+  get #path(): string {
+    return this.#connections.getDatabasePath(DATABASE);
   }
 
-  /** Nobody should be kept from their records by lost settings. */
-  #replaceDatabase(connections: ConnectionManager): void {
-    connections.refreshConnection(DATABASE);
-    const keptPath = setAsideDatabase(connections.getDatabasePath(DATABASE));
-    this.#logger.error("The damaged settings database was set aside", { keptPath });
-    this.#createTables();
-    announceReplacedDatabase(DIContainer.getInstance().resolve(ServiceTokens.CentralEventBus), {
-      database: DATABASE,
-      keptPath,
-      summary:
-        "The file with your settings was damaged. All settings are as at first, and the old file is kept.",
+  #read<Result>(read: (settings: QueryConnection) => Result): Result {
+    return this.#withSoundFile(() => read(this.#database.connection));
+  }
+
+  #write<Result>(write: (settings: QueryConnection) => Result): Result {
+    return this.#withSoundFile(() => this.#database.write(write));
+  }
+
+  #withSoundFile<Result>(work: () => Result): Result {
+    try {
+      return work();
+    } catch (error) {
+      if (this.#wasReplaced || !isDamagedFileError(error)) throw error;
+      this.#replaceDatabase();
+      return work();
+    }
+  }
+
+  /** Goes on with a new file and whatever can still be read: lost settings keep nobody from their records. */
+  #replaceDatabase(): void {
+    this.#wasReplaced = true;
+    this.#connections.refreshConnection(DATABASE);
+    const keptPath = setAsideDatabase(this.#path);
+    this.#write((settings) => {
+      settings.raw.exec(SCHEMA);
+      salvageSettings(keptPath, settings);
+      for (const [key, value] of this.#globalSettings) {
+        // A value without a JSON text was never stored, and is passed over.
+        settings.run(INSERT_MISSING, key, JSON.stringify(value) ?? null);
+      }
     });
+    this.#tellDamage(keptPath);
+  }
+
+  #tellDamage(keptPath: string): void {
+    this.#logger.error("The damaged settings database was set aside", { keptPath });
+    const eventBus = findService(ServiceTokens.CentralEventBus);
+    if (eventBus) announceReplacedDatabase(eventBus, { database: DATABASE, keptPath, summary: DAMAGED });
+  }
+
+  /** Who resets the settings doesn't want to spend more. */
+  #finishReset(): void {
+    try {
+      const damagedPath = finishReset(this.#path, (key, json) =>
+        this.#write((settings) => settings.run(INSERT_MISSING, key, json)),
+      );
+      if (damagedPath) this.#tellDamage(damagedPath);
+    } catch (error) {
+      this.#logger.error("The settings from before a reset stay for the next start", { error });
+    }
   }
 
   #load(): void {
     this.#logger.info("Loading settings from database");
-    const stored = this.#orLog("Failed to load settings from database", () => this.#readStored());
+    const stored = this.#orLog("Failed to load settings from database", () => this.#readSound());
     for (const [key, value] of stored) this.#globalSettings.set(key, value);
     this.#logger.info("Settings loaded from database", { settingsCount: this.#globalSettings.size });
+  }
+
+  // SQLite doesn't notice when only the text of a setting is damaged.
+  #readSound(): ReadonlyMap<string, unknown> {
+    const { settings, damagedCount } = this.#readStored();
+    if (damagedCount === 0 || this.#wasReplaced) return settings;
+    this.#replaceDatabase();
+    return this.#readStored().settings;
   }
 
   #addMissing(): void {
@@ -316,19 +370,19 @@ export class SettingsService {
   }
 
   // One damaged setting must not take the others with it.
-  #readStored(): Map<string, unknown> {
-    const stored = new Map<string, unknown>();
-    const rows = this.#database.connection.all<GlobalSettingRow>(
-      "SELECT key, value_json FROM global_settings ORDER BY id",
+  #readStored(): { readonly settings: ReadonlyMap<string, unknown>; readonly damagedCount: number } {
+    const settings = new Map<string, unknown>();
+    const rows = this.#read((database) =>
+      database.all<GlobalSettingRow>("SELECT key, value_json FROM global_settings ORDER BY id"),
     );
     for (const { key, value_json } of rows) {
       try {
-        stored.set(key, JSON.parse(value_json));
+        settings.set(key, JSON.parse(value_json));
       } catch (error) {
         this.#logger.error("Failed to parse setting value", { key, error });
       }
     }
-    return stored;
+    return { settings, damagedCount: rows.length - settings.size };
   }
 
   #store(key: string, value: unknown): void {
@@ -336,7 +390,7 @@ export class SettingsService {
     this.#orLog(
       "Failed to save setting to database",
       () =>
-        this.#database.write((settings) =>
+        this.#write((settings) =>
           settings.run(
             `INSERT INTO global_settings (key, value_json, updated_at) VALUES (?, ?, strftime('%s', 'now'))
              ON CONFLICT (key) DO UPDATE SET
@@ -352,7 +406,7 @@ export class SettingsService {
 
   // A document that can't be parsed is lost already. One that can't be read may be whole: writing over it then
   // would lose it.
-  #readDocument(userId: string, settings = this.#database.connection): SettingsDocument {
+  #readDocument(userId: string, settings: QueryConnection): SettingsDocument {
     const row = settings.get<{ settings_json: string }>(
       "SELECT settings_json FROM settings WHERE user_id = ?",
       userId,

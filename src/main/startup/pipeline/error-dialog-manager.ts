@@ -1,10 +1,10 @@
-import { unlink } from "node:fs/promises";
 import { join } from "node:path";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { localDate } from "../../core/logging/local-date.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { resetSettings } from "../../services/settings/reset-settings.ts";
 import { ErrorSeverity } from "./error-severity.ts";
 import type { StartupError } from "./startup-error.ts";
 
@@ -111,11 +111,11 @@ export class ErrorDialogManager {
     if (refusal) throw new Error(`The logs could not be opened: ${refusal}`);
   }
 
-  /** There may be none, or none that can be deleted: the next start then meets the same settings. */
+  /** There may be none, or none that can be moved: the next start then meets the same settings. */
   async #deleteSettings(): Promise<void> {
     try {
       await closeSettings();
-      await unlink(this.#options.settingsDbPath ?? join(getCommonUserPath("database"), SETTINGS_DATABASE));
+      resetSettings(this.#options.settingsDbPath ?? join(getCommonUserPath("database"), SETTINGS_DATABASE));
     } catch {
       // The next start tells.
     }
