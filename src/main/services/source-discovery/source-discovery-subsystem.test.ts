@@ -65,6 +65,8 @@ it("knows what became of a file at the next scan", async () => {
   write("work.ics", calendar("Work, and more"));
   const next = await scan();
   expect(next.names).toEqual(["moved/work.ics: choose", "work.ics: update"]);
+  const ofEarlierScan = { scanId, selections: next.ids };
+  expect(await ask("APPLY_SELECTION", ofEarlierScan)).toEqual({ dispatched: 0, skipped: 0 });
   // What has to be chosen first waits.
   const applied = await ask("APPLY_SELECTION", { scanId: next.scanId, selections: next.ids });
   expect(applied).toEqual({ dispatched: 1, skipped: 1 });

@@ -18,7 +18,7 @@ const TAKEN_CARE_OF: readonly FindingApplyStatus[] = ["queued", "importing", "do
 /** Has the chosen findings imported. Doesn't wait for the imports, which tell of their end by themselves. */
 export async function applyDiscoverySelection(context: ApplyContext): Promise<Required<AppliedSelection>> {
   const { vaultId, scanId, selections, ledger, logger } = context;
-  const chosen = await ledger.getFindingsByIds(vaultId, selections);
+  const chosen = await ledger.getFindingsByIds(vaultId, scanId, selections);
   const wanted = chosen.filter(({ ignored }) => !ignored);
   const ignoredSkipped = chosen.length - wanted.length;
   const counts = { dispatched: 0, skipped: ignoredSkipped, failed: 0 };

@@ -52,8 +52,13 @@ export function computeCounts(vault: QueryConnection, scanId: number): Discovery
   ) as DiscoveryReport["counts"];
 }
 
-export const readFindings = (vault: QueryConnection, ids: readonly number[]): ReportedFinding[] =>
+/** Those of the ids that the scan has found: another one may mean other files by them. */
+export const readFindings = (
+  vault: QueryConnection,
+  scanId: number,
+  ids: readonly number[],
+): ReportedFinding[] =>
   vault.all(
-    `${REPORTED} WHERE finding._id IN (SELECT value FROM json_each(?)) ORDER BY finding._id`,
-    JSON.stringify(ids),
+    `${REPORTED} WHERE scan_id = ? AND finding._id IN (SELECT value FROM json_each(?)) ORDER BY finding._id`,
+    ...[scanId, JSON.stringify(ids)],
   );

@@ -180,8 +180,12 @@ export class SourceDiscoveryStore {
     return computeCounts(vault, scanId);
   }
 
-  async getFindingsByIds(vaultId: string, ids: readonly number[]): Promise<ReportedFinding[]> {
-    return ids.length === 0 ? [] : this.#read(vaultId, (vault) => readFindings(vault, ids));
+  async getFindingsByIds(
+    vaultId: string,
+    scanId: number,
+    ids: readonly number[],
+  ): Promise<ReportedFinding[]> {
+    return ids.length === 0 ? [] : this.#read(vaultId, (vault) => readFindings(vault, scanId, ids));
   }
 
   async getFindingById(vaultId: string, findingId: number): Promise<DiscoveryFinding | null> {

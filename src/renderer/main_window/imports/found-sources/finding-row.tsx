@@ -1,14 +1,13 @@
 import { EyeOff } from "lucide-react";
 import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
 import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
-import { useStore } from "../../bridge/store.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { nameOfPath } from "../recognise-export.ts";
-import { chooseFindings, chosenStore } from "./chosen-sources.ts";
+import { useChosenSources } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
 import { TargetMenu } from "./target-menu.tsx";
 import { useDiscoveryRequest } from "./use-scan.ts";
@@ -25,8 +24,9 @@ const folderOf = (path: string): string => path.replace(/[\\/][^\\/]+$/, "");
 
 /** A file that was found in the user's folders. */
 export function FindingRow({ finding }: { finding: ReportedFinding }) {
-  const { _id: findingId, datasource, source_path: path, state, ignored } = finding;
-  const isChosen = useStore(chosenStore).findingIds.includes(findingId);
+  const { _id: findingId, scan_id: scanId, datasource, source_path: path, state, ignored } = finding;
+  const { findingIds, chooseFindings } = useChosenSources(scanId);
+  const isChosen = findingIds.includes(findingId);
   const ignore = useDiscoveryRequest<{ findingId: number; ignored: boolean }>(
     SourceDiscoveryIpcChannel.SET_FINDING_IGNORED,
     "That could not be noted.",

@@ -1,9 +1,8 @@
 import { useRef } from "react";
-import { useStore } from "../../bridge/store.ts";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import type { AppHome } from "../app-homes.ts";
-import { chosenStore } from "./chosen-sources.ts";
+import { useChosenSources } from "./chosen-sources.ts";
 import { holdsHome } from "./home-row.tsx";
 import { ImportChosen } from "./import-chosen.tsx";
 import { ScanPanel } from "./scan-panel.tsx";
@@ -19,7 +18,8 @@ export function FoundSources() {
   const homes = useFoundHomes();
   const datastores = useDatastores().data;
   const { data: scan = null, isPending } = useLatestScan();
-  const { findingIds, homes: chosenHomes } = useStore(chosenStore);
+  const scanId = scan?.scanId ?? NO_SCAN;
+  const { findingIds, homes: chosenHomes } = useChosenSources(scanId);
   const section = useRef<HTMLElement>(null);
   useFocusKept(section, findingIds.length + chosenHomes.length);
   if (!datastores || isPending) return null;
@@ -27,7 +27,6 @@ export function FoundSources() {
   const { known = [], unknown = [] } = Object.groupBy(homes, (home) =>
     holderOf(home) ? "known" : "unknown",
   );
-  const scanId = scan?.scanId ?? NO_SCAN;
   return (
     <section ref={section} tabIndex={-1} aria-labelledby="found-sources" className="mb-9 outline-none">
       <h2 id="found-sources" className="mb-2 font-semibold">
@@ -46,7 +45,7 @@ export function FoundSources() {
         isFolded
       />
       <SourceGroup title="Ignored" group="ignored" scanId={scanId} isFolded />
-      <ImportChosen scanId={scan?.scanId} />
+      <ImportChosen scanId={scanId} />
     </section>
   );
 }

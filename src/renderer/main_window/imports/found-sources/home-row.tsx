@@ -23,7 +23,7 @@ import { runStore, updateByHand } from "../import-runs.ts";
 import { findImporter } from "../importers.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
-import { chooseHomes, chosenStore } from "./chosen-sources.ts";
+import { useChosenSources } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
 
 export function holdsHome(datastore: UiDatastore, { kind, path, folder }: AppHome): boolean {
@@ -39,15 +39,17 @@ export const nameOfHome = ({ name, kind }: AppHome): string => name ?? kindOf(ki
 const isAssistant = (kind: string): boolean => LOCAL_AI_PLUGIN_IDS.some((id) => id === kind);
 
 interface HomeRowProps {
+  readonly scanId: number;
   readonly home: AppHome;
   /** That which follows it. */
   readonly datastore: UiDatastore | undefined;
 }
 
 /** What an assistant, a browser or a phone keeps on this computer, whether it is in the vault already or not. */
-export function HomeRow({ home, datastore }: HomeRowProps) {
+export function HomeRow({ scanId, home, datastore }: HomeRowProps) {
   const { kind, path } = home;
-  const isChosen = useStore(chosenStore).homes.some((each) => each.path === path);
+  const { homes, chooseHomes } = useChosenSources(scanId);
+  const isChosen = homes.some((each) => each.path === path);
   return (
     <SourceRow
       kind={kind}

@@ -5,7 +5,6 @@ import {
 } from "../../../../../shared/channels/source-discovery.ts";
 import type { AppliedSelection } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { ask } from "../../bridge/ask.ts";
-import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -14,13 +13,13 @@ import { useDatastores } from "../../queries/datastores.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { suggestName } from "../new-source-fields.tsx";
-import { chooseFindings, chooseHomes, chooseNone, chosenStore } from "./chosen-sources.ts";
+import { chooseNone, useChosenSources } from "./chosen-sources.ts";
 import { importHome, nameOfHome } from "./home-row.tsx";
 
 /** Stays in sight while something is chosen. */
-export function ImportChosen({ scanId }: { scanId: number | undefined }) {
+export function ImportChosen({ scanId }: { scanId: number }) {
   const { id: vaultId } = useVault();
-  const { findingIds, homes } = useStore(chosenStore);
+  const { findingIds, homes, chooseFindings, chooseHomes } = useChosenSources(scanId);
   const datastores = useDatastores().data ?? [];
   const queries = useQueryClient();
   const start = useMutation({
@@ -29,7 +28,7 @@ export function ImportChosen({ scanId }: { scanId: number | undefined }) {
         await importHome(home, vaultId, undefined, suggestName(nameOfHome(home), datastores));
         chooseHomes([home], false);
       }
-      if (scanId === undefined || findingIds.length === 0) return;
+      if (findingIds.length === 0) return;
       const request = { vaultId, scanId, selections: findingIds, onDriftImportNew: true };
       const applied = await ask<AppliedSelection>(SourceDiscoveryIpcChannel.APPLY_SELECTION, request);
       chooseFindings(findingIds, false);

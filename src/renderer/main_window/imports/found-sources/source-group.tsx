@@ -1,13 +1,12 @@
 import { useRef, useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { FindingGroup } from "../../../../../shared/source-discovery/discovery-report.ts";
-import { useStore } from "../../bridge/store.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Checkbox } from "../../primitives/checkbox.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import type { AppHome } from "../app-homes.ts";
-import { chooseFindings, chooseHomes, chosenStore } from "./chosen-sources.ts";
+import { useChosenSources } from "./chosen-sources.ts";
 import { FindingRow, isImportable, isTakenUp } from "./finding-row.tsx";
 import { HomeRow } from "./home-row.tsx";
 import { useFindings } from "./use-scan.ts";
@@ -35,7 +34,7 @@ export function SourceGroup({
 }: SourceGroupProps) {
   const found = useFindings(scanId, group);
   const [isOpen, setOpen] = useState(!isFolded);
-  const chosen = useStore(chosenStore);
+  const { chooseFindings, chooseHomes, ...chosen } = useChosenSources(scanId);
   const loaded = found.data?.pages.flatMap((page) => page.findings) ?? [];
   const findings = loaded.filter((finding) => !isTakenUp(finding));
   const total = (found.data?.pages[0]?.total ?? 0) - (loaded.length - findings.length);
@@ -67,7 +66,7 @@ export function SourceGroup({
       </header>
       <ul ref={list} tabIndex={-1} className="-mx-3 outline-none">
         {homes.map((home) => (
-          <HomeRow key={home.path} home={home} datastore={holderOf(home)} />
+          <HomeRow key={home.path} scanId={scanId} home={home} datastore={holderOf(home)} />
         ))}
         {isOpen && findings.map((finding) => <FindingRow key={finding._id} finding={finding} />)}
       </ul>
