@@ -23,6 +23,7 @@ const TailPruneSchema = PruneSchema.extend({ datastoreGuid: z.string(), rewindTi
 const ServiceErrorEventSchema = TimedSchema.extend(FailureSchema.shape);
 const DatastoreCreatedEventSchema = TimedSchema.extend({ datastore: NamedSchema });
 const DatasourceAiAccessUpdatedEventSchema = TimedSchema.extend({
+  vaultId: z.string(),
   datasourceId: z.int(),
   aiAccess: AiAccessSchema,
 });
@@ -43,7 +44,7 @@ const EVENTS = {
   ],
   [DatastoreEventType.AI_ACCESS_UPDATED]: [
     "Datastore opened or closed to the AI",
-    OfDatastoreSchema.extend({ aiAccess: AiAccessSchema }),
+    OfDatastoreSchema.extend({ vaultId: z.string(), aiAccess: AiAccessSchema }),
   ],
   [DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED]: [
     "Datasource opened or closed to the AI",

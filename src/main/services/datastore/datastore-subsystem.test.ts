@@ -106,6 +106,10 @@ it("keeps a datastore's own level apart from that of its datasource", async () =
   expect(await ask(DatastoreIpcChannel.SET_AI_ACCESS, { id, aiAccess: "denied" })).toEqual({ success: true });
   expect(await getLevel({ id })).toEqual({ aiAccess: "denied" });
   expect(await getLevel({ id, vaultId: "vault-of-ben" })).toEqual({ aiAccess: null });
+  const { AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED } = DatastoreEventType;
+  for (const change of [AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED]) {
+    expect(events).toContainEqual([change, expect.objectContaining({ vaultId: VAULT })]);
+  }
 
   events.length = 0;
   expect(await ask(DatastoreIpcChannel.SET_AI_ACCESS, { id: 99, aiAccess: "denied" })).toEqual({

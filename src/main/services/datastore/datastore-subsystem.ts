@@ -216,7 +216,8 @@ export class DatastoreSubsystem
     this.#logger.info("[DatastoreSubsystem] Set AI access request received", details);
     const result = await this.service.setDatastoreAiAccess(vaultId, datastoreId, aiAccess);
     if (result.success) {
-      this.publish(DatastoreEventType.AI_ACCESS_UPDATED, { datastoreId, aiAccess, timestamp: Date.now() });
+      const update = { vaultId, datastoreId, aiAccess, timestamp: Date.now() };
+      this.publish(DatastoreEventType.AI_ACCESS_UPDATED, update);
       this.#announceUpdate(vaultId, datastoreId, { ai_access: aiAccess });
     }
     return result;
@@ -233,7 +234,7 @@ export class DatastoreSubsystem
   async #setDatasourceAiAccess({ vaultId, datasourceId, aiAccess }: SetDatasourceAiAccessRequest) {
     const result = await this.service.setDatasourceAiAccess(vaultId, datasourceId, aiAccess);
     if (result.success) {
-      const update = { datasourceId, aiAccess, timestamp: Date.now() };
+      const update = { vaultId, datasourceId, aiAccess, timestamp: Date.now() };
       this.publish(DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED, update);
       this.#refreshManifest(vaultId);
     }

@@ -17,6 +17,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import { actInActiveVault } from "../../database/vault/act-in-active-vault.ts";
 import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
@@ -80,7 +81,7 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
   }
 
   setContextService(service: ContextSource): void {
-    this.#contextService = service;
+    this.#contextService = actInActiveVault(service);
   }
 
   setDbInfra(infrastructure: DatabaseInfrastructure): void {

@@ -193,7 +193,7 @@ it("Saved searches find what comes later, and the window hears of it", async () 
   expect(await findAfter(ImportRunEventType.IMPORT_COMPLETED, { vaultId: VAULT })).toEqual([]);
   vault.run("UPDATE datastore SET ai_access = 'allowed' WHERE _id = ?", letters);
   const found = ["The harbour is closed"];
-  expect(await findAfter(DatastoreEventType.AI_ACCESS_UPDATED, { datastoreId: letters })).toEqual(found);
+  expect(await findAfter(DatastoreEventType.AI_ACCESS_UPDATED, { vaultId: VAULT })).toEqual(found);
   vault.run("DELETE FROM project_scope_search_blocks");
   expect(await findAfter(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } })).toEqual(found);
 });

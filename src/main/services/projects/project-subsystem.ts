@@ -43,7 +43,6 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
   readonly #agentStorage: AgentStorage;
   readonly #service: ProjectService;
   readonly #handlers: ProjectHandlers;
-  readonly #contextService: ProjectVaultParts["contextService"];
   readonly #vaults: ProjectVaults;
   readonly #scannedVaults = new Set<string>();
   readonly #savedSearches = new SavedSearchUpkeep((vaultId) => this.#searchAnew(vaultId));
@@ -54,7 +53,6 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       channelConfig: projectChannelConfig,
       options: { enableCrossService: true, trace: isDevelopmentMode() },
     });
-    this.#contextService = parts.contextService;
     this.#vaults = new ProjectVaults(parts);
     this.#announceChange = createChangeAnnouncer(eventBus);
     const actors = createSystemDatabaseAPI();
@@ -90,8 +88,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     if (activeVaultId) void this.#scanVault(toVaultId(activeVaultId));
     for (const event of OCCASIONS_TO_SEARCH) {
       this.subscribe<{ vaultId?: string }>(event, async ({ vaultId }) => {
-        const changed =
-          vaultId ?? (await this.#contextService.getActiveUserContext())?.environment.activeVaultId;
+        const changed = vaultId ?? (await findService(ServiceTokens.VaultSubsystem)?.resolveActiveVaultId());
         if (changed) this.#savedSearches.request(toVaultId(changed));
       });
     }
