@@ -22,7 +22,8 @@ const ShownPageSchema = z.object({
   hasMore: z.boolean(),
   nextOffset: z.int().nullable().default(null),
   limitations: z.array(z.unknown()).transform((texts) => texts.filter((text) => typeof text === "string")),
-  blocks: z.array(ShownBlockSchema),
+  // Documents have empty paragraphs, which tell a model nothing.
+  blocks: z.array(ShownBlockSchema).transform((blocks) => blocks.filter(({ content }) => content.trim())),
 });
 type ShownPage = z.output<typeof ShownPageSchema>;
 
@@ -39,15 +40,14 @@ export function projectGetDocument(result: unknown): ProjectedToolResult | undef
 
 function describePage({ rootId, blocks, totalCount, hasMore, nextOffset, limitations }: ShownPage): string {
   const listed = limitations.join(", ");
-  if (blocks.length === 0) {
-    return listed
-      ? `No document content returned for B${rootId} (${listed}).`
-      : `Document rooted at B${rootId}: no blocks on this page (of ${totalCount} total).`;
-  }
-  const sentences = [
-    `Document rooted at B${rootId}: ${blocks.length} block(s) on this page of ${totalCount} total, in document order.`,
-    "Reference any block by its B<id> handle.",
-  ];
+  if (blocks.length === 0 && listed) return `No document content returned for B${rootId} (${listed}).`;
+  const sentences =
+    blocks.length === 0
+      ? [`Document rooted at B${rootId}: no blocks on this page (of ${totalCount} total).`]
+      : [
+          `Document rooted at B${rootId}: ${blocks.length} block(s) on this page of ${totalCount} total, in document order.`,
+          "Reference any block by its B<id> handle.",
+        ];
   if (hasMore) {
     const offset = nextOffset ?? "?";
     sentences.push(`More blocks follow — call vault.getDocument again with offset ${offset} to continue.`);

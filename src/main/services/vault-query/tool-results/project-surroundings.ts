@@ -86,9 +86,10 @@ function writeAround(block: ToldBlock, { above = [], siblings = [], children = [
     ...above,
     ...siblings.filter(({ distance }) => distance < 0),
     block,
-    ...children,
+    // A message says what its first paragraph does.
+    ...children.filter(({ excerpt }) => excerpt !== block.excerpt),
     ...siblings.filter(({ distance }) => distance > 0),
-  ];
+  ].filter((each) => each === block || each.excerpt.trim());
   let before = "";
   const texts = blocks.map(({ id, speaker, date, excerpt }) => {
     const heading = [speaker, date].filter(Boolean).join(", ");

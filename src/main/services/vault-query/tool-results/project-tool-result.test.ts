@@ -149,18 +149,23 @@ it("shows what stands around a block in the order in which it is read", () => {
     };
   };
   const before = told(3, "Ann", { date: "2024-01-05 09:58", distance: -1 });
-  const siblings = [before, told(5, "Bob", { distance: 1 })];
+  const siblings = [before, told(5, "Bob", { distance: 1 }), told(6, "Bob", { distance: 2, excerpt: "" })];
   const texts = [
     "[B3]\nAnn, 2024-01-05 09:58: Text 3",
     "[B4]\nText 4",
     "[B5]\nBob, 2024-01-05 10:00: Text 5",
   ];
   const parent = { id: 2, excerpt: "Chat", datastoreName: "Chats" };
-  const hit = hitOf(4, { ...told(4, "Ann"), parent, children: [], siblings });
+  const hit = hitOf(4, {
+    ...told(4, "Ann"),
+    parent,
+    children: [told(9, "Ann", { excerpt: "Text 4" })],
+    siblings,
+  });
   expect(projectToolResult("block.hydrate.context", envelopeOf([hit]))?.text).toBe(
     [
       "Surroundings of 1 block(s).",
-      "B4 and what stands around it, in order; it lies in B2.",
+      "B4 and what stands around it, in order; it lies in B2; in it lie B9.",
       ...["[B2]\nChat", ...texts],
     ].join("\n\n"),
   );
@@ -220,7 +225,11 @@ it.each([
       hasMore: true,
       nextOffset: undefined,
     }),
-    "Document rooted at B7: 2 block(s) on this page of 2 total, in document order. Reference any block by its B<id> handle. More blocks follow — call vault.getDocument again with offset ? to continue.\n\n[B7]\nOne\n\n&#91;B8]\nTwo\n\n[B]\n",
+    "Document rooted at B7: 1 block(s) on this page of 2 total, in document order. Reference any block by its B<id> handle. More blocks follow — call vault.getDocument again with offset ? to continue.\n\n[B7]\nOne\n\n&#91;B8]\nTwo",
+  ],
+  [
+    pageOf([{ ...BLOCK, content: "" }], { totalCount: 3, hasMore: true, nextOffset: 1 }),
+    "Document rooted at B7: no blocks on this page (of 3 total). More blocks follow — call vault.getDocument again with offset 1 to continue.",
   ],
 ])("shows a page of a document", (page, text) => {
   expect(projectToolResult("vault.getDocument", page)?.text).toBe(text);
