@@ -185,6 +185,22 @@ it("shows a collection without the receipt of its reading", () => {
   });
 });
 
+it.each([
+  [
+    "project.listDocumentBlocks",
+    { sourceUid: "a", content: "Rent", markdown: "**Rent**", metadata: {}, sequence: 0 },
+    { sourceUid: "a", markdown: "**Rent**" },
+  ],
+  [
+    "navigation.blockDetails",
+    { id: 1, content: "Rent", excerpt: "Rent", meta: { shape: ["document"], entity: { type: "Note" } } },
+    { id: 1, content: "Rent", meta: { entity: { type: "Note" } } },
+  ],
+])("shows of the blocks of %s what a model can use, once", (actionId, block, shown) => {
+  const projected = projectToolResult(actionId, { blocks: [block] });
+  expect(JSON.parse(projected!.text)).toEqual({ blocks: [shown] });
+});
+
 it("shows the whole text of blocks below their handles", () => {
   const hits = [
     hitOf(1, { content: "Dentist", appointment: "When: now" }),

@@ -10,6 +10,7 @@ import { projectWorkspaceHistory } from "../../agent/workspace/history/project-w
 import { projectBlockDetails } from "./project-block-details.ts";
 import { projectCollection } from "./project-collection.ts";
 import { projectAggregateDimension, projectAggregateTemporal, projectQueryCount } from "./project-counts.ts";
+import { projectDocumentBlocks } from "./project-document-blocks.ts";
 import { projectEnvelopeStrip } from "./project-envelope-strip.ts";
 import { projectEscapedResult } from "./project-escaped-result.ts";
 import { projectGetDocument } from "./project-get-document.ts";
@@ -33,6 +34,7 @@ const PROJECTORS: ReadonlyMap<string, Projector> = new Map([
   ["navigation.blockHierarchy", projectBlockHierarchy],
   ["navigation.getBlockContext", projectEscapedResult],
   ["collection.resolve", projectCollection],
+  ["project.listDocumentBlocks", projectDocumentBlocks],
   ["datastore.list", projectEscapedResult],
   ["datastore.diffPage", projectEscapedResult],
   ["agent.introspect.run", projectIntrospectRunResult],
