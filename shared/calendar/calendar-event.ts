@@ -1,3 +1,4 @@
+import { toLocalDay } from "../reading/to-local-day.ts";
 import { describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -33,16 +34,18 @@ const ANSWERS: Readonly<Record<string, string>> = {
 export function readCalendarEvent(properties: Fields, original: Fields): CalendarEvent | null {
   const { start_datetime, end_datetime, is_all_day, attendees } = properties;
   if (!start_datetime) return null;
+  const isAllDay = is_all_day === true;
+  const read = isAllDay ? readDay : readTime;
   return {
     // An event that the calendar doesn't date has the time at which it was entered.
-    start: original.start ? readTime(start_datetime) : null,
-    end: readTime(end_datetime),
-    isAllDay: is_all_day === true,
+    start: original.start ? read(start_datetime) : null,
+    end: read(end_datetime),
+    isAllDay,
     timeZone: textOf(original.timezone),
     recurrence: describeRecurrence(recordOf(original.rrule)),
     changes: Object.values(recordOf(original.recurrences)).map((changed) => {
       const { start, summary } = recordOf(changed);
-      return { start: readTime(start), title: textOf(recordOf(summary).val ?? summary) };
+      return { start: read(start), title: textOf(recordOf(summary).val ?? summary) };
     }),
     location: textOf(properties.location),
     organizer: withoutScheme(textOf(properties.organizer)),
@@ -62,6 +65,11 @@ const withoutScheme = (address: string): string => address.replace(/^mailto:/i, 
 function readTime(value: unknown): Date | null {
   const time = new Date(textOf(value));
   return Number.isNaN(time.getTime()) ? null : time;
+}
+
+function readDay(value: unknown): Date | null {
+  const time = readTime(value);
+  return time && new Date(toLocalDay(time.getTime()));
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -14,5 +14,8 @@ it("an appointment in the evening is on the day on which its user goes there", (
     start: "2024-06-20 17:00",
     time: [expect.stringMatching(/^When: Thu, 20 June 2024 at 17:00/)],
   });
-  expect(describe({ is_all_day: true })?.start).toBe("2024-06-21");
+  expect(describe({ is_all_day: true, end_datetime: "2024-06-23T00:00:00.000Z" })).toMatchObject({
+    start: "2024-06-21",
+    time: [expect.stringMatching(/^When: Fri, 21 June.*22 June 2024$/)],
+  });
 });
