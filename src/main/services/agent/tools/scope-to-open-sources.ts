@@ -4,7 +4,8 @@ import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai
 
 /** They refuse agents without a scope, although what they read belongs to “Everything in this vault” too. */
 const NEEDS_SCOPE: ReadonlySet<string> = new Set([
-  ...["collection.resolve", "block.resolveFile", "resource.resolveBytes"],
+  ...["collection.resolve", "resource.resolveBytes"],
+  ...["block.resolveFile", "block.resolveFilePath"],
 ]);
 
 /** The context in which an agent calls an action: where that needs one, with a scope of all that is open to the AI now. */
