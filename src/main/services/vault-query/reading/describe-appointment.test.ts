@@ -16,6 +16,6 @@ it("an appointment in the evening is on the day on which its user goes there", (
   });
   expect(describe({ is_all_day: true, end_datetime: "2024-06-23T00:00:00.000Z" })).toMatchObject({
     start: "2024-06-21",
-    time: [expect.stringMatching(/^When: Fri, 21 June.*22 June 2024$/)],
+    time: [expect.stringMatching(/^When: Fri, 21\sJune\s–\sSat, 22 June 2024$/)],
   });
 });
