@@ -33,6 +33,9 @@ const KEPT_BACK = {
   picture: "him asleep.jpg",
   diary: "Dear diary",
   note: "Wedding.base",
+  collection: "Affair",
+  project: "Escape",
+  inboxFile: "Testament",
 };
 
 /** A vault of somebody who has used the application for a while. */
@@ -109,6 +112,15 @@ it("tells all about an installation but secrets, private texts and the names of 
       message: "Searched",
       attributes: { userQuery: question, found: [{ referencedBy: text }] },
     },
+    {
+      ...{ level: "info", message: "Named", instrumentationScope: { name: "core" } },
+      attributes: {
+        ...{ name: KEPT_BACK.collection, newLabel: KEPT_BACK.project, names: [KEPT_BACK.project] },
+        ...{ project: { name: KEPT_BACK.project }, artifactName: KEPT_BACK.inboxFile },
+        ...{ toolName: "vault_search", datasourceName: "word", datastore: { name: "Letters" } },
+        error: `No job for artifact "${KEPT_BACK.inboxFile}": can't open '/life/Inbox/${KEPT_BACK.inboxFile}'`,
+      },
+    },
     { level: "info", message: "Read", attributes: { count: 2, stage: "parsing", fileName } },
     { level: "info", message: `Mail of ${address}`, attributes: { apiKeys: [key], nested: { password } } },
   ];
@@ -141,6 +153,14 @@ it("tells all about an installation but secrets, private texts and the names of 
     "C:\\\\Users\\\\<user>\\\\a.db and \\\\\\\\<host>\\\\Users\\\\<user>\\\\b.db",
   );
   expect(files.get(`logs/${log}`)).toContain('{"count":2,"stage":"parsing","fileName":"[REDACTED]"}');
+  for (const named of [
+    '{"name":"core"}',
+    '"toolName":"vault_search"',
+    '"datasourceName":"word"',
+    '"Letters"',
+  ]) {
+    expect(files.get(`logs/${log}`)).toContain(named);
+  }
   expect(parse("vault-metadata.json")).toMatchObject({ name: "Life", dataPath: "/Users/<user>/Life" });
   expect(parse("db-diagnostics.json")).toMatchObject({
     ...{ integrityCheck: "ok", versionMatch: true, orphanedBlockCount: 1 },

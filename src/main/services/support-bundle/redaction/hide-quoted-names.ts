@@ -6,6 +6,8 @@ const DOCUMENT = new RegExp(`${EXTENSION}$`, "i");
 const NAMED_DOCUMENT = new RegExp(String.raw`(^|[:,;([{"'“\n]\s?)[^:,;([{"'“”\n]{1,200}(${EXTENSION})`, "gi");
 /** What an import had to do without stands at the end of its warnings. */
 const NAMES_AT_END = /^(Stage warning: [^:]*: ).+/s;
+/** Of files that were put into the inbox. */
+const INBOX_FILE = /(\bartifact "|[\\/]Inbox[\\/])[^"'”\n]+/g;
 const IDENTIFIER = /^[\w:.@*+/-]*$/;
 
 export const isDocumentName = (text: string): boolean => DOCUMENT.test(text);
@@ -14,6 +16,7 @@ export const isDocumentName = (text: string): boolean => DOCUMENT.test(text);
 export function hideQuotedNames(text: string): string {
   return text
     .replace(NAMES_AT_END, "$1[names]")
+    .replace(INBOX_FILE, "$1[name]")
     .replace(/“[^”]*”/g, "“[name]”")
     .replace(/"([^"]*)"/g, (quoted, name) => (IDENTIFIER.test(name) ? quoted : '"[name]"'))
     .replace(NAMED_DOCUMENT, "$1[name]$2");

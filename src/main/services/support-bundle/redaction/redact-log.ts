@@ -6,9 +6,17 @@ import { redactDiagnosticObject, redactDiagnosticString } from "./redact-diagnos
 const OWN_WORDS = /^(?:body|message|error|reason|cause|details?|note|warning|stack|exception\..+)$/i;
 const CODE_WORD = /^[\w:.@*+-]{0,100}$/;
 const OWN_PATH = /[\\/]config[\\/](?:database|vaults|logs|temp|help|merge|sourceData)\b/;
-/** What the user's files and conversations are called. */
-const GIVEN_NAME =
-  /(?:file|dir|folder|original|attachment|sheet|chat|contact|thread|project|collection)[-_]?name$|^links$/i;
+/** What the user's things are called, which may be a single word. */
+const GIVEN_NAME = /(?:name|title|label)s?$|^links$/i;
+/** What the application itself has names for. Those of vaults and sources help to understand a log. */
+const NAMED_BY_US =
+  "action|(?:actual|expected)?datasource|datastore|error|model|plugin|provider|subsystem|tool|vault";
+const OWN_NAME = new RegExp(
+  `^(?:${NAMED_BY_US}|app|database|db|event|logger|metric|package|renderer|scope|service)[-_.]?names?$`,
+  "i",
+);
+/** Whose member "name" is such a name. */
+const OWN_THING = new RegExp(`^(?:${NAMED_BY_US}|instrumentationScope|largestTable)s?$`, "i");
 
 /** The lines of a log file as they may leave the computer. */
 export function redactLog(log: string): string {
@@ -18,24 +26,29 @@ export function redactLog(log: string): string {
 function redactLine(line: string): string {
   const record = parseRecord(line);
   return record
-    ? JSON.stringify(hidePrivateTexts(redactDiagnosticObject(record)))
+    ? JSON.stringify(hidePrivateTexts(redactDiagnosticObject(record), ""))
     : hideQuotedNames(redactDiagnosticString(line));
 }
 
-function hidePrivateTexts(record: PlainRecord): PlainRecord {
+/** The record stands under the key of its owner. */
+function hidePrivateTexts(record: PlainRecord, owner: string): PlainRecord {
+  const isOurs = OWN_THING.test(owner);
   return Object.fromEntries(
-    Object.entries(record).map(([key, value]) => [key, hideIfPrivate(value, key)] as const),
+    Object.entries(record).map(([key, value]) => {
+      const isGiven = GIVEN_NAME.test(key) && !OWN_NAME.test(key) && !(isOurs && key === "name");
+      return [key, hideIfPrivate(value, key, isGiven)] as const;
+    }),
   );
 }
 
-function hideIfPrivate(value: unknown, key: string): unknown {
-  if (typeof value === "string") return hideText(value, key);
-  if (Array.isArray(value)) return value.map((member) => hideIfPrivate(member, key));
-  return isRecord(value) ? hidePrivateTexts(value) : value;
+function hideIfPrivate(value: unknown, key: string, isGiven: boolean): unknown {
+  if (typeof value === "string") return hideText(value, key, isGiven);
+  if (Array.isArray(value)) return value.map((member) => hideIfPrivate(member, key, isGiven));
+  return isRecord(value) ? hidePrivateTexts(value, key) : value;
 }
 
-function hideText(text: string, key: string): string {
+function hideText(text: string, key: string, isGiven: boolean): string {
   if (OWN_WORDS.test(key)) return hideQuotedNames(text);
-  const isCode = CODE_WORD.test(text) && !GIVEN_NAME.test(key) && !isDocumentName(text);
+  const isCode = CODE_WORD.test(text) && !isGiven && !isDocumentName(text);
   return isCode || OWN_PATH.test(text) ? text : "[REDACTED]";
 }
