@@ -57,7 +57,7 @@ export function AiPrograms() {
   return (
     <SettingGroup
       title="AI programs"
-      description="Claude Desktop, coding assistants and other programs on this computer can look things up in the vault that is open. They see what your own assistant may see, and you are asked before they change anything."
+      description="Claude Desktop, coding assistants and other programs on this computer can search the vault that is open, and list and read what is in your other vaults. They see what your own assistant may see, and you are asked before they change anything."
     >
       {error && !data && (
         <Problem
