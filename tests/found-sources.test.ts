@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { it } from "vitest";
+import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -43,4 +43,32 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.read("Added 1 text, removed 1 text");
   await ada.click("button", "Ignore “family.ics”");
   await ada.find("button", "Show 1 file");
+});
+
+it("keeps what is chosen to its vault, where another one has other files by the same numbers", async () => {
+  const home = tempFolder();
+  mkdirSync(join(home, "Documents"));
+  writeFileSync(join(home, "Documents/work.ics"), meeting("Budget"));
+  const application = startApplication({ environment: { HOME: home } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  const search = async () => {
+    await ada.click("link", "Imports");
+    await ada.click("button", "What do I have on this computer?");
+    await ada.find("checkbox", "Choose “work.ics”");
+  };
+  await search();
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Letters");
+  await ada.click("button", "Create vault");
+  await ada.find("button", "Vault: Letters");
+  await search();
+  await ada.click("checkbox", "Choose “work.ics”");
+  await ada.find("button", "Import 1 source");
+  await ada.click("button", "Vault: Letters");
+  await ada.click("menuitemradio", "My Vault");
+  await ada.click("link", "Imports");
+  await ada.find("checkbox", "Choose “work.ics”");
+  expect(await ada.examine("button", "Import 1 source")).toBeUndefined();
 });
