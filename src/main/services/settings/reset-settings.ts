@@ -10,9 +10,11 @@ import {
 const SPENDING_LIMITS = "assistantSpendingLimits";
 const RESET = ".reset-";
 
-/** Has the next start begin with the first settings again. Nobody may have the database open. */
-export function resetSettings(databasePath: string): void {
-  moveDatabase(databasePath, `${databasePath}${RESET}${Date.now()}`);
+/** Has the next start begin with the first settings again. Nobody may have the database open. Gives its new path. */
+export function resetSettings(databasePath: string): string {
+  const formerPath = `${databasePath}${RESET}${Date.now()}`;
+  moveDatabase(databasePath, formerPath);
+  return formerPath;
 }
 
 /**
@@ -23,10 +25,9 @@ export function finishReset(
   databasePath: string,
   keepSetting: (key: string, json: string) => void,
 ): string | undefined {
-  const files = listFilesBeside(databasePath, RESET);
   let damagedPath: string | undefined;
   // A start that failed again can have left a newer one, without any settings.
-  for (const file of files.filter(isDatabase).toReversed()) {
+  for (const file of listFilesBeside(databasePath, RESET).filter(isDatabase).toReversed()) {
     let limits: string | undefined;
     try {
       limits = readSetting(file, SPENDING_LIMITS);
@@ -37,7 +38,8 @@ export function finishReset(
     keepSetting(SPENDING_LIMITS, limits);
     break;
   }
-  for (const file of files) rmSync(file, { force: true });
+  // Reading can have left further files beside them.
+  for (const file of listFilesBeside(databasePath, RESET)) rmSync(file, { force: true });
   return damagedPath;
 }
 

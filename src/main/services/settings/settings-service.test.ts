@@ -198,7 +198,11 @@ describe("when their file is damaged", () => {
 it("After a reset, only the limits on spending are as before", async () => {
   settings.saveSettings("assistantSpendingLimits", { dailyMaxUsd: 2, maxCostUsd: 1 });
   settings.saveSettings("appUpdate", { autoUpdate: true });
+  // As after a crash, the file is not closed in order.
+  database.raw.pragma("wal_checkpoint(TRUNCATE)");
+  const bytes = readFileSync(path);
   await closeDatabases();
+  writeFileSync(path, bytes);
   vi.spyOn(Date, "now").mockReturnValueOnce(1_000);
   resetSettings(path);
   // The next start failed early, and the person tried the same again.

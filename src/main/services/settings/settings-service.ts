@@ -13,7 +13,7 @@ import { PatientDatabase } from "../../database/patient-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
 import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { finishReset } from "./reset-settings.ts";
+import { finishReset, resetSettings } from "./reset-settings.ts";
 import { salvageSettings } from "./salvage-settings.ts";
 import { findFault } from "./setting-definition.ts";
 import { SETTINGS_DEFINITIONS } from "./settings-definitions.ts";
@@ -287,16 +287,17 @@ export class SettingsService {
   #replaceDatabase(): void {
     this.#wasReplaced = true;
     this.#connections.refreshConnection(DATABASE);
-    const keptPath = setAsideDatabase(this.#path);
+    // Whatever comes between, the next start goes on as after a reset, and the limits on spending hold.
+    const formerPath = resetSettings(this.#path);
     this.#write((settings) => {
       settings.raw.exec(SCHEMA);
-      salvageSettings(keptPath, settings);
+      salvageSettings(formerPath, settings);
       for (const [key, value] of this.#globalSettings) {
         // A value without a JSON text was never stored, and is passed over.
         settings.run(INSERT_MISSING, key, JSON.stringify(value) ?? null);
       }
     });
-    this.#tellDamage(keptPath);
+    this.#tellDamage(setAsideDatabase(this.#path, formerPath));
   }
 
   #tellDamage(keptPath: string): void {

@@ -101,11 +101,11 @@ const Shares = ({ title, shares }: SharesProps) => (
     <h4 className="mb-1.5 text-xs font-medium text-text-tertiary">{title}</h4>
     <ul className="flex max-h-48 flex-col gap-1 overflow-y-auto">
       {shares.map(({ id, name, cost, totalTokens }) => (
-        <li key={id} title={countOf(totalTokens, "token")} className="flex justify-between gap-4">
-          <span dir="auto" className="min-w-0 truncate">
+        <li key={id} title={countOf(totalTokens, "token")} className="flex flex-wrap justify-between gap-x-4">
+          <span dir="auto" className="max-w-full truncate">
             {name}
           </span>
-          <span className="shrink-0 text-text-secondary tabular-nums">{cost}</span>
+          <span className="ml-auto text-text-secondary tabular-nums">{cost}</span>
         </li>
       ))}
     </ul>
