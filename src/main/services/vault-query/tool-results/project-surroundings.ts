@@ -82,12 +82,13 @@ function writeAround(block: ToldBlock, { above = [], siblings = [], children = [
     ...(above.length > 0 ? [`it lies in ${nameAll(above)}`] : []),
     ...(children.length > 0 ? [`in it lie ${nameAll(children)}`] : []),
   ];
+  // A message says what its first paragraph does.
+  const saysMore = ({ excerpt }: ToldBlock) => !areOfSameText(excerpt, block.excerpt);
   const blocks = [
-    ...above,
+    ...above.filter(saysMore),
     ...siblings.filter(({ distance }) => distance < 0),
     block,
-    // A message says what its first paragraph does.
-    ...children.filter(({ excerpt }) => excerpt !== block.excerpt),
+    ...children.filter(saysMore),
     ...siblings.filter(({ distance }) => distance > 0),
   ].filter((each) => each === block || each.excerpt.trim());
   let before = "";
@@ -102,6 +103,12 @@ function writeAround(block: ToldBlock, { above = [], siblings = [], children = [
     [`B${block.id} and what stands around it, in order`, ...places].join("; ").concat("."),
     texts,
   );
+}
+
+/** Also where one of them is cut. */
+function areOfSameText(one: string, other: string): boolean {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return short === long || (short.endsWith("…") && long.startsWith(short.slice(0, -1)));
 }
 
 const nameAll = (blocks: readonly ToldBlock[]): string => blocks.map(({ id }) => `B${id}`).join(", ");

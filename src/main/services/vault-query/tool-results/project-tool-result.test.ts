@@ -159,13 +159,13 @@ it("shows what stands around a block in the order in which it is read", () => {
   const hit = hitOf(4, {
     ...told(4, "Ann"),
     parent,
-    children: [told(9, "Ann", { excerpt: "Text 4" })],
+    children: [told(8, "Ann", { excerpt: "Text 4" }), told(9, "Ann", { excerpt: "Te…" })],
     siblings,
   });
   expect(projectToolResult("block.hydrate.context", envelopeOf([hit]))?.text).toBe(
     [
       "Surroundings of 1 block(s).",
-      "B4 and what stands around it, in order; it lies in B2; in it lie B9.",
+      "B4 and what stands around it, in order; it lies in B2; in it lie B8, B9.",
       ...["[B2]\nChat", ...texts],
     ].join("\n\n"),
   );
