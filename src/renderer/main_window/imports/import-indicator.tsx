@@ -55,16 +55,18 @@ export function ImportIndicator() {
   );
 }
 
-/** For a moment, so that a share of the work isn't the last that one reads of it. */
+/** For a moment, so that a share of the work isn't the last that one reads of it. Nothing once another one was cancelled. */
 function useLatestEnd(runs: ImportRuns): ImportRun | undefined {
   const [now, setNow] = useState(Date.now);
-  const latest = runs.find(({ state, endedAt = 0 }) => state === "completed" && endedAt > now);
+  const [latest] = runs
+    .filter(({ endedAt = 0 }) => endedAt > now)
+    .toSorted((one, other) => other.endedAt! - one.endedAt!);
   useEffect(() => {
     if (!latest) return;
     const timer = setTimeout(() => setNow(Date.now()), END_SHOWN_MS);
     return () => clearTimeout(timer);
   }, [latest]);
-  return latest;
+  return latest?.state === "completed" ? latest : undefined;
 }
 
 interface SummaryProps {
