@@ -7,6 +7,7 @@ import { Formula, isDisplayFormula } from "./formulas/formula.tsx";
 import { Citation } from "./links/citation.tsx";
 import { ContentLink, PlainAddress } from "./links/content-link.tsx";
 import { EntryCitation, EntryMention } from "./links/entry-mention.tsx";
+import { isOnlyPicture, LinkedPicture } from "./links/linked-picture.tsx";
 import { PageName } from "./links/page-name.tsx";
 import { Transclusion } from "./links/transclusion.tsx";
 import { Media } from "./media/media.tsx";
@@ -241,6 +242,19 @@ function markerOf({ attributes, children: [inner] }: ContentElement): string | u
 
 const showMedia: Shown = ({ attributes }, key) => <Media key={key} attributes={attributes} />;
 
+const showLink: Shown = ({ attributes, children }, key) => {
+  const url = String(attributes.url ?? "");
+  return isOnlyPicture(children) ? (
+    <LinkedPicture key={key} url={url}>
+      {show(children)}
+    </LinkedPicture>
+  ) : (
+    <ContentLink key={key} url={url} text={children.map(textOf).join("")}>
+      {show(children)}
+    </ContentLink>
+  );
+};
+
 /** A day in brackets is the page of that day. */
 const showDate: Shown = ({ attributes, children }, key) => {
   const [, page] = /^\[\[(.+)\]\]$/.exec(String(attributes.originalSyntax)) ?? [];
@@ -365,14 +379,7 @@ const MARKS: ReadonlyMap<string, Shown> = new Map<string, Shown>([
     ),
   ],
   ["search_match", ({ children }, key) => <mark key={key}>{show(children)}</mark>],
-  [
-    "link",
-    ({ attributes, children }, key) => (
-      <ContentLink key={key} url={String(attributes.url ?? "")} text={children.map(textOf).join("")}>
-        {show(children)}
-      </ContentLink>
-    ),
-  ],
+  ["link", showLink],
   [
     "plain_address",
     ({ attributes, children }, key) => (

@@ -1,9 +1,10 @@
-import { type ReactNode, use } from "react";
+import { type MouseEvent, type ReactNode, use } from "react";
 import { notify } from "../../notifications/notify.ts";
 import { explainProblem } from "../../problems/explain-problem.ts";
 import { placeOfBlock } from "../../reading/place-of-block.ts";
 import { useContentScope } from "../content-scope.ts";
 import { findBlock } from "./find-block.ts";
+import { findClicked } from "./find-clicked.ts";
 import { InLinkContext } from "./in-link-context.ts";
 import type { InternalAddress } from "./internal-address.ts";
 
@@ -18,7 +19,8 @@ interface InternalLinkProps {
 export function InternalLink({ target, text, className = "content-internal", children }: InternalLinkProps) {
   const scope = useContentScope();
   if (use(InLinkContext) || !scope) return <span className={className}>{children}</span>;
-  const follow = async () => {
+  const follow = async (event: MouseEvent) => {
+    if (findClicked(event) !== event.currentTarget) return;
     try {
       const block = await findBlock(scope, target, text);
       if (block) window.location.hash = placeOfBlock(block);

@@ -1,0 +1,80 @@
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
+
+const INVOICE = `From -
+From: Bo Chen <bo@example.org>
+Date: Mon, 2 Mar 2020 09:00:00 +0000
+Subject: Your invoice
+Content-Type: multipart/mixed; boundary=b
+
+--b
+
+Please pay.
+--b
+Content-Disposition: attachment; filename="invoice.pdf.exe"
+Content-Type: application/octet-stream
+
+MZ
+--b--
+`;
+
+const NOTE = `[Seen today: ![Harbour](harbour.gif)](https://harbour.example/walk)
+
+[![Harbour](harbour.gif)](https://harbour.example/photos)
+`;
+
+/** Stands for the desktop's own programs, which would open what they are given. */
+function standInForDesktop() {
+  const folder = tempFolder();
+  const log = join(folder, "opened");
+  for (const program of ["xdg-open", "dbus-send", "open"]) {
+    const path = join(folder, program);
+    writeFileSync(path, `#!/bin/sh\necho "\${0##*/} $*" >> "${log}"\n`);
+    chmodSync(path, 0o755);
+  }
+  return {
+    environment: { PATH: `${folder}:${process.env.PATH}` },
+    readOpened: () => (existsSync(log) ? readFileSync(log, "utf8") : ""),
+  };
+}
+
+it.skipIf(process.platform === "win32")("a click opens what it says, and starts no program", async () => {
+  const { environment, readOpened } = standInForDesktop();
+  const application = startApplication({ environment });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+
+  const archive = join(application.userDataFolder, "mails.mbox");
+  writeFileSync(archive, INVOICE);
+  await beginImport(ada, "mbox");
+  await ada.fill("Unpacked export", archive);
+  await ada.click("button", "Import");
+  await ada.read("Added 1 message");
+  await ada.press("Control+3");
+  await ada.click("treeitem", /^Your invoice/);
+  await ada.click("button", "Open");
+  await ada.read("Here is its folder. Kestrune doesn’t open programs.");
+  expect(readOpened()).toMatch(/^(?:dbus-send .*ShowItems|open -R )/);
+
+  const notes = join(application.userDataFolder, "Notes");
+  writeFiles(notes, { "Walk.md": NOTE, "harbour.gif": PIXEL });
+  await beginImport(ada, "markdown");
+  await ada.drop(notes);
+  await ada.click("button", "Import");
+  await ada.read("Added 1 ");
+  await ada.press("Control+3");
+  await ada.click("treeitem", /^Walk/);
+  for (let picture = 0; picture < 2; picture += 1) await ada.click("button", "Show");
+  expect(readOpened()).not.toContain("harbour.example");
+  await ada.click("link", "https://harbour.example/photos");
+  await until(() => readOpened().includes("open https://harbour.example/photos"));
+});
