@@ -82,7 +82,7 @@ export function readGovernedCollection(
   return {
     collection: toCollection(row),
     projectionSources: blocks.map((block, index) =>
-      toSource(index < MOST_WITH_TEXT ? addText(vault, block, scope) : block),
+      toSource(block, index < MOST_WITH_TEXT ? readText(vault, block, scope) : block.content),
     ),
     owners: blocks.map((block) => toOwner(vaultId, block)),
     ...{ tombstones, omittedItems },
@@ -102,16 +102,11 @@ const MOST_WITH_TEXT = 50;
 const MOST_CHARS_BELOW = 4000;
 const MOST_CHARS_OF_TITLE = 100;
 
-function addText(
-  vault: QueryConnection,
-  block: CandidateRow,
-  { reader }: CollectionActorScope,
-): CandidateRow {
+function readText(vault: QueryConnection, block: CandidateRow, { reader }: CollectionActorScope): string {
   const sql = "SELECT _id, metadata, ctime FROM block WHERE _id = ?";
   const row = vault.get<Pick<BlockRow, "_id" | "metadata" | "ctime">>(sql, block.blockId)!;
   const content = numberText(block.content, row.metadata);
-  const mostChars = MOST_CHARS_BELOW;
-  return { ...block, content: readEntry(vault, { ...row, content }, { reader, mostChars }) };
+  return readEntry(vault, { ...row, content }, { reader, mostChars: MOST_CHARS_BELOW });
 }
 
 const toUid = ({ blockSourceUid }: CandidateRow) => blockSourceUid;
@@ -147,13 +142,13 @@ function countDecisions(
   return { ...shown, denied: omitted, disabled: 0, omitted };
 }
 
-function toSource({ blockId, content, ctime, mtime }: CandidateRow): CollectionSource {
+function toSource({ blockId, content, ctime, mtime }: CandidateRow, text: string): CollectionSource {
   const [title] = content.trim().split("\n", 1);
   return {
     blockId: String(blockId),
     sourceType: "block",
     ...(title && { title: title.slice(0, MOST_CHARS_OF_TITLE) }),
-    content,
+    content: text,
     ...(ctime !== null && { ctime }),
     ...(mtime !== null && { mtime }),
   };

@@ -61,6 +61,18 @@ it("gives the texts in their order, and marks what has vanished once", async () 
   expect(listTexts(await resolve(guid))).toEqual(["Text of c", "Text of a", "Text of x"]);
 });
 
+it("calls a mail by its subject, and gives it with its sender", async () => {
+  const { addBlocks, addCollection, vault } = collections;
+  addBlocks("a");
+  const properties = { from: "ann@example.org" };
+  const metadata = JSON.stringify({ entity: { type: "Email", properties } });
+  vault.run("UPDATE block SET content = 'Roof', metadata = ?", metadata);
+  const { guid } = await addCollection("a");
+  expect(await resolve(guid)).toMatchObject({
+    projectionSources: [{ title: "Roof", content: expect.stringMatching(/^From: .*\nSubject: Roof/) }],
+  });
+});
+
 it("keeps callers to their datastores", async () => {
   const { addBlocks, addCollection, addDatastore, notes, vault } = collections;
   const mails = addDatastore();
