@@ -6,6 +6,7 @@ import type { ThreadDashboard } from "../shared/observability/thread-dashboard.t
 import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { ask } from "./support/ask.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { openSecureStorage } from "./support/open-secure-storage.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -108,4 +109,60 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Compare with another answer");
   await ada.read("Beside the tomatoes.");
+});
+
+it("Looking back, a model reads nothing that is closed by now, and has no other one read anything unasked", {
+  timeout: 150_000,
+}, async () => {
+  const replies: ModelReply[] = [];
+  const services = await ModelServices.start(({ sent }) =>
+    sent.includes("RUBRIC:") ? { text: VERDICT } : (replies.shift() ?? { text: "Yes." }),
+  );
+  onTestFinished(() => services.close());
+  const ada = new Person(await startApplication({ environment: services.environment }).mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+  await ada.click("link", "Settings");
+  await ada.click("link", "Models");
+  await ada.click("button", "Add key for OpenAI");
+  await ada.fill("Your key for OpenAI", "sk-of-ada");
+  await ada.press("Enter");
+  await ada.find("switch", "GPT-5.5");
+  await importNotes(ada, "Letters", { "gate.md": "The word for the gate is heron." });
+  /** Gives what the model has read in the end. */
+  const say = async (question: string, ...answer: readonly ModelReply[]) => {
+    replies.push(...answer);
+    await ada.click("textbox", "Message");
+    await ada.type(question);
+    await ada.press("Enter");
+    await ada.read((answer.at(-1) as { text: string }).text);
+    return services.requests.at(-1)!.sent;
+  };
+  const call = (name: string, input: object): ModelReply => ({ calls: [{ name, input }] });
+
+  await ada.click("link", "Ask");
+  const search = call("vault_search_lexical", { query: "gate" });
+  expect(await say("How do I get in?", search, { text: "There is a word." })).toContain("heron");
+  await ada.click("link", /^Letters/, "right");
+  await ada.click("menuitem", "Details");
+  await ada.click("switch", "The assistant may read this");
+  await ada.read("For the assistant this source doesn’t exist.");
+  await ada.click("link", "Ask");
+  const lookBack = (type: string) => call("agent_introspect_query", { type });
+  const seen = await say("What was found?", lookBack("agent.tool.result"), { text: "Nothing of that." });
+  expect(seen).toContain("vault.search.lexical");
+  expect(seen).not.toContain("heron");
+
+  const ends = await say("When was that?", lookBack("agent.execution.completed"), { text: "Just now." });
+  const runs = [...new Set(Array.from(ends.matchAll(/executionId\W+([\w-]+)/g), ([, id]) => id!))];
+  const grade = (runId = "") => call("agent_eval_judge", { runId, rubricId: "research-answer-quality-v1" });
+  const refused = await say("How good was the first?", grade(runs[0]), { text: "I can’t tell." });
+  expect(refused).toContain("Only earlier answers of this conversation can be graded");
+  const graded = say("And the second?", grade(runs[1]), { text: "Very good." });
+  await ada.read("GPT-5.5 (OpenAI)");
+  const judgements = () => services.requests.filter(({ sent }) => sent.includes("RUBRIC:"));
+  expect(judgements()).toEqual([]);
+  await ada.click("button", "Allow");
+  await graded;
+  expect(judgements()).toMatchObject([{ service: "openai" }]);
 });

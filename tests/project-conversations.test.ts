@@ -1,9 +1,6 @@
-import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
-import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
-import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
-import { beginImport } from "./support/begin-import.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -81,14 +78,3 @@ it("A project's conversation reads what the window shows, as soon as the person 
   await ada.click("link", /^Look for the harbour/);
   expect(await ask("Look for the rest")).toContain("harbour master");
 });
-
-async function importNotes(ada: Person, name: string, files: Record<string, string>): Promise<void> {
-  const folder = join(tempFolder(), name);
-  writeFiles(folder, files);
-  await beginImport(ada, "markdown");
-  await ada.find("heading", /^Import from/);
-  await ada.drop(folder);
-  if (await ada.examine("radio", /new source/)) await ada.click("radio", /new source/);
-  await ada.click("button", "Import");
-  await ada.read("Added");
-}

@@ -28,6 +28,10 @@ export function createMcpActions({
       name: "Start MCP Server",
       description: "Start the MCP socket server for Claude Desktop integration",
       outputSchema: StartAcknowledgmentSchema,
+      buildApprovalPayload: () => ({
+        action: "Let AI programs in",
+        impact: "AI programs on this computer can use your vaults.",
+      }),
       execute: handleStartServer,
     }),
     defineAction({
@@ -36,6 +40,10 @@ export function createMcpActions({
       name: "Stop MCP Server",
       description: "Stop the MCP socket server",
       outputSchema: StoppedSchema,
+      buildApprovalPayload: () => ({
+        action: "Shut AI programs out",
+        impact: "AI programs on this computer can’t use your vaults until Kestrune starts again.",
+      }),
       execute: handleStopServer,
     }),
   ];

@@ -61,6 +61,12 @@ describe("describeQuestion", () => {
     expect(describeQuestion(question({ approvalData }))).toMatchObject({ facts: [], isVague: true });
   });
 
+  it("doesn't play down what changes nothing here but has an effect elsewhere", () => {
+    const approvalData = { action: "Grade", sideEffectClass: "read", impact: "OpenAI reads it." } as const;
+    const { facts, consequence } = describeQuestion(question({ approvalData }));
+    expect({ facts, consequence }).toEqual({ facts: [{ label: "Effect", value: "OpenAI reads it." }] });
+  });
+
   it("tells the cost of what costs money, and how sure that is", () => {
     const costPreviewData = { actionId: "a.b", runTotalEstimate: 0.004, confidence: "low" } as const;
     expect(describeQuestion(question({ costPreviewData })).facts).toEqual([

@@ -114,10 +114,13 @@ function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): rea
 function describeConsequence({
   sideEffectClass,
   reversibility,
+  impact,
 }: ApprovalPayload): Pick<QuestionText, "consequence" | "isGrave"> {
   const isGrave = sideEffectClass === "destructive";
   if (!sideEffectClass) return { isGrave };
-  if (sideEffectClass === "read") return { consequence: "This changes nothing.", isGrave };
+  // What it does otherwise, such as sending something, stands among the facts.
+  if (sideEffectClass === "read")
+    return impact ? { isGrave } : { consequence: "This changes nothing.", isGrave };
   if (reversibility === "reversible") return { consequence: "This can be undone.", isGrave };
   if (reversibility === "auto-revert-attempt") {
     return { consequence: "Kestrune can try to undo this.", isGrave };

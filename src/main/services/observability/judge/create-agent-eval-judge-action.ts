@@ -44,8 +44,9 @@ export interface JudgeCall {
 
 export interface JudgeName {
   readonly name: string;
-  /** Who gets what it reads, where it doesn't run on this computer. */
   readonly maker?: string | undefined;
+  /** Whether it runs on the user's computer. */
+  readonly isLocal: boolean;
 }
 
 export interface Judge {
@@ -123,7 +124,7 @@ async function enterConversation(
   return conversation;
 }
 
-function describeReading(conversation: string, { name, maker }: JudgeName): ApprovalText {
+function describeReading(conversation: string, { name, maker, isLocal }: JudgeName): ApprovalText {
   return {
     action: "Grade an earlier answer",
     summary: "A model would read a question and its answer, and say how good the answer is.",
@@ -131,9 +132,9 @@ function describeReading(conversation: string, { name, maker }: JudgeName): Appr
       { label: "Conversation", value: conversation },
       { label: "Model", value: maker ? `${name} (${maker})` : name },
     ],
-    impact: maker
-      ? `What it reads is sent to ${maker}, which may charge you for it.`
-      : "Nothing leaves this computer.",
+    impact: isLocal
+      ? "Nothing leaves this computer."
+      : `What it reads is sent to ${maker ?? "its maker"}, which may charge you for it.`,
   };
 }
 

@@ -53,9 +53,15 @@ export class JudgeModelCaller implements Judge {
     return text;
   }
 
+  /** Also of one that isn't set up: only then would its call fail. */
   async describeModel(id: string): Promise<JudgeName> {
-    const { displayName: name, local, provider } = (await this.#findModel(id)).info;
-    return { name, ...(!local && { maker: PROVIDER_LABELS[provider] }) };
+    const info = await this.#findModel(id).then(
+      (model) => model.info,
+      () => undefined,
+    );
+    if (!info) return { name: id, isLocal: false };
+    const { displayName: name, local: isLocal, provider } = info;
+    return { name, isLocal, ...(!isLocal && { maker: PROVIDER_LABELS[provider] }) };
   }
 
   async #findModel(id: string) {

@@ -25,7 +25,7 @@ function judge(replies: readonly (string | Error)[], events: readonly (readonly 
   const stored = events.map(([type, data]) => ({ type, data }) as QueryEventDto);
   const action = createAgentEvalJudgeAction({
     store: { getEventsByCorrelationDto: () => stored },
-    caller: { call, describeModel: async (name) => ({ name, maker: "OpenAI" }) },
+    caller: { call, describeModel: async (name) => ({ name, maker: "OpenAI", isLocal: false }) },
     findOwnConversation: async (runId) => (runId === "run" ? "Plants" : undefined),
   });
   const grade = async (input: object = {}) =>
