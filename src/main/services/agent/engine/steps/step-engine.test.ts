@@ -183,6 +183,7 @@ describe("a run", () => {
   it.each([
     ["google", "gemini-3-pro", { query: "station 39" }],
     ["openai", "gpt-5.5", { goal: "station 39" }],
+    ["openai", "gpt-5.2", { query: "station 39" }],
   ])("has the tools that a search has found in its next step: %s", async (provider, modelId, input) => {
     reply(callOf("tool_search", input), callOf("weather_station39"));
     const { result, dataOf } = await run({ provider, modelId, actions: STATIONS });

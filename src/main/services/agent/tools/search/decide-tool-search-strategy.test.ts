@@ -22,7 +22,7 @@ it.each<[string, Partial<ToolSearchStrategyConfig>, object, string, string?]>([
   ["openai", {}, RESPONSES, "openai-client"],
   ["openai", { openaiClientEnabled: false }, RESPONSES, "portable-local", "native-disabled"],
 ])("%s with %j and %j: %s", (provider, config, run, strategy, fallbackReason) => {
-  const model = { provider, modelId: "model-1", ...run };
+  const model = { provider, modelId: "gpt-5.5", ...run };
   const decision = decideToolSearchStrategy({
     ...{ eligibleToolCount: 50, searchableToolCount: 40, config },
     ...model,
@@ -31,4 +31,20 @@ it.each<[string, Partial<ToolSearchStrategyConfig>, object, string, string?]>([
   expect(decision.strategy).toBe(strategy);
   expect(decision.fallbackReason).toBe(fallbackReason);
   expect(decision.requiresResponsesModel).toBe(provider === "openai");
+});
+
+it.each([
+  ["openai-client", ["gpt-5.4", "gpt-5.4-mini", "gpt-5.4-pro", "gpt-5.5", "gpt-5.4-mini-2026-03-17"]],
+  [
+    "portable-local",
+    ["gpt-5.2", "gpt-5-mini", "gpt-5.4-nano", "gpt-5.4-nano-2026-03-17", "gpt-5.5-pro", "gpt-6", "o4-mini"],
+  ],
+])("OpenAI's models search in the way that each is known to have: %s", (strategy, modelIds) => {
+  const strategies = modelIds.map((modelId) => {
+    const model = { provider: "openai", modelId, ...RESPONSES };
+    const counts = { eligibleToolCount: 50, searchableToolCount: 40 };
+    const capability = resolveToolSearchCapability(model);
+    return decideToolSearchStrategy({ ...counts, ...model, capability }).strategy;
+  });
+  expect(new Set(strategies)).toEqual(new Set([strategy]));
 });

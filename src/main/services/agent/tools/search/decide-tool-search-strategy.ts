@@ -99,6 +99,7 @@ function chooseForOpenAI(
     return searchHere("responses-model-required");
   }
   if (!sdkSurfaceAvailable) return searchHere("sdk-surface-unavailable");
+  if (!capability.supportsToolSearch) return searchHere("provider-unsupported");
   const mayBeHosted = privacyMode === "provider-visible-namespaces" && openaiHostedEnabled;
   if (mayBeHosted && toolSearchModes.includes("hosted")) return { strategy: "openai-hosted" };
   if (openaiClientEnabled && toolSearchModes.includes("client")) return { strategy: "openai-client" };

@@ -25,6 +25,9 @@ interface ModelInUse {
   readonly openaiResponsesModelActive?: boolean | undefined;
 }
 
+/** Whatever else OpenAI offers, newer models too, can refuse the whole call of a model that is to search. */
+const SEARCHING_OPENAI_MODELS = /^gpt-5\.(?:4(?:-mini|-pro)?|5)(?:-\d{4}-\d{2}-\d{2})?$/;
+
 const NO_OPENAI_SEARCH: OpenAISdkSupport = { responsesModelPathAvailable: true, toolSearchAvailable: false };
 
 export function resolveToolSearchCapability(model: ModelInUse): ToolSearchCapability {
@@ -46,15 +49,17 @@ export function resolveToolSearchCapability(model: ModelInUse): ToolSearchCapabi
 
 function describeOpenAI({
   provider,
+  modelId,
   openaiSdkSupport = NO_OPENAI_SEARCH,
   openaiResponsesModelActive = false,
 }: ModelInUse): ToolSearchCapability {
   const { responsesModelPathAvailable, toolSearchAvailable } = openaiSdkSupport;
+  const canSearch = toolSearchAvailable && SEARCHING_OPENAI_MODELS.test(modelId);
   return {
-    ...{ provider, supportsToolSearch: toolSearchAvailable, requiresResponsesModel: true },
-    toolSearchModes: toolSearchAvailable ? ["hosted", "client", "portable"] : ["portable"],
+    ...{ provider, supportsToolSearch: canSearch, requiresResponsesModel: true },
+    toolSearchModes: canSearch ? ["hosted", "client", "portable"] : ["portable"],
     ...{ responsesModelPathAvailable, responsesModelPathActive: openaiResponsesModelActive },
-    ...{ supportsDeferredFunctionTools: toolSearchAvailable, supportsNamespaces: toolSearchAvailable },
+    ...{ supportsDeferredFunctionTools: canSearch, supportsNamespaces: canSearch },
     sdkSurfaceAvailable: toolSearchAvailable && responsesModelPathAvailable,
     minimumModelPattern: /^(?:gpt-|o\d)/,
   };
