@@ -198,8 +198,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.#providers.getHost();
   }
 
-  async isDegraded(): Promise<boolean> {
-    return (await this.getAgentRegistry()).isDegraded;
+  isDegraded(): Promise<boolean> {
+    return this.#providers.isDegraded();
   }
 
   /** Who answers what comes from outside into the user's vault. */

@@ -98,6 +98,9 @@ describe("Without a provider", () => {
   });
 
   it("the user learns of it when the last one is gone", async () => {
+    keys["api-token:openai"] = "sk-1";
+    await registry.reinitialize(true);
+    delete keys["api-token:openai"];
     expect(await registry.reinitialize(true)).toBe(false);
     expect(notify).toHaveBeenCalledExactlyOnceWith(
       expect.objectContaining({

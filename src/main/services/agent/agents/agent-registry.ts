@@ -71,7 +71,6 @@ export class AgentRegistry implements ProviderHost {
   readonly #agents = new Map<string, ResolvedAgent>();
   readonly #pendingConnectionResolves = new Map<string, Promise<ResolvedAgent>>();
   readonly #connectionPolicyCache = new Map<string, ActionPolicies | null>();
-  #isDegraded = false;
   // What was read before something was forgotten may be out of date, and isn't kept.
   #timesForgotten = 0;
 
@@ -88,9 +87,10 @@ export class AgentRegistry implements ProviderHost {
     this.#logger.debug("AgentRegistry constructed");
   }
 
-  /** Whether no model provider is there to work with. */
+  /** Whether no model provider is there to work with. Providers come and go, so it is never remembered. */
   get isDegraded(): boolean {
-    return this.#isDegraded;
+    // A key that is still locked away counts: its provider is there as soon as the user opens the secure storage.
+    return this.#providers.getProviderAvailability().size === 0;
   }
 
   getProviderManager(): ProviderManager {
@@ -110,12 +110,12 @@ export class AgentRegistry implements ProviderHost {
     const agents = [...this.#agents.keys()];
     this.#logger.info("AgentRegistry initialized successfully", { agentCount: agents.length, agents });
     await this.notifyProviderInitializationErrors();
-    if (!this.#hasProvider()) this.markDegraded("no-provider-available");
+    if (this.isDegraded) this.#logger.warn("No model provider is available");
   }
 
   /** Whether there is a provider then. Without `force`, only a degraded registry looks for one. Never fails. */
   async reinitialize(force = false): Promise<boolean> {
-    const wasDegraded = this.#isDegraded;
+    const wasDegraded = this.isDegraded;
     if (!wasDegraded && !force) {
       this.#logger.debug("Reinitialize called but not in degraded mode");
       return true;
@@ -123,9 +123,8 @@ export class AgentRegistry implements ProviderHost {
     this.#logger.info("Reinitializing providers", { needsAgentCreation: wasDegraded });
     try {
       await this.#providers.reinitialize();
-      if (!this.#hasProvider()) await this.#providers.ensureDefaultProviderReady();
+      if (this.isDegraded) await this.#providers.ensureDefaultProviderReady();
       if (wasDegraded) await this.#createAgentsAnew();
-      this.#isDegraded = false;
       const details = { agentCount: this.#agents.size, agentsCreated: wasDegraded };
       this.#logger.info("AgentRegistry reinitialized successfully", details);
       await this.notifyProviderInitializationErrors();
@@ -133,19 +132,8 @@ export class AgentRegistry implements ProviderHost {
     } catch (error) {
       await this.#reportFailedStart(error, wasDegraded);
       this.#logger.error("Reinitialize failed", { error: messageOf(error) });
-      this.#isDegraded = true;
       return false;
     }
-  }
-
-  markDegraded(reason: string): void {
-    this.#isDegraded = true;
-    this.#logger.warn("AgentRegistry marked degraded", { reason });
-  }
-
-  // A key that is still locked away counts: its provider is there as soon as the user opens the secure storage.
-  #hasProvider(): boolean {
-    return this.#providers.getProviderAvailability().size > 0;
   }
 
   async #createAgentsAnew(): Promise<void> {

@@ -6,5 +6,4 @@ export interface ProviderHost {
   /** Whether there is a provider then. Without `force`, only a degraded host looks for one. Never fails. */
   reinitialize(force?: boolean): Promise<boolean>;
   readonly isDegraded: boolean;
-  markDegraded(reason: string): void;
 }

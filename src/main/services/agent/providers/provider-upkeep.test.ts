@@ -116,6 +116,20 @@ it("The local server's models are asked for anew", async () => {
   });
 });
 
+it("A model server that is started later can answer at once", async () => {
+  await using later = await ModelServices.start();
+  later.localModels = [];
+  const parts = { keys, environment: { LOCAL_SERVER_BASE_URL: later.baseUrls.local } };
+  createHost.mockImplementation(
+    async () => new AgentRegistry({ providers: createTestProviders(services, parts) }),
+  );
+  await upkeep.wakeProviders();
+  expect(await upkeep.isDegraded()).toBe(true);
+  later.localModels = [{ id: "qwen3-8b" }];
+  expect(await upkeep.isDegraded()).toBe(false);
+  expect(upkeep.getProviderManager()?.isModelAvailable("qwen3-8b")).toBe(true);
+});
+
 describe("A key typed where the assistant asked for one", () => {
   const storeSecret = vi.fn();
   const asked = (providerType: string) => ({

@@ -76,6 +76,13 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
     await this.#waking;
   }
 
+  /** Whether there is no model to answer with. A model server may have been started since somebody last looked for one. */
+  async isDegraded(): Promise<boolean> {
+    const host = await this.getHost();
+    if (host.isDegraded) await this.refreshLocalServer();
+    return host.isDegraded;
+  }
+
   /** Reads keys and settings anew. Whether the assistant has a provider then. */
   async refreshProviders(reason: string, details: Readonly<Record<string, unknown>> = {}): Promise<boolean> {
     try {
@@ -183,9 +190,7 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
     this.#logger.info("LLM credential deleted, unregistering provider", {
       ...{ scope, providerId, isDegraded: host?.isDegraded },
     });
-    const providers = host?.getProviderManager();
-    const removed = providers?.unregister(providerId) ?? false;
-    if (removed && providers?.getAllProviders().size === 0) host?.markDegraded("last-llm-credential-deleted");
+    const removed = host?.getProviderManager().unregister(providerId) ?? false;
     this.#logger.info("Provider removed after credential deletion", { scope, providerId, removed });
     this.#announceStatus();
   }
