@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
-import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
+import { CitedEntriesContext, ReadEntriesContext } from "../../content/links/entry-mention.tsx";
 import { formatCount, formatDollars } from "../../formats/numbers.ts";
 import { nameModel } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
@@ -39,7 +39,9 @@ export function ComparedRun({ title, run }: ComparedRunProps) {
       </p>
       {steps.length > 0 && <Steps steps={steps} isGrowing={false} />}
       <CitedEntriesContext value={cited}>
-        <AnswerText text={run.answer} />
+        <ReadEntriesContext value={run.readEntries}>
+          <AnswerText text={run.answer} />
+        </ReadEntriesContext>
       </CitedEntriesContext>
       <Sources entries={cited} />
       {run.isUnfinished && <p className="text-text-tertiary">It ends here, unfinished.</p>}

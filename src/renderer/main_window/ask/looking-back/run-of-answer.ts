@@ -2,6 +2,7 @@ import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.t
 import type { ThreadArtifact } from "../../../../../shared/agent/thread-artifact.ts";
 import { unfinishedAnswerIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
+import { listReadEntries } from "../transcript/list-read-entries.ts";
 import { listTurns } from "../transcript/list-turns.ts";
 import { type ConversationUsage, sumUsage } from "../transcript/sum-usage.ts";
 import { textOfMessage } from "../transcript/text-of-message.ts";
@@ -15,6 +16,8 @@ export interface RunOfAnswer {
   readonly answer: string;
   readonly parts: readonly TurnPart[];
   readonly sources: HistoryMessage["sources"];
+  /** The entries that its text may lead to, or undefined for all. */
+  readonly readEntries: ReadonlySet<string> | undefined;
   /** As its provider names it. */
   readonly model: string;
   readonly provider: string;
@@ -41,6 +44,7 @@ export function listRuns(
       return {
         ...{ executionId, askedAt, question: question?.text ?? "", answer: text },
         ...{ parts: answer?.parts ?? [], sources: answer?.sources, usage: sumUsage(ofRun) },
+        readEntries: listReadEntries(answer),
         ...{ model: String(model), provider: String(provider) },
         isUnfinished: answer?.id === unfinishedAnswerIdOf(executionId),
       };

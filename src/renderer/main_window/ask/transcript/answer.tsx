@@ -7,7 +7,7 @@ import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries
 import { nameSources } from "../../../../../shared/agent/name-sources.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import { useStore } from "../../bridge/store.ts";
-import { CitedEntriesContext } from "../../content/links/entry-mention.tsx";
+import { CitedEntriesContext, ReadEntriesContext } from "../../content/links/entry-mention.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { Moment } from "../../primitives/moment.tsx";
@@ -24,6 +24,7 @@ import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
 import { findKeptAnswer } from "./find-kept-answer.ts";
 import { groupParts } from "./group-parts.ts";
+import { listReadEntries } from "./list-read-entries.ts";
 import { Notices } from "./notices.tsx";
 import { ProgressLine } from "./progress-line.tsx";
 import { Sources } from "./sources.tsx";
@@ -65,6 +66,7 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   const sources = message?.sources;
   const handles = listCitedHandles(text).join(" ");
   const cited = useMemo(() => listCitedEntries(handles.split(" "), sources), [handles, sources]);
+  const read = useMemo(() => listReadEntries(message), [message]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
   useAcknowledged(failure ? asked.filter(isMereNews) : NO_QUESTIONS);
   const cost = tellCost(artifacts);
@@ -72,15 +74,17 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
   return (
     <CitedEntriesContext value={cited}>
       <div ref={body} tabIndex={-1} className="flex flex-col gap-3 outline-none">
-        {pieces.map((piece, index) => {
-          const isLast = isGrowing && index === pieces.length - 1;
-          return piece.kind === "text" ? (
-            <AnswerText key={piece.id} text={piece.text} isGrowing={isLast} />
-          ) : (
-            <Steps key={piece.id} steps={piece.steps} isGrowing={isLast} />
-          );
-        })}
-        {wholeText && <AnswerText text={wholeText} />}
+        <ReadEntriesContext value={read}>
+          {pieces.map((piece, index) => {
+            const isLast = isGrowing && index === pieces.length - 1;
+            return piece.kind === "text" ? (
+              <AnswerText key={piece.id} text={piece.text} isGrowing={isLast} />
+            ) : (
+              <Steps key={piece.id} steps={piece.steps} isGrowing={isLast} />
+            );
+          })}
+          {wholeText && <AnswerText text={wholeText} />}
+        </ReadEntriesContext>
         {asked
           .filter((question) => !isMereNews(question))
           .map((question) => (

@@ -10,6 +10,9 @@ import { openResource } from "../../routing/open-resource.ts";
 /** By their handles; undefined where nobody knows them. Give it a value that stays the same object. */
 export const CitedEntriesContext = createContext<ReadonlyMap<string, CitedEntry> | undefined>(undefined);
 
+/** Those that a text may lead to when it names them, by their ids; undefined for all. */
+export const ReadEntriesContext = createContext<ReadonlySet<string> | undefined>(undefined);
+
 const openEntry = (blockId: string): void => void openResource(`kestrune://block/${blockId}`);
 
 /** The number of a source, which leads to it. */
@@ -40,6 +43,8 @@ interface EntryMentionProps {
 
 /** An entry that a text names, which leads to it. */
 export function EntryMention({ blockId, children }: EntryMentionProps) {
+  const read = use(ReadEntriesContext);
+  if (read && !read.has(blockId)) return children ?? `entry ${blockId}`;
   return (
     <button type="button" className="content-mention" onClick={() => openEntry(blockId)}>
       {children ?? <EntryTitle blockId={blockId} />}
