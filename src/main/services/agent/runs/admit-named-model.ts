@@ -2,11 +2,18 @@ import type { ProviderManager } from "../providers/provider-manager.ts";
 
 type Models = Pick<ProviderManager, "isModelAvailable" | "hasProvider" | "admitPickedModel">;
 
-/** Conversations keep "<provider>/<model>", and the model can be newer than this program. */
-export function admitNamedModel(models: Models, modelId: string | undefined): void {
-  const [, providerId, ownId] = /^([^/]+)\/(.+)$/s.exec(modelId ?? "") ?? [];
-  if (!modelId || !providerId || !ownId) return;
-  // Models on this computer can have a slash in their own ids.
-  if (models.isModelAvailable(modelId) || !models.hasProvider(providerId)) return;
-  models.admitPickedModel(providerId, ownId);
+/**
+ * Has a model that is newer than this program served by its provider. It is named as "<provider>/<model>", or by its own id
+ * beside its provider.
+ */
+export function admitNamedModel(models: Models, modelId: string | undefined, providerId?: string): void {
+  const [, prefix, ownId] = /^([^/]+)\/(.+)$/s.exec(modelId ?? "") ?? [];
+  // Models on this computer can have a slash in their own ids, and must not be asked for elsewhere.
+  const isKnown = modelId === undefined || (providerId === undefined && models.isModelAvailable(modelId));
+  const wantedProviderId = providerId ?? prefix;
+  if (isKnown || wantedProviderId === undefined || !models.hasProvider(wantedProviderId)) return;
+  models.admitPickedModel(
+    wantedProviderId,
+    ownId !== undefined && prefix === wantedProviderId ? ownId : modelId,
+  );
 }

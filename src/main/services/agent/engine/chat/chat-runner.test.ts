@@ -192,12 +192,23 @@ describe("a question", () => {
     expect(await find("claude-sonnet-4-6")).toBeUndefined();
   });
 
-  it("reaches a model that is newer than the application, where the user has picked it", async () => {
+  it.each([
+    { providerId: "anthropic", modelId: "claude-next-9" },
+    { modelId: "anthropic/claude-next-9" },
+    { providerId: "anthropic", modelId: "anthropic/claude-next-9" },
+  ])("reaches a model that is newer than the application, however it is named: %j", async (named) => {
     const { ask, services } = await startChats();
-    await ask("Who are you?", { providerId: "anthropic", modelId: "claude-next-9" });
+    await ask("Who are you?", named);
     expect(services.requests).toMatchObject([{ service: "anthropic", modelId: "claude-next-9" }]);
-    await expect(ask("And you?", { modelId: "openai/gpt-oss-120b" })).rejects.toThrow();
-    expect(services.requests).toHaveLength(1);
+  });
+
+  it.each([
+    { providerId: "local-server", modelId: "openai/gpt-oss-120b" },
+    { modelId: "local-server/openai/gpt-oss-120b" },
+  ])("never asks a provider for a model that was on this computer: %j", async (named) => {
+    const { ask, services } = await startChats();
+    await expect(ask("Who are you?", named)).rejects.toThrow();
+    expect(services.requests).toEqual([]);
   });
 
   it("doesn't wait for what is only counted", async () => {

@@ -1,9 +1,9 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AgentRegistry } from "../../agents/agent-registry.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
+import { needsUnreadKey } from "../../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
 import { readChatJobInput } from "./chat-job-input.ts";
-import { needsUnreadKey } from "./prepare-run-model.ts";
 
 /** Whether a chat has to wait until its provider's key can be read, as after a start of the application. */
 export async function findLockedKey(

@@ -1,5 +1,6 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
+import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
@@ -9,7 +10,6 @@ import {
   type LiveAttachmentRequest,
   prepareLiveAttachmentContextForRun,
 } from "./prepare-live-attachment-context.ts";
-import { prepareRunModel } from "./prepare-run-model.ts";
 import {
   type RuntimeScopeAuthority,
   resolveRuntimeScopeAuthority,

@@ -12,10 +12,10 @@ import {
   type ConversationSummary,
 } from "../../memory/history/summaries/conversation-summarizer.ts";
 import { ProviderSummaryExecutor } from "../../memory/history/summaries/provider-summary-executor.ts";
-import { admitNamedModel } from "../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../runs/own-model-of.ts";
+import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
-import { type ResolvedRunModel, resolveRunModel } from "../../runs/resolve-run-model.ts";
+import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -112,9 +112,7 @@ export class ThreadFork {
     const { registry } = this.#parts;
     const agent = await resolveAgentForChatRun(registry, agentId);
     if (!agent) throw new Error(`Agent not found: ${agentId}`);
-    const providers = registry.getProviderManager();
-    await providers.ensureDefaultProviderReady();
-    admitNamedModel(providers, modelId);
-    return resolveRunModel(providers, agent, ownModelOf(modelId));
+    await registry.getProviderManager().ensureDefaultProviderReady();
+    return prepareRunModel(registry, agent, { modelId: ownModelOf(modelId) });
   }
 }

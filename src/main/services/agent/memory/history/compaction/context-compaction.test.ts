@@ -87,6 +87,15 @@ it("counts the words of a summary alone, also where thoughts are counted with th
   });
 });
 
+it("can be done by a model that is newer than the application", async () => {
+  const { say, services, compact } = await offerCompaction();
+  await say(30_000, 60_000, 60_000);
+  expect(await compact({ modelId: "gpt-9", providerId: "openai" })).toMatchObject({
+    data: { status: "success" },
+  });
+  expect(services.requests).toMatchObject([{ service: "openai", modelId: "gpt-9" }]);
+});
+
 it("keeps to the vault that the conversation belongs to", async () => {
   const { services, compact } = await offerCompaction();
   expect(await compact({}, "vault-2")).toMatchObject({

@@ -3,10 +3,10 @@ import type { ActionInvocationContext } from "../../../../action-registry/action
 import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../../../agents/agent-registry.ts";
 import type { ResolvedAgent } from "../../../agents/resolved-agent.ts";
-import { admitNamedModel } from "../../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../../runs/own-model-of.ts";
+import { prepareRunModel } from "../../../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../../../runs/resolve-agent-for-chat-run.ts";
-import { type ResolvedRunModel, resolveRunModel } from "../../../runs/resolve-run-model.ts";
+import type { ResolvedRunModel } from "../../../runs/resolve-run-model.ts";
 import { validateThreadVaultAuthority } from "../../../runs/validate-thread-vault-authority.ts";
 import type { ModelExpenses } from "../../../usage/model-expenses.ts";
 import { MessageStore } from "../../messages/message-store.ts";
@@ -109,11 +109,9 @@ export class ContextCompaction {
     agent: ResolvedAgent,
     { modelId, providerId }: ContextCompactionRequest,
   ): Promise<ResolvedRunModel> {
-    const providers = this.#parts.registry.getProviderManager();
-    await providers.ensureDefaultProviderReady();
-    const wantedId = modelId ?? ownModelOf(metadata._model);
-    admitNamedModel(providers, wantedId);
-    return resolveRunModel(providers, agent, wantedId, providerId);
+    const { registry } = this.#parts;
+    await registry.getProviderManager().ensureDefaultProviderReady();
+    return prepareRunModel(registry, agent, { modelId: modelId ?? ownModelOf(metadata._model), providerId });
   }
 
   #buildSummarizer(
