@@ -35,6 +35,7 @@ export interface HITLRequest {
   readonly respondedAt?: number;
   /**
    * For an action, `actionId`, the `vaultId` where it would work and, where it belongs to a run, `runExecutionId`.
+   * `threadId` names the conversation in which somebody asks.
    * `isFromOutside` where a program outside asks: it asks each time, and "always" can't be its answer.
    */
   readonly metadata?: Details;

@@ -48,7 +48,7 @@ export interface ActionInvokeOptions {
   readonly callerName?: string | undefined;
   readonly questionLimit?: QuestionLimit;
   /** The answer of a program outside that needs this call: the user is asked where it is written. */
-  readonly answerExecutionId?: string;
+  readonly answer?: { readonly executionId: string; readonly threadId: string };
 }
 
 export interface PolicyDecisionEvent {
@@ -66,7 +66,7 @@ export interface PolicyDecisionEvent {
 }
 
 type ApprovalExtras = Partial<ApprovalQuestion> &
-  Pick<HITLApprovalRequest, "runExecutionId" | "abortSignal" | "callerName" | "isFromOutside">;
+  Pick<HITLApprovalRequest, "runExecutionId" | "threadId" | "abortSignal" | "callerName" | "isFromOutside">;
 
 /**
  * Lets a question be put, or gives nothing where too many wait already. Once the signal aborts, nobody is there any more
@@ -219,7 +219,8 @@ export class ActionRegistry extends RegisteredActions {
         domain,
         decision,
         reasonKind,
-        reasonDetails,
+        // What somebody wrote to it is deleted with the conversation, which no log would notice.
+        reasonDetails: reasonKind === "hitl-rejected" ? null : reasonDetails,
         estimatedCostUsd: null,
         runId: null,
         vaultId: ctx.environment.activeVaultId ?? null,
@@ -328,7 +329,8 @@ export class ActionRegistry extends RegisteredActions {
           this.#running.waitForPerson(parentExecutionId, () =>
             this.requestHITLApproval(action, input, context, invocationId, {
               ...question,
-              runExecutionId: runExecutionId ?? options.answerExecutionId,
+              runExecutionId: runExecutionId ?? options.answer?.executionId,
+              threadId: options.answer?.threadId,
               abortSignal: combineSignals(abortSignal, askerLeft),
               callerName: options.callerName,
               isFromOutside: isFromOutside(options),
@@ -445,6 +447,7 @@ export class ActionRegistry extends RegisteredActions {
       invocationId,
       inputs: input,
       startedAt,
+      runExecutionId: options.answer?.executionId,
       findReceiptStore: this.#findReceiptStore,
       logger: this.logger,
     });

@@ -21,7 +21,9 @@ export interface HITLApprovalRequest {
   readonly costPreviewData?: CostPreviewPayload;
   readonly approvalData?: ApprovalPayload;
   /** The agent run that the invocation belongs to. */
-  readonly runExecutionId?: string;
+  readonly runExecutionId?: string | undefined;
+  /** For an answer of a program outside, whose run is no job: its conversation. */
+  readonly threadId?: string | undefined;
   /** Aborts when nobody waits for the answer any more: the question is to be withdrawn. */
   readonly abortSignal?: AbortSignal;
 }

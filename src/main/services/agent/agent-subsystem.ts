@@ -36,6 +36,7 @@ import type {
   ConnectionAgentConfigPatch,
 } from "./engine/threads/connection-agent-settings.ts";
 import { registerAgentEvents } from "./events/register-agent-events.ts";
+import { ConversationTraces } from "./forgetting/conversation-traces.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -64,6 +65,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   readonly #workspaces: AgentWorkspaces;
   readonly #retention: EventRetention;
   readonly #approvals: ApprovalService;
+  readonly #traces: ConversationTraces;
   readonly #providers = new ProviderUpkeep({
     // Model libraries wait for the first who needs a model.
     createHost: async () => {
@@ -89,12 +91,19 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...{ ...parts, eventBus },
       refreshAgent: (id) => this.#refreshAgent(id),
     });
+    this.#traces = new ConversationTraces({
+      connectionManager: parts.dbInfra.connectionManager,
+      openMemory: () => this.engine.openMemory(),
+      openJobStore: () => this.getJobStore(),
+      isReading: (actionId) =>
+        findService(ServiceTokens.ActionRegistry)?.get(actionId)?.sideEffectClass === "read",
+    });
     this.engine = new AssistantHost({
       ...{ ...parts, eventBus, threads: this.#threads, approvals: this.#approvals },
       ...{ rateLimit: this.#rateLimit, runScopes: this.#runScopes },
       getRegistry: () => this.getAgentRegistry(),
       openAttachments: this.#openAttachments,
-      workspaces: this.#workspaces,
+      ...{ workspaces: this.#workspaces, traces: this.#traces },
     });
   }
 
@@ -132,6 +141,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await this.engine.resume();
     await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
     await this.#workspaces.foldLeftovers();
+    await this.#traces.eraseLeftovers();
   }
 
   /** False where there is nothing to cancel any more. */
@@ -255,6 +265,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     this.#retention.stop();
     this.#workspaces.dispose();
     findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);
+    await this.#traces.close();
     await this.engine.close();
     await this.#approvals.close();
     await this.#threads.shutdown();

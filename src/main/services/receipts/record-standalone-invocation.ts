@@ -22,6 +22,8 @@ interface StandaloneInvocation {
   readonly invocationId: string;
   readonly inputs: unknown;
   readonly startedAt: number;
+  /** The answer of a program outside for which it was done. */
+  readonly runExecutionId?: string | undefined;
   readonly findReceiptStore: () => ReceiptStore | undefined;
   readonly logger: NamedLogger;
 }

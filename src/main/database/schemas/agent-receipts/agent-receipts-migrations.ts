@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../connection/query-connection.ts";
 import type { SchemaMigration } from "../../migration/schema-migration.ts";
 import { addMissingColumns, finishInterruptedRebuild, hasTable } from "../../migration/table-changes.ts";
+import { INPUT_THREAD_ID, TELLS_OF_RUNS } from "./receipts-of-threads.ts";
 
 const createRunReceipts: SchemaMigration = {
   version: 1,
@@ -363,6 +364,27 @@ const indexInvocationFigures: SchemaMigration = {
   },
 };
 
+// What belongs to a conversation is found by its runs, or by its own id where a person has looked at it.
+const indexInvocationsOfThreads: SchemaMigration = {
+  version: 10,
+  name: "index_invocations_of_threads",
+  isTransactional: true,
+  up(connection) {
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_thread
+      ON action_invocations(${INPUT_THREAD_ID}) WHERE ${INPUT_THREAD_ID} IS NOT NULL`);
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_telling ON action_invocations(action_id)
+      WHERE ${TELLS_OF_RUNS}`);
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_run_execution
+      ON action_invocations(run_execution_id) WHERE run_execution_id IS NOT NULL`);
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_standalone
+      ON action_invocations(surface, started_at) WHERE run_id IS NULL`);
+  },
+};
+
 export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   createRunReceipts,
   addReceiptEvalFields,
@@ -373,4 +395,5 @@ export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   uniqueInvocationStep,
   createAttachmentLedgers,
   indexInvocationFigures,
+  indexInvocationsOfThreads,
 ];

@@ -250,6 +250,35 @@ const indexStepFigures: SchemaMigration = {
   },
 };
 
+// What its runs have left elsewhere goes in small steps, and the application may end before the last one.
+const listForgottenThreads: SchemaMigration = {
+  version: 9,
+  name: "list_forgotten_threads",
+  isTransactional: true,
+  up(connection) {
+    connection.run(`
+      CREATE TABLE IF NOT EXISTS forgotten_threads (
+        thread_id TEXT PRIMARY KEY,
+        forgotten_at INTEGER NOT NULL,
+        run_ids TEXT NOT NULL DEFAULT '[]'
+      )`);
+    connection.run(FIND_FORMERLY_FORGOTTEN);
+  },
+};
+
+/**
+ * Earlier versions deleted or cleared conversations and left most of what their runs had written. Only the runs still
+ * know these conversations. One that was replaced by an earlier state, which keeps its steps, may come back.
+ */
+const FIND_FORMERLY_FORGOTTEN = `
+  INSERT OR IGNORE INTO forgotten_threads (thread_id, forgotten_at)
+  SELECT DISTINCT thread_id, (unixepoch() - 60) * 1000 FROM agent_runs AS run
+  WHERE thread_id <> '' AND outcome IS NOT NULL
+    AND NOT EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = run.thread_id)
+    AND (EXISTS (SELECT 1 FROM agent_threads WHERE id = run.thread_id)
+      OR NOT EXISTS (
+        SELECT 1 FROM agent_runs AS other JOIN agent_steps USING (run_id) WHERE other.thread_id = run.thread_id))`;
+
 export const memoryMigrations: readonly SchemaMigration[] = [
   createAgentMemoryTables,
   createSummaryCheckpoints,
@@ -259,4 +288,5 @@ export const memoryMigrations: readonly SchemaMigration[] = [
   createMemorySnapshots,
   addMessageAttachments,
   indexStepFigures,
+  listForgottenThreads,
 ];

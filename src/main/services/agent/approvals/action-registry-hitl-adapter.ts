@@ -106,7 +106,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
 
   async #ask(approval: HITLApprovalRequest, type: HITLRequestType, expiresInMs: number): Promise<string> {
     const { actionId, actorId, actorType, callerName, isFromOutside } = approval;
-    const { vaultId, executionId, runExecutionId } = approval;
+    const { vaultId, executionId, runExecutionId, threadId } = approval;
     const { costPreviewData, planPreviewData, approvalData } = approval;
     const requestedBy = {
       ...{ contextId: executionId, actorId, actorType },
@@ -123,6 +123,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
         metadata: {
           actionId,
           ...(runExecutionId && { runExecutionId }),
+          ...(threadId && { threadId }),
           ...(vaultId && { vaultId }),
           ...(isFromOutside && { isFromOutside }),
         },

@@ -22,7 +22,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 
 /** Starts the engine over the application's own services. It goes on with what was interrupted. */
 export async function openAssistant(parts: AssistantParts, memory: QueryConnection): Promise<Assistant> {
-  const { eventBus, contextService, approvals, rateLimit, runScopes, openAttachments, workspaces } = parts;
+  const { eventBus, contextService, approvals, rateLimit, runScopes, openAttachments } = parts;
+  const { workspaces, traces } = parts;
   const { jobStore, manager } = await approvals.open();
   const registry = await parts.getRegistry();
   const actionRegistry = findService(ServiceTokens.ActionRegistry);
@@ -31,7 +32,7 @@ export async function openAssistant(parts: AssistantParts, memory: QueryConnecti
     ...{ eventBus, contextService, runScopes, actionRegistry, readAppState: parts.readAppState },
     ...{ executionStore: jobStore, hitlManager: manager, agentRegistry: registry },
     toolRateLimitPolicy: rateLimit,
-    workspaces,
+    ...{ workspaces, traces },
     ...createContextSources(parts, memory),
     memoryDb: memory,
     database: createSystemDatabaseAPI(),

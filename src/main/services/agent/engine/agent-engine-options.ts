@@ -34,4 +34,6 @@ export interface AgentEngineOptions
   readonly workflows?: Readonly<Record<string, Workflow>>;
   /** Where the files of conversations are. */
   readonly workspaces?: ThreadEndingsParts["workspaces"];
+  /** Deletes what former conversations have left elsewhere. */
+  readonly traces: ThreadEndingsParts["traces"];
 }

@@ -39,7 +39,8 @@ import type {
   ConnectionAgentConfig,
   ConnectionAgentConfigPatch,
 } from "./threads/connection-agent-settings.ts";
-import type { MemoryToClear, NewThreadRequest } from "./threads/thread-desk.ts";
+import type { NewThreadRequest } from "./threads/thread-desk.ts";
+import type { MemoryToClear } from "./threads/thread-endings.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "./turns/external-runtime-turn.ts";
 import type { Question } from "./turns/write-question.ts";
 
@@ -232,7 +233,7 @@ export class AgentEngine {
   }
 
   clearMemory(request: MemoryToClear): Promise<void> {
-    return this.#parts.desk.clearMemory(request);
+    return this.#parts.endings.clearMemory(request);
   }
 
   getHistory(request: GetHistoryRequest): Promise<ThreadHistoryPage> {

@@ -42,7 +42,10 @@ export function buildEngineParts(options: AgentEngineOptions) {
   const runners = buildJobRunner(options, basis);
 
   const summaries = new ThreadSummaries({ messageStore, storage });
-  const ends = { jobStore: executionStore, jobs: jobManager, settlements, workspaces };
+  const ends = {
+    ...{ jobStore: executionStore, jobs: jobManager, questions: hitlManager, settlements },
+    ...{ workspaces, traces: options.traces },
+  };
   return {
     ...{ ...basis, ...runners, jobManager },
     fork: new ThreadFork({
@@ -52,9 +55,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
     }),
     directory: new AssistantDirectory({ registry, workflows }),
     connectionAgents: new ConnectionAgentSettings({ registry, storage }),
-    desk: new ThreadDesk({
-      ...{ connection: memoryDb, threadManager, summaries, publisher, workspaces },
-    }),
+    desk: new ThreadDesk({ connection: memoryDb, threadManager, summaries, publisher }),
     history: new ThreadHistory(stores, summaries),
     endings: new ThreadEndings({ ...ends, stores, summaries, publisher }),
   };

@@ -52,6 +52,7 @@ const STATEMENTS = [
   )`,
   "CREATE INDEX IF NOT EXISTS idx_hitl_requests_execution ON hitl_requests(execution_id, created_at)",
   "CREATE INDEX IF NOT EXISTS idx_hitl_requests_run ON hitl_requests(metadata ->> '$.runExecutionId')",
+  "CREATE INDEX IF NOT EXISTS idx_hitl_requests_thread ON hitl_requests(metadata ->> '$.threadId')",
   "CREATE INDEX IF NOT EXISTS idx_hitl_requests_status ON hitl_requests(status, created_at)",
   `CREATE TABLE IF NOT EXISTS hitl_responses (
     request_id TEXT PRIMARY KEY NOT NULL REFERENCES hitl_requests(id) ON DELETE CASCADE,

@@ -49,9 +49,11 @@ const CONDITIONS = {
 
 const REQUESTS_PER_RUN = 100;
 
-export const RUNS_OF_THREAD = `
+export const JOBS_OF_THREAD = "(input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId)";
+
+const RUNS_OF_THREAD = `
   SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
-  WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId`;
+  WHERE ${JOBS_OF_THREAD}`;
 
 // Questions about single actions are filed under their invocation, and name the run.
 const REQUESTS_OF_THREAD = `
@@ -60,7 +62,8 @@ const REQUESTS_OF_THREAD = `
       PARTITION BY coalesce(metadata ->> '$.runExecutionId', execution_id) ORDER BY created_at DESC, rowid DESC
     ) AS place
     FROM hitl_requests
-    WHERE execution_id IN (SELECT id FROM runs) OR metadata ->> '$.runExecutionId' IN (SELECT id FROM runs)
+    WHERE metadata ->> '$.threadId' = @threadId
+      OR execution_id IN (SELECT id FROM runs) OR metadata ->> '$.runExecutionId' IN (SELECT id FROM runs)
   )
   SELECT * FROM hitl_requests WHERE id IN (SELECT id FROM asked WHERE place <= ${REQUESTS_PER_RUN})
   ORDER BY created_at DESC, rowid DESC`;
@@ -75,8 +78,10 @@ export class HITLStore {
 
   async createRequest({ expiresInMs, ...fields }: NewHITLRequest): Promise<HITLRequest> {
     const createdAt = Date.now();
+    const threadId = this.#findThread(fields);
     const request: HITLRequest = {
       ...fields,
+      ...(threadId !== undefined && { metadata: { ...fields.metadata, threadId } }),
       id: randomUUID(),
       status: "pending",
       createdAt,
@@ -190,6 +195,18 @@ export class HITLStore {
         "SELECT * FROM hitl_requests WHERE status = 'pending' AND metadata ->> '$.actionId' IS NOT NULL",
       )
       .map((row) => REQUESTS.toRecord(row));
+  }
+
+  /** Assistants outside have no jobs, and name their conversation themselves. */
+  #findThread({ executionId, metadata }: Pick<HITLRequest, "executionId" | "metadata">): string | undefined {
+    if (typeof metadata?.threadId === "string") return metadata.threadId;
+    const sql = `SELECT coalesce(input ->> '$.threadId', metadata ->> '$.threadId') AS threadId
+      FROM assistant_jobs WHERE id = ?`;
+    const job = this.connection.get<{ threadId: string | null }>(
+      sql,
+      metadata?.runExecutionId ?? executionId,
+    );
+    return job?.threadId ?? undefined;
   }
 
   /** What a page and its total have in common. The values are bound by their fields' names. */

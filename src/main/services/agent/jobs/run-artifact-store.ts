@@ -1,5 +1,6 @@
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { HITLStore, RUNS_OF_THREAD } from "./hitl-store.ts";
+import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
+import { HITLStore, JOBS_OF_THREAD } from "./hitl-store.ts";
 import type {
   CitationRecord,
   FailedJob,
@@ -28,13 +29,19 @@ const FAILED_JOBS = `
     AND status = 'failed' AND json_type(metadata, '$.dependencies.errorDismissed') IS NOT 'true'
   ORDER BY created_at DESC, rowid DESC`;
 
+const RUNS_UNTIL = `
+  SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
+  WHERE ${JOBS_OF_THREAD} AND created_at <= @forgottenAt`;
+
 const FORGET_THREAD = [
+  `DELETE FROM hitl_requests WHERE metadata ->> '$.threadId' = @threadId AND created_at <= @forgottenAt`,
   `DELETE FROM hitl_requests
-   WHERE execution_id IN (${RUNS_OF_THREAD}) OR metadata ->> '$.runExecutionId' IN (${RUNS_OF_THREAD})`,
+   WHERE execution_id IN (SELECT value FROM json_each(@runIds))
+     OR metadata ->> '$.runExecutionId' IN (SELECT value FROM json_each(@runIds))`,
   ...["tool_calls", "reasoning_traces", "citations"].map(
-    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId`,
+    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId AND timestamp <= @forgottenAt`,
   ),
-  "DELETE FROM assistant_jobs WHERE input ->> '$.threadId' = @threadId OR metadata ->> '$.threadId' = @threadId",
+  `DELETE FROM assistant_jobs WHERE ${JOBS_OF_THREAD} AND created_at <= @forgottenAt`,
 ];
 
 /** Keeps what the runs of a thread leave behind, also when their jobs are gone. */
@@ -89,10 +96,16 @@ export class RunArtifactStore extends HITLStore {
     return this.#listOfThread("citations", threadId).map((row) => CITATIONS.toRecord(row));
   }
 
-  /** Deletes what was asked, said and done in a thread's runs. What they cost is kept. */
-  async forgetThread(threadId: string): Promise<void> {
+  /** Also those that have come to nothing. */
+  listForgottenRuns({ threadId, forgottenAt }: ForgottenThread): string[] {
+    return this.connection.all<{ id: string }>(RUNS_UNTIL, { threadId, forgottenAt }).map(({ id }) => id);
+  }
+
+  /** Deletes what was asked, said and done in these runs of a thread. What they cost is kept. */
+  async forgetThread(thread: ForgottenThread): Promise<void> {
+    const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
     await this.write((connection) => {
-      for (const statement of FORGET_THREAD) connection.run(statement, { threadId });
+      for (const statement of FORGET_THREAD) connection.run(statement, forgotten);
     });
   }
 

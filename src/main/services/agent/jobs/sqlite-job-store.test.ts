@@ -121,7 +121,13 @@ describe("the jobs of a SQLiteJobStore", () => {
     await store.createRequest({ ...QUESTION, executionId: jobId });
     await store.createRequest({ ...QUESTION, metadata: { runExecutionId: jobId } });
     const { id: keptId } = await store.createRequest({ ...QUESTION, executionId: otherId });
-    await store.forgetThread("thread-1");
+    // A program outside has no job, and names the conversation itself.
+    await store.createRequest({ ...QUESTION, executionId: "outside", metadata: { threadId: "thread-1" } });
+    const thread = { threadId: "thread-1", forgottenAt: Date.now(), runIds: [jobId] };
+    expect(store.listForgottenRuns(thread)).toEqual([jobId]);
+    await store.forgetThread({ ...thread, forgottenAt: thread.forgottenAt - 1, runIds: [] });
+    expect(await store.getJob(jobId)).toBeDefined();
+    await store.forgetThread(thread);
     expect(await store.getJob(jobId)).toBeUndefined();
     expect(await store.getJob(otherId)).toBeDefined();
     expect(await store.getReasoningTracesByThread("thread-1")).toEqual([]);

@@ -206,10 +206,16 @@ export class AgentWorkspaceService {
     return this.#changes.inTurn(workspaceId, async () => {
       const workspace = await this.#requireWorkspace(workspaceId);
       await removeWorkspaceRoot(this.#storageRoot, workspace.rootPath);
+      await this.#store.deleteManifestEntries(workspaceId);
       const changes = { status: "cleaned_up", lastUsedAt: now } as const;
       await this.#store.updateWorkspace({ workspaceId, ...changes });
       return { ...workspace, ...changes };
     });
+  }
+
+  /** Earlier versions kept the names of the files that they deleted. */
+  forgetDeletedFiles(): Promise<void> {
+    return this.#store.forgetDeletedFiles();
   }
 
   writeWorkspaceFile(file: NewFile): Promise<WorkspaceManifestEntry> {

@@ -13,6 +13,11 @@ export type WorkspaceScope = Pick<AgentWorkspace, "vaultId" | "threadId" | "proj
 
 const WORKSPACES = { table: "agent_workspaces", key: "workspace_id" };
 const ENTRIES = { table: "agent_workspace_manifest_entries", key: "entry_id" };
+// A project that was lost still has its files.
+const FORGET_DELETED_FILES = `
+  DELETE FROM agent_workspace_manifest_entries WHERE workspace_id IN (
+    SELECT workspace_id FROM agent_workspaces WHERE status = 'cleaned_up' AND thread_id <> ?)`;
+
 const ENTRY_ORDER = "ORDER BY materialized_at, entry_id";
 
 const workspaceFormat = new RecordFormat<AgentWorkspace>([]);
@@ -144,6 +149,16 @@ export class AgentWorkspaceStore {
       grantId,
     );
     return row ? toEntry(row) : null;
+  }
+
+  /** For folders that were deleted: the names of files tell something, too. */
+  async forgetDeletedFiles(): Promise<void> {
+    await this.#write((connection) => connection.run(FORGET_DELETED_FILES, PROJECT_WORKSPACE_THREAD_ID));
+  }
+
+  async deleteManifestEntries(workspaceId: string): Promise<void> {
+    const sql = "DELETE FROM agent_workspace_manifest_entries WHERE workspace_id = ?";
+    await this.#write((connection) => connection.run(sql, workspaceId));
   }
 
   #write(write: (connection: QueryConnection) => void): Promise<void> {

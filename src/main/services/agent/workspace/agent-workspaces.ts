@@ -60,6 +60,7 @@ export class AgentWorkspaces {
   deleteForgotten(memory: QueryConnection): Promise<void> {
     return orWarn("Files of former conversations could not be looked for", async () => {
       const service = await this.open();
+      await service.forgetDeletedFiles();
       for (const { workspaceId, threadId } of await service.listThreadWorkspaces()) {
         if (isRemembered(memory, threadId)) continue;
         await orWarn("Files of a former conversation could not be deleted", async () => {

@@ -9,7 +9,7 @@ const QUESTION = { title: "Which one?", description: "There are two.", approvalK
 
 async function openBridge() {
   const { manager, answer, eventBus } = await openApprovals();
-  const parts = { executionId: "run-1", requestedBy: ADA, respondTo: ADA, eventBus };
+  const parts = { executionId: "run-1", threadId: "thread-1", requestedBy: ADA, respondTo: ADA, eventBus };
   const bridge = new ExternalRuntimeApprovalBridge({ ...parts, hitlManager: manager });
   const nextQuestion = () =>
     new Promise<HITLRequest>((resolve) => {
@@ -31,7 +31,10 @@ it("waits for the answer to its own question", async () => {
   };
   const first = await ask({ inputData: { label: "Name" } });
   const second = await ask({ selectionData: { options: [{ id: "a", label: "A", value: 1 }] } });
-  expect(first.request).toMatchObject({ type: "input", metadata: { approvalKind: "user_input" } });
+  expect(first.request).toMatchObject({
+    type: "input",
+    metadata: { approvalKind: "user_input", threadId: "thread-1" },
+  });
   expect(second.request.type).toBe("selection");
   await answer(second.request, false, { comment: "Neither" });
   expect(await second.result).toEqual({ status: "rejected", reason: "Neither" });

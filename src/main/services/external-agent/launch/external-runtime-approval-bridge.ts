@@ -42,6 +42,8 @@ export interface ApprovalBridgeParts {
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
   /** Under which the run's questions are withdrawn. */
   readonly executionId: string;
+  /** The conversation with which they are deleted. */
+  readonly threadId: string;
   readonly requestedBy: SerializedContext;
   readonly respondTo: SerializedContext;
   readonly defaultTimeoutMs?: number;
@@ -107,14 +109,14 @@ export class ExternalRuntimeApprovalBridge {
 
   #toQuestion(request: RuntimeApprovalRequest, expiresInMs: number) {
     const { title, description, approvalKind, approvalData, inputData, selectionData, metadata } = request;
-    const { executionId, requestedBy, respondTo } = this.#parts;
+    const { executionId, threadId, requestedBy, respondTo } = this.#parts;
     return {
       type: selectionData ? "selection" : inputData ? "input" : "approval",
       ...{ executionId, requestedBy, respondTo, title, description, expiresInMs },
       ...(approvalData !== undefined && { approvalData }),
       ...(inputData && { inputData }),
       ...(selectionData && { selectionData }),
-      metadata: { ...metadata, approvalKind },
+      metadata: { ...metadata, approvalKind, threadId },
     } as const;
   }
 }

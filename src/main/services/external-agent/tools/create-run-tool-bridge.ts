@@ -27,6 +27,7 @@ export function createRunToolBridge({
   lastSourceNumber,
 }: RunToolBridgeParts): RunToolBridge {
   const { token, executionContext, signal: abortSignal } = sessions.create(refs);
+  const { executionId, threadId } = refs;
   const sourceNumbers = new SourceNumbers(lastSourceNumber);
   return {
     token,
@@ -38,7 +39,7 @@ export function createRunToolBridge({
       const endCall = sessions.beginCall(token);
       try {
         const result = await facade.callTool(name, args, executionContext, {
-          ...{ abortSignal, callerName, answerExecutionId: refs.executionId },
+          ...{ abortSignal, callerName, answer: { executionId, threadId } },
         });
         return continueSourceNumbers(result, sourceNumbers);
       } finally {

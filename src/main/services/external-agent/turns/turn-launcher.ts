@@ -67,7 +67,7 @@ export class TurnLauncher {
     const { runId, executionId, signal, emit } = run;
     const { executionContext, scope } = await this.#contexts.create(runId, request);
     this.#bindScope(executionContext, scope);
-    const approvalBridge = await this.#openApprovalBridge(instance, executionContext, run);
+    const approvalBridge = await this.#openApprovalBridge(request, instance, executionContext, run);
     signal.throwIfAborted();
     const toolBridge = this.#createToolBridge(instance, request, executionContext, run);
     await this.#parts.adapters.get(instance.providerKind).startTurn({
@@ -123,13 +123,14 @@ export class TurnLauncher {
   }
 
   async #openApprovalBridge(
+    { threadId }: Pick<ExternalTurnRequest, "threadId">,
     { displayName: actorName }: ProviderInstance,
     executionContext: ExecutionContext,
     { executionId }: TurnRun,
   ): Promise<ExternalRuntimeApprovalBridge> {
     const { contextService, eventBus, getAgent } = this.#parts;
     return new ExternalRuntimeApprovalBridge({
-      ...{ eventBus, executionId, hitlManager: await getAgent().getHITLManager() },
+      ...{ eventBus, executionId, threadId, hitlManager: await getAgent().getHITLManager() },
       requestedBy: { ...serializeContext(executionContext), actorName },
       respondTo: serializeContext(await contextService.getActiveUserContext()),
     });

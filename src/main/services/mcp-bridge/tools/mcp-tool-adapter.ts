@@ -29,7 +29,7 @@ interface ActiveUserSource {
 
 export type McpCallOptions = Pick<
   ActionInvokeOptions,
-  "callerName" | "abortSignal" | "answerExecutionId" | "questionLimit"
+  "callerName" | "abortSignal" | "answer" | "questionLimit"
 >;
 
 type Arguments = Readonly<Record<string, unknown>>;

@@ -172,23 +172,3 @@ it("shows what was done for questions whose answers were stopped before their fi
   stores.connection.run("DROP TABLE agent_message_parts");
   expect(await history.getHistory({ threadId })).toMatchObject({ messages: [], hasFailed: true });
 });
-
-it("clears one conversation, or all that the vault shows", async () => {
-  const [one, other] = [
-    await desk.createThread({ vaultId: VAULT }),
-    await desk.createThread({ vaultId: VAULT }),
-  ];
-  const elsewhere = await desk.createThread({ vaultId: "vault-2" });
-  for (const [index, { id }] of [one, other, elsewhere].entries()) {
-    await stores.messageStore.append(id, [message(index)]);
-  }
-  const counts = async () =>
-    (await stores.messageStore.getMessageCounts([one.id, other.id, elsewhere.id])).size;
-  await desk.clearMemory({ threadId: one.id });
-  expect(await counts()).toBe(2);
-  await desk.clearMemory({ scope: "all", vaultId: VAULT });
-  expect(await counts()).toBe(1);
-  expect(await desk.getThread(other.id)).toMatchObject({ status: "archived" });
-  expect(publish).toHaveBeenLastCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });
-  await expect(desk.clearMemory({})).rejects.toThrow("requires its threadId");
-});

@@ -4,14 +4,12 @@ import type { AgentThreadSummary } from "../../../../../../shared/agent/agent-th
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
-import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
+import { nameNewThread } from "../../memory/threads/name-new-thread.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
-import { nameNewThread } from "./name-new-thread.ts";
 import { ThreadList, type ThreadListParts } from "./thread-list.ts";
 
 export interface ThreadDeskParts extends ThreadListParts {
   readonly publisher: Pick<EnginePublisher, "publish">;
-  readonly workspaces?: Pick<AgentWorkspaces, "deleteLeftovers"> | undefined;
 }
 
 export interface NewThreadRequest {
@@ -22,15 +20,7 @@ export interface NewThreadRequest {
   readonly vaultId: string;
 }
 
-export interface MemoryToClear {
-  /** "all" stands for everything that the vault shows. */
-  readonly scope?: "thread" | "all" | undefined;
-  readonly threadId?: string | undefined;
-  readonly vaultId?: string | undefined;
-  readonly agentId?: string | undefined;
-}
-
-/** Lists conversations, and begins, changes and clears them. */
+/** Lists conversations, and begins and changes them. */
 export class ThreadDesk extends ThreadList {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.threads");
   readonly #parts: ThreadDeskParts;
@@ -65,18 +55,6 @@ export class ThreadDesk extends ThreadList {
       const { title, status, metadata } = thread;
       this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status, metadata });
       return this.#parts.summaries.describe(thread);
-    });
-  }
-
-  /** Deletes what was said and attached, and puts the empty conversations away. */
-  clearMemory({ scope = "thread", threadId, vaultId = "", agentId }: MemoryToClear): Promise<void> {
-    return this.#orReport("Failed to clear memory", async () => {
-      const { connection, threadManager, publisher, workspaces } = this.#parts;
-      if (scope === "all") await threadManager.forgetAll(vaultId, agentId);
-      else if (threadId) await threadManager.forget(threadId);
-      else throw new Error("Clearing one thread requires its threadId");
-      await workspaces?.deleteLeftovers(async () => connection);
-      publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope, vaultId });
     });
   }
 

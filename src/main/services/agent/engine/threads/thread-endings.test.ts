@@ -5,6 +5,8 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { AgentStorage } from "../../agents/agent-storage.ts";
 import { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { openConversation } from "../../memory/history/testing/open-conversation.ts";
+import type { AgentMessage } from "../../memory/messages/agent-message.ts";
+import { listForgotten } from "../../memory/threads/forgotten-threads.ts";
 import { AgentWorkspaceService } from "../../workspace/agent-workspace-service.ts";
 import { AgentWorkspaceStore } from "../../workspace/agent-workspace-store.ts";
 import { JobManager } from "../jobs/job-manager.ts";
@@ -12,6 +14,12 @@ import { openEngineStores } from "../open-engine-stores.ts";
 import { ThreadSettlements } from "../thread-settlements.ts";
 import { ThreadEndings } from "./thread-endings.ts";
 import { ThreadSummaries } from "./thread-summaries.ts";
+
+const ASKER = { contextId: "c", actorId: "archivist", actorType: "agent" } as const;
+const QUESTION: Omit<AgentMessage, "id" | "threadId"> = {
+  ...{ role: "user", content: "Hi", stepIndex: 0, tokenCount: null },
+  createdAt: "2026",
+};
 
 /** A conversation in which an answer is being written, which takes a moment to end. */
 async function startAnswer() {
@@ -35,6 +43,8 @@ async function startAnswer() {
   await vi.waitFor(() => expect(jobs.getActiveCount()).toBe(1));
   const publish = vi.fn();
   const deleteLeftovers = vi.fn(async () => {});
+  const erase = vi.fn(async () => {});
+  const cancelRequest = vi.fn(async () => true);
   const workspace = (await applicationDatabase("agent-workspace")).connection;
   const files = new AgentWorkspaceService({
     ...{ store: new AgentWorkspaceStore(() => workspace), storageRoot: tempFolder() },
@@ -47,21 +57,66 @@ async function startAnswer() {
       jobs,
       settlements,
       publisher: { publish },
+      questions: { cancelRequest },
+      traces: { erase },
       workspaces: { deleteLeftovers, open: async () => files },
     },
     summaries: new ThreadSummaries({ ...stores, storage }),
   });
-  return { ...{ files, threadId, said, stores, jobStore, jobs, publish, deleteLeftovers, endings } };
+  return {
+    ...{
+      files,
+      threadId,
+      said,
+      stores,
+      jobStore,
+      jobs,
+      publish,
+      deleteLeftovers,
+      erase,
+      cancelRequest,
+      endings,
+    },
+  };
 }
 
 it("deletes a conversation with all that belongs to it, once its answer has ended", async () => {
-  const { threadId, stores, jobStore, publish, deleteLeftovers, endings } = await startAnswer();
+  const { threadId, stores, jobStore, publish, deleteLeftovers, erase, cancelRequest, endings } =
+    await startAnswer();
+  const { id: requestId } = await jobStore.createRequest({
+    ...{ executionId: "an action", type: "approval", title: "Delete", metadata: { threadId } },
+    ...{ requestedBy: ASKER, respondTo: ASKER },
+  });
   await endings.deleteThreads([threadId, "unknown"]);
+  expect(cancelRequest.mock.calls).toEqual([[requestId]]);
   expect(await stores.threadManager.get(threadId)).toBeNull();
   expect(await stores.messageStore.getMessageCount(threadId)).toBe(0);
-  expect(await jobStore.getJobsByThread(threadId)).toEqual([]);
+  expect(await jobStore.getJobsByThread(threadId)).toMatchObject([{ status: "cancelled" }]);
+  expect(listForgotten(stores.connection)).toHaveLength(2);
   expect(deleteLeftovers).toHaveBeenCalledTimes(1);
+  expect(erase).toHaveBeenCalledTimes(1);
   expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { threadId, scope: "thread" });
+});
+
+it("clears a conversation once its answer has ended, or all that a vault shows", async () => {
+  const { threadId, stores, jobStore, publish, erase, endings } = await startAnswer();
+  const { threadManager, messageStore } = stores;
+  await endings.clearMemory({ threadId });
+  expect(await jobStore.getJobsByThread(threadId)).toMatchObject([{ status: "cancelled" }]);
+  expect(await messageStore.getMessageCount(threadId)).toBe(0);
+  expect(await threadManager.get(threadId)).toMatchObject({ status: "archived" });
+  expect(erase).toHaveBeenCalledTimes(1);
+
+  const begin = async (vaultId: string) => {
+    const { id } = await threadManager.create({ agentId: "archivist", vaultId });
+    await messageStore.append(id, [{ ...QUESTION, id: `question of ${id}` }]);
+    return id;
+  };
+  const [here, shared, elsewhere] = [await begin("vault-1"), await begin(""), await begin("vault-2")];
+  await endings.clearMemory({ scope: "all", vaultId: "vault-1" });
+  expect([...(await messageStore.getMessageCounts([here, shared, elsewhere])).keys()]).toEqual([elsewhere]);
+  expect(publish).toHaveBeenLastCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });
+  await expect(endings.clearMemory({})).rejects.toThrow("requires its threadId");
 });
 
 it("lets a conversation go on in a branch, with what was attached to it", async () => {

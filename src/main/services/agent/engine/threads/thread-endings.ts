@@ -3,6 +3,8 @@ import type { BranchThreadRequest } from "../../../../../../shared/agent/agent-r
 import type { AgentThreadSummary } from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { HITLManager } from "../../approvals/hitl-manager.ts";
+import type { ConversationTraces } from "../../forgetting/conversation-traces.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { settleWithin } from "../../memory/history/settle-within.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
@@ -17,15 +19,29 @@ export interface ThreadEndingsParts {
   readonly stores: EngineStores;
   readonly summaries: Pick<ThreadSummaries, "describe">;
   readonly publisher: Pick<EnginePublisher, "publish">;
-  readonly jobStore: Pick<SQLiteJobStore, "getJobsByThread" | "forgetThread">;
+  readonly jobStore: Pick<SQLiteJobStore, "getJobsByThread" | "getRequestsByThread">;
   readonly jobs: Pick<JobManager, "cancel">;
   readonly settlements: Pick<ThreadSettlements, "waitForThreadChatSettlement">;
+  /** Withdraws what somebody is asked in a conversation. */
+  readonly questions: Pick<HITLManager, "cancelRequest">;
   readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers"> | undefined;
+  readonly traces: Pick<ConversationTraces, "erase">;
+}
+
+export interface MemoryToClear {
+  /** "all" stands for everything that the vault shows. */
+  readonly scope?: "thread" | "all" | undefined;
+  readonly threadId?: string | undefined;
+  readonly vaultId?: string | undefined;
+  readonly agentId?: string | undefined;
 }
 
 const LONGEST_ANSWER_END_MS = 10_000;
 
-/** Ends conversations: one is deleted, another goes on in a branch of its own. No answer is written in them any more. */
+/**
+ * Ends conversations: one is deleted, another is emptied or goes on in a branch of its own. No answer is written in them
+ * any more.
+ */
 export class ThreadEndings {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.threads");
   readonly #parts: ThreadEndingsParts;
@@ -53,14 +69,42 @@ export class ThreadEndings {
 
   /** Deletes conversations with all that was said, done and attached in them. What they cost is kept. */
   async deleteThreads(threadIds: readonly string[]): Promise<void> {
-    const { stores, publisher, jobStore, workspaces } = this.#parts;
+    const { stores, publisher } = this.#parts;
     for (const threadId of threadIds) {
       await this.#stopAnswers(threadId);
       await stores.threadManager.deleteWithContent(threadId);
-      await jobStore.forgetThread(threadId);
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope: "thread" });
     }
+    await this.#deleteRemains();
+  }
+
+  /** Deletes what was said, done and attached, and puts the empty conversations away. */
+  async clearMemory({ scope = "thread", threadId, vaultId = "", agentId }: MemoryToClear): Promise<void> {
+    const { stores, publisher } = this.#parts;
+    try {
+      if (scope !== "all" && !threadId) throw new Error("Clearing one thread requires its threadId");
+      const threadIds = scope === "all" ? await this.#listShown(vaultId, agentId) : [threadId!];
+      for (const id of threadIds) {
+        await this.#stopAnswers(id);
+        await stores.threadManager.forget(id);
+      }
+      publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope, vaultId });
+      await this.#deleteRemains();
+    } catch (error) {
+      this.#logger.error("Failed to clear memory", { error });
+      throw error;
+    }
+  }
+
+  async #listShown(vaultId: string, agentId: string | undefined): Promise<string[]> {
+    const shown = { status: "active", includesShared: true, ...(agentId && { agentId }) } as const;
+    return (await this.#parts.stores.threadManager.list(vaultId, shown)).map(({ id }) => id);
+  }
+
+  async #deleteRemains(): Promise<void> {
+    const { stores, workspaces, traces } = this.#parts;
     await workspaces?.deleteLeftovers(async () => stores.connection);
+    await traces.erase();
   }
 
   async #copyFiles(from: string, to: string): Promise<void> {
@@ -74,9 +118,11 @@ export class ThreadEndings {
   }
 
   async #stopAnswers(threadId: string): Promise<void> {
-    const { jobStore, jobs, settlements } = this.#parts;
+    const { jobStore, jobs, settlements, questions } = this.#parts;
     const open = await jobStore.getJobsByThread(threadId, ["pending", "running", "paused"]);
     for (const { id } of open) await jobs.cancel(id);
+    const asked = await jobStore.getRequestsByThread(threadId);
+    for (const { id, status } of asked) if (status === "pending") await questions.cancelRequest(id);
     try {
       const ended = settlements.waitForThreadChatSettlement(threadId);
       await settleWithin(ended, LONGEST_ANSWER_END_MS, "The answer takes too long to end");

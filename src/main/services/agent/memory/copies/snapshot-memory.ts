@@ -160,9 +160,8 @@ async function replaceConversations(
 ): Promise<void> {
   const { threadManager } = memory.getMemoryBackend();
   for (const { id } of await memory.threads.list()) {
-    // The journal of its runs stays: it belongs to the conversations that come back.
-    await threadManager.forget(id);
-    await threadManager.delete(id);
+    // What its runs have left behind stays: it belongs to the conversations that come back.
+    await threadManager.takeOut(id);
   }
   for (const thread of threads) {
     await putBackConversation(memory, { ...thread, workingMemory: workingMemory[thread.id] }, vaultIds);

@@ -4,6 +4,8 @@ import { applicationDatabase } from "../../../../database/testing/application-da
 import { openConversation } from "../history/testing/open-conversation.ts";
 import { StepJournalStore } from "../journal/step-journal-store.ts";
 import { MessagePartsStore } from "../parts/message-parts-store.ts";
+import { listForgotten } from "./forgotten-threads.ts";
+import { nameNewThread } from "./name-new-thread.ts";
 import { ThreadManager } from "./thread-manager.ts";
 
 async function openThreads() {
@@ -62,22 +64,28 @@ it("lists the conversations of a vault page by page", async () => {
   expect(await threads.count("vault-1", { ...reports, status: "active" })).toBe(2);
 });
 
-it("lists what a vault shows in one go, and forgets it", async () => {
-  const { connection, create, say, threads } = await openThreads();
+it("lists what a vault shows in one go", async () => {
+  const { create, threads } = await openThreads();
   const [plans, shared] = [await create("plans"), await create("Notes", "", "clerk")];
-  const elsewhere = await create("Elsewhere", "vault-2");
-  for (const { id } of [plans, shared, elsewhere]) say(id);
+  await create("Elsewhere", "vault-2");
   const shown = { includesShared: true, sortBy: "title" } as const;
   const page = { ...shown, sortOrder: "asc", limit: 2 } as const;
   expect((await threads.list("vault-1", page)).map(({ id }) => id)).toEqual([shared.id, plans.id]);
   expect(await threads.count("vault-1", shown)).toBe(2);
+});
 
-  await threads.updateMetadata(plans.id, { workingMemory: "What was said", model: "small" });
-  await threads.forgetAll("vault-1", "archivist");
-  expect(await threads.get(plans.id)).toMatchObject({ title: "plans", status: "archived" });
-  expect((await threads.get(plans.id))?.metadata).toEqual({ model: "small" });
-  await threads.forgetAll("vault-1");
-  expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: elsewhere.id }]);
+it("empties a conversation, which keeps only a name that somebody gave it", async () => {
+  const { connection, create, say, threads } = await openThreads();
+  const [named, asked] = [await create("Plans"), await create("Where is my secret diary?")];
+  for (const { id } of [named, asked]) say(id);
+  await threads.updateMetadata(named.id, { workingMemory: "What was said", model: "small", isNamed: true });
+  for (const { id } of [named, asked]) await threads.forget(id);
+  await threads.forget("unknown");
+  expect(await threads.get(named.id)).toMatchObject({ title: "Plans", status: "archived" });
+  expect((await threads.get(named.id))?.metadata).toEqual({ model: "small", isNamed: true });
+  expect((await threads.get(asked.id))?.title).toBe(nameNewThread(new Date(asked.createdAt)));
+  expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([]);
+  expect(listForgotten(connection)).toHaveLength(2);
 });
 
 it("forks conversations, also those that are gone", async () => {
@@ -147,7 +155,6 @@ it("deletes a conversation only after its messages, or all of an agent with them
   for (const { id } of [...ofProject, other]) {
     say(id);
     addRow(connection, "agent_runs", { run_id: id, thread_id: id, total_cost: 0.5 });
-    addRow(connection, "agent_steps", { run_id: id, model_response: "Hi" });
   }
 
   await expect(threads.delete(other.id)).rejects.toThrow("FOREIGN KEY");
@@ -155,7 +162,7 @@ it("deletes a conversation only after its messages, or all of an agent with them
   await threads.deleteAllOfAgent("project:1:7");
   expect(connection.all("SELECT id FROM memory_snapshots")).toEqual([]);
   expect(connection.all("SELECT thread_id FROM agent_messages")).toEqual([{ thread_id: other.id }]);
-  expect(connection.all("SELECT run_id FROM agent_steps")).toEqual([{ run_id: other.id }]);
+  expect(listForgotten(connection)).toHaveLength(2);
   expect(connection.get("SELECT sum(total_cost) AS cost FROM agent_runs")).toEqual({ cost: 1.5 });
   expect(await threads.get(ofProject[0]!.id)).toBeNull();
 

@@ -13,6 +13,8 @@ import {
   toAgentThreadRow,
 } from "./agent-thread.ts";
 import { copyConversation } from "./copy-conversation.ts";
+import { noteForgotten } from "./forgotten-threads.ts";
+import { nameNewThread } from "./name-new-thread.ts";
 
 export interface NewThread {
   readonly agentId: string;
@@ -56,9 +58,8 @@ const CONTENT_TABLES = [
   ...["agent_message_parts", "agent_messages"],
 ];
 
-// The journal of its runs has what was said as well.
-const FORGET_STEPS =
-  "DELETE FROM agent_steps WHERE run_id IN (SELECT run_id FROM agent_runs WHERE thread_id = ?)";
+// What was made of somebody's words.
+const WORDS_IN_METADATA = { workingMemory: undefined, summaryPrompt: undefined };
 
 const SORT_COLUMNS = { title: "title", created: "created_at", updated: "updated_at" } as const;
 const NO_LIMIT = -1;
@@ -121,13 +122,17 @@ export class ThreadManager {
     await this.#write(() => void this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId));
   }
 
-  /** Deletes a conversation and what was said in it. What its runs cost is kept. */
+  /** Deletes a conversation and what was said in it. What its runs have left behind is noted, and goes a moment later. */
   async deleteWithContent(threadId: string): Promise<void> {
     await this.#write(() => {
-      this.#connection.run(FORGET_STEPS, threadId);
-      this.#deleteContent(threadId);
-      this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId);
+      noteForgotten(this.#connection, threadId);
+      this.#deleteRow(threadId);
     });
+  }
+
+  /** Deletes a conversation that an earlier state holds, and may bring back: nothing is forgotten. */
+  async takeOut(threadId: string): Promise<void> {
+    await this.#write(() => this.#deleteRow(threadId));
   }
 
   /** Its earlier states go as well. */
@@ -139,19 +144,27 @@ export class ThreadManager {
     for (const { id } of await this.listAllOfAgent(agentId)) await this.deleteWithContent(id);
   }
 
-  /** Empties a conversation and puts it away. */
+  /** Empties a conversation and puts it away. Where its name was made from its words, it gets the one of a new one. */
   async forget(threadId: string): Promise<void> {
     await this.#write(() => {
+      const thread = this.#find(threadId);
+      if (!thread) return;
+      noteForgotten(this.#connection, threadId);
+      // Until the first question, it has the name with which it was begun.
+      const wasAsked = hasMessages(this.#connection, threadId);
       this.#deleteContent(threadId);
-      this.#patchMetadata(threadId, { workingMemory: undefined });
+      if (wasAsked) this.#forgetName(thread);
+      this.#patchMetadata(threadId, WORDS_IN_METADATA);
       this.#update(threadId, "status", "archived");
     });
   }
 
-  /** Forgets all conversations that the vault shows, or those with one agent. */
-  async forgetAll(vaultId: string, agentId?: string): Promise<void> {
-    const shown = { status: "active", includesShared: true, ...(agentId && { agentId }) } as const;
-    for (const { id } of await this.list(vaultId, shown)) await this.forget(id);
+  /** For one that an earlier version has cleared: it still has the name that was made from its words. */
+  forgetNameOfCleared(threadId: string): Promise<void> {
+    return this.#write(() => {
+      const thread = this.#find(threadId);
+      if (thread && !hasMessages(this.#connection, threadId)) this.#forgetName(thread);
+    });
   }
 
   /** A new conversation that remembers where it comes from. Nothing that was said goes with it. */
@@ -256,6 +269,16 @@ export class ThreadManager {
     this.#update(threadId, "metadata", JSON.stringify({ ...stored, ...changes }));
   }
 
+  #forgetName({ id, title, createdAt, metadata }: AgentThread): void {
+    const name = nameNewThread(new Date(createdAt));
+    if (!metadata.isNamed && title !== name) this.#update(id, "title", name);
+  }
+
+  #deleteRow(threadId: string): void {
+    this.#deleteContent(threadId);
+    this.#connection.run("DELETE FROM agent_threads WHERE id = ?", threadId);
+  }
+
   #deleteContent(threadId: string): void {
     for (const table of CONTENT_TABLES) {
       this.#connection.run(`DELETE FROM ${table} WHERE thread_id = ?`, threadId);
@@ -291,4 +314,8 @@ export class ThreadManager {
       threadId,
     );
   }
+}
+
+function hasMessages(connection: QueryConnection, threadId: string): boolean {
+  return connection.get("SELECT 1 FROM agent_messages WHERE thread_id = ?", threadId) !== undefined;
 }

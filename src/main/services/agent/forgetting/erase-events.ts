@@ -1,0 +1,51 @@
+import { setImmediate as letOthersWork } from "node:timers/promises";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
+
+// Some hold all that a model has read, and the text index forgets each word of it.
+const EVENTS_AT_ONCE = 10;
+
+// That the user let a program read the vault is also true without the conversation in which they were asked.
+const OF_THREAD = [
+  "refs, '$.threadId'",
+  "data, '$.threadId'",
+  "data, '$.receipt.threadId'",
+  "data, '$.context.threadId'",
+]
+  .map(
+    (place) => `
+      SELECT seq FROM events WHERE json_extract(${place}) = @threadId AND timestamp <= @forgottenAt
+        AND type LIKE 'agent.%' AND type NOT LIKE 'agent.external.consent.%'`,
+  )
+  .join(" UNION ALL ");
+
+const RUNS_OF_THREAD = `
+  SELECT DISTINCT json_extract(refs, '$.executionId') AS id FROM events
+  WHERE json_extract(refs, '$.threadId') = @threadId AND timestamp <= @forgottenAt
+    AND type LIKE 'agent.%' AND json_extract(refs, '$.executionId') IS NOT NULL`;
+
+const DELETE_SOME = `
+  DELETE FROM events WHERE seq IN (
+    SELECT seq FROM (
+      SELECT seq FROM events WHERE correlation IN (SELECT value FROM json_each(@runIds)) UNION ALL ${OF_THREAD}
+    ) LIMIT ${EVENTS_AT_ONCE})`;
+
+const DELETE_OPERATIONS = "DELETE FROM operations WHERE correlation IN (SELECT value FROM json_each(?))";
+
+/** Runs that the application did not live to see through have no other record. */
+export function listRunsInEvents(
+  connection: QueryConnection,
+  { threadId, forgottenAt }: ForgottenThread,
+): string[] {
+  return connection.all<{ id: string }>(RUNS_OF_THREAD, { threadId, forgottenAt }).map(({ id }) => id);
+}
+
+/** Deletes what the event store tells of a conversation and its runs. */
+export async function eraseEvents(connect: () => QueryConnection, thread: ForgottenThread): Promise<void> {
+  const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
+  const deleteSome = () =>
+    writeWithoutStalling(connect, (connection) => connection.run(DELETE_SOME, forgotten).changes);
+  while ((await deleteSome()) > 0) await letOthersWork();
+  await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, forgotten.runIds));
+}

@@ -1,0 +1,109 @@
+import { setImmediate as letOthersWork } from "node:timers/promises";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import {
+  INPUT_THREAD_ID,
+  TELLS_OF_RUNS,
+} from "../../../database/schemas/agent-receipts/receipts-of-threads.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
+import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
+import { keepOnlyIds } from "./keep-only-ids.ts";
+
+/** When an assistant outside worked for a conversation, and in whose name. */
+export interface OutsideRun {
+  readonly agentId: string;
+  readonly startedAt: number;
+  readonly completedAt: number;
+}
+
+/** Whether an action only reads: nothing of what it was given and has answered needs to be kept. */
+export type ReadingCheck = (actionId: string) => boolean;
+
+interface Receipt {
+  readonly id: number;
+  readonly actionId: string;
+  readonly invocationId: string | null;
+  readonly inputs: string | null;
+  readonly outputs: string | null;
+}
+
+const RECEIPTS_AT_ONCE = 20;
+
+const RECEIPTS = `
+  SELECT rowid AS id FROM action_invocations WHERE run_id IN (SELECT value FROM json_each(@runIds))
+  UNION SELECT rowid FROM action_invocations WHERE run_execution_id IN (SELECT value FROM json_each(@runIds))
+  UNION SELECT rowid FROM action_invocations WHERE ${INPUT_THREAD_ID} = @threadId AND started_at <= @forgottenAt
+  UNION SELECT rowid FROM action_invocations
+    WHERE ${TELLS_OF_RUNS} AND EXISTS (
+      SELECT 1 FROM json_each(json_insert(@runIds, '$[#]', @threadId))
+      WHERE instr(inputs, value) > 0 OR instr(outputs, value) > 0)`;
+
+// Earlier versions did not write down for which answer an assistant outside had called an action.
+const RECEIPTS_OF_OUTSIDE_RUN = `
+  SELECT rowid AS id FROM action_invocations
+  WHERE surface = 'mcp' AND run_id IS NULL AND run_execution_id IS NULL
+    AND started_at BETWEEN @startedAt AND @completedAt AND actor_id = @agentId`;
+
+const FORGET_RECEIPT = `
+  UPDATE action_invocations SET inputs = @inputs, outputs = @outputs, policy_decisions = NULL,
+    target_path = NULL, content_hash_prefix = NULL,
+    ${["hitl_outcome", "cost_preview_outcome"]
+      .map(
+        (name) => `${name} = CASE WHEN json_valid(${name}) THEN json_remove(${name}, '$.userReasoning') END`,
+      )
+      .join(", ")}
+  WHERE rowid = @id`;
+
+const FORGET_RUNS = `
+  UPDATE agent_run_receipts SET inputs = NULL
+  WHERE run_id IN (SELECT value FROM json_each(?)) AND inputs IS NOT NULL`;
+
+// Long work that was called for goes on, and has told nothing yet.
+const FORGET_WORK = [
+  `UPDATE action_work_results SET payload_json = NULL
+   WHERE job_id IN (SELECT job_id FROM action_work_jobs WHERE invocation_id = ? AND completed_at IS NOT NULL)`,
+  `UPDATE action_work_jobs SET result_json = NULL, error_message = NULL, progress_message = NULL
+   WHERE invocation_id = ? AND completed_at IS NOT NULL`,
+];
+
+/**
+ * Takes out of the receipts of a conversation what was said in it. They still tell what was done, when, at what cost and
+ * how it ended, and of each change the ids of what was changed.
+ */
+export async function eraseReceipts(
+  connect: () => QueryConnection,
+  thread: ForgottenThread,
+  {
+    outsideRuns,
+    isReading,
+  }: { readonly outsideRuns: readonly OutsideRun[]; readonly isReading: ReadingCheck },
+): Promise<void> {
+  const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
+  const ids = [
+    ...connect().all<{ id: number }>(RECEIPTS, forgotten),
+    ...outsideRuns.flatMap((run) => connect().all<{ id: number }>(RECEIPTS_OF_OUTSIDE_RUN, run)),
+  ].map(({ id }) => id);
+  for (let start = 0; start < ids.length; start += RECEIPTS_AT_ONCE) {
+    const some = ids.slice(start, start + RECEIPTS_AT_ONCE);
+    await writeWithoutStalling(connect, (connection) => {
+      for (const id of some) forgetReceipt(connection, id, isReading);
+    });
+    await letOthersWork();
+  }
+  await writeWithoutStalling(connect, (connection) => connection.run(FORGET_RUNS, forgotten.runIds));
+}
+
+function forgetReceipt(connection: QueryConnection, id: number, isReading: ReadingCheck): void {
+  const receipt = connection.get<Receipt>(
+    `SELECT rowid AS id, action_id AS actionId, invocation_id AS invocationId, inputs, outputs
+     FROM action_invocations WHERE rowid = ?`,
+    id,
+  );
+  if (!receipt) return;
+  const keep = (json: string | null) => {
+    const kept = isReading(receipt.actionId) ? undefined : keepOnlyIds(parseRecord(json));
+    return kept === undefined ? null : JSON.stringify(kept);
+  };
+  connection.run(FORGET_RECEIPT, { id, inputs: keep(receipt.inputs), outputs: keep(receipt.outputs) });
+  if (receipt.invocationId) for (const sql of FORGET_WORK) connection.run(sql, receipt.invocationId);
+}
