@@ -4,6 +4,7 @@ import { expect, it, onTestFinished } from "vitest";
 import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { BotApiServer } from "../src/main/services/terminal/testing/bot-api-server.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { openSecureStorage } from "./support/open-secure-storage.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -59,6 +60,17 @@ it("A person talks with their assistant on Telegram, and allows there what it as
     .poll(() => telegram.callsOf("answerCallbackQuery").at(-1), PATIENCE)
     .toMatchObject({ text: "This request is no longer open." });
 
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Letters");
+  await ada.click("button", "Create vault");
+  await ada.find("button", "Vault: Letters");
+  await importNotes(ada, "Harbours", { "Dover.md": "The lighthouse is white" });
+  telegram.write(ADA, "/search lighthouse");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain("is white");
+
+  await ada.click("link", "Settings");
+  await ada.click("link", "Connections");
   telegram.isTokenRevoked = true;
   telegram.write(ADA, "Still there?");
   await ada.read("Telegram no longer accepts this token");
