@@ -2,6 +2,7 @@ import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { escapeXmlText } from "../../agents/escape-xml-text.ts";
 import {
   mergePromptContributions,
   type PromptContributionSet,
@@ -81,12 +82,19 @@ export async function resolveIncludedAdditionalDocuments(
   const projects = findService(ServiceTokens.ProjectSubsystem)?.getService();
   if (!projects) return NO_DOCUMENTS;
   const { views } = await projects.listDocumentViews(vaultId, Number(projectId));
-  const liveIds = new Set(views.map(({ id }) => String(id)));
-  const includedViewIds = wantedIds.filter((id) => liveIds.has(id));
+  const names = new Map(views.map(({ id, name }) => [String(id), name]));
+  const includedViewIds = wantedIds.filter((id) => names.has(id));
   if (includedViewIds.length === 0) return NO_DOCUMENTS;
   const { promptContributions, promptLayer } = await resolveProjectAdditionalDocumentsStep.execute(
     { userQuery: userQuery || NO_QUERY, scopeParams, includedViewIds },
     { vaultId },
   );
-  return { contributions: promptContributions, contributionsById: promptLayer?.contributionsById ?? {} };
+  const contributionsById = promptLayer?.contributionsById ?? {};
+  // A list says little to whoever doesn't know what it lists.
+  const contributions = promptContributions.map((contribution) => {
+    const name = names.get(contributionsById[contribution.id]?.documentViewId ?? "") ?? "";
+    const content = `<document title="${escapeXmlText(name)}">\n${contribution.content}\n</document>`;
+    return { ...contribution, content };
+  });
+  return { contributions, contributionsById };
 }

@@ -34,7 +34,7 @@ it("has an assistant read its project's instructions and the documents that are 
     );
     return contributions.map(({ content }) => content);
   };
-  expect(await read()).toEqual(["Be brief", "Buy a boat"]);
+  expect(await read()).toEqual(["Be brief", '<document title="Plan">\nBuy a boat\n</document>']);
   vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));
   expect(await read()).toEqual(["Be brief"]);
   vi.spyOn(service, "getProjectById").mockRejectedValue(new Error("The disk is full"));
