@@ -1,4 +1,5 @@
 import { jsonSchema, type Tool } from "ai";
+import { isRecord } from "../../../../libs/parse-record.ts";
 
 /** Under this name a model searches for tools, whoever answers. */
 export const TOOL_SEARCH_TOOL_NAME = "tool_search";
@@ -16,4 +17,11 @@ export const PORTABLE_TOOL_SEARCH: Tool = {
     required: ["query"],
     additionalProperties: false,
   }),
+  // The tools themselves come with the next step. How they were found is for whoever looks into a run.
+  toModelOutput: ({ output }) => ({ type: "json", value: { found: listFound(output) } }),
 };
+
+function listFound(output: unknown): string[] {
+  const tools = isRecord(output) && Array.isArray(output.loadedTools) ? output.loadedTools : [];
+  return tools.flatMap((tool) => (isRecord(tool) && typeof tool.toolName === "string" ? tool.toolName : []));
+}

@@ -7,7 +7,11 @@ import type { ProviderToolCallPlan } from "../../../tools/search/provider-tool-c
 export async function toToolMessage(
   calls: readonly StepToolCall[],
   results: readonly StepToolResult[],
-  { strategy, metaToolNames }: Pick<ProviderToolCallPlan, "strategy" | "metaToolNames">,
+  {
+    strategy,
+    metaToolNames,
+    modelTools,
+  }: Pick<ProviderToolCallPlan, "strategy" | "metaToolNames" | "modelTools">,
   tools: Readonly<ToolSet>,
 ): Promise<ToolModelMessage> {
   const searchNames = strategy === "openai-client" ? metaToolNames : [];
@@ -18,7 +22,7 @@ export async function toToolMessage(
       // This provider takes nothing but tools for the answer of a search.
       const output = searchNames.includes(toolName)
         ? ({ type: "json", value: toPlainJson(result.result ?? { tools: [] }) } as const)
-        : await toOutput(result, inputs.get(toolCallId), tools[toolName]);
+        : await toOutput(result, inputs.get(toolCallId), tools[toolName] ?? modelTools[toolName]);
       return { type: "tool-result", toolCallId, toolName, output };
     }),
   );
