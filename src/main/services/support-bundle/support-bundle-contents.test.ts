@@ -68,6 +68,9 @@ async function furnishVault() {
     ...{ correlation: "run-1", type: "agent.execution", status: "running", started_at: 1 },
     data: JSON.stringify(question),
   });
+  addRow(connectionManager.getConnection("eventstore.db"), "operations", {
+    ...{ correlation: "file-1", type: "inbox.run", status: "completed", summary: KEPT_BACK.inboxFile },
+  });
 
   const dbPath = connectionManager.getDatabasePath(`${VAULT}.db`);
   const activeVault = {

@@ -51,7 +51,8 @@ function describeOperation({ correlation, type, status, summary, ...row }: Opera
   const datastore = isRecord(data.datastore) ? data.datastore : {};
   return {
     ...{ correlation, type, status },
-    summary: summary && hideQuotedNames(redactDiagnosticString(summary)),
+    // All that one of the inbox says is what its file is called.
+    summary: type.startsWith("inbox.") ? null : summary && hideQuotedNames(redactDiagnosticString(summary)),
     startedAt: row.started_at,
     completedAt: row.completed_at,
     durationMs: row.duration_ms,
