@@ -103,7 +103,10 @@ it("tells nobody how a source that is closed to them calls an entity", async () 
   const key = '["email","x@clinic.example"]';
   addEntity("doctor", "Person", { canonical_label: "Dr. Secret, oncologist", canonical_key: key });
   addEntity("Ann", "Person", { canonical_key: "ann" });
+  addEntity("health", "Tag", { canonical_key: '["manual-tag",7]' });
+  relate("health", "Cleo", { datastore: diary });
   relate("doctor", "Ann");
+  relate("health", "Ann");
   relate("Cleo", "doctor", { datastore: diary });
   relate("Cleo", "Ann");
   const agent = agentOf(notes);
@@ -117,6 +120,7 @@ it("tells nobody how a source that is closed to them calls an entity", async () 
   const people = { kind: "Person" };
   expect(await labelsOf(agent, "findNodes", people)).toEqual(["Ann", "Cleo", key]);
   expect(await labelsOf(agent, "neighborhood", { seed: "doctor", maxHops: 1 })).toEqual(["Ann", key]);
+  expect(await labelsOf(agent, "findNodes", { kind: "Tag" })).toEqual(["health"]);
   const search = { ...people, filter: { label: "Dr." } };
   expect(await labelsOf(agent, "findNodes", search)).toEqual([]);
   expect(await labelsOf(USER, "findNodes", search)).toEqual(["Dr. Secret, oncologist"]);

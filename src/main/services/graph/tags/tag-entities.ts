@@ -1,7 +1,9 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { upsertCanonicalEntity } from "../writers/upsert-canonical-entity.ts";
 
-export const TAG = "Tag";
+const TAG = "Tag";
+/** For LIKE. */
+export const MANUAL_TAG_KEYS = '["manual-tag",%';
 
 const keyOf = (tagId: number): string => JSON.stringify(["manual-tag", tagId]);
 

@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { findHiddenDatastores, readsAll } from "../../../vault-query/visible-datastores.ts";
-import { TAG } from "../../tags/tag-entities.ts";
+import { MANUAL_TAG_KEYS } from "../../tags/tag-entities.ts";
 import type { GraphQuestion, NeighborhoodQuestion } from "../graph-questions.ts";
 import type { EdgeExplanation, GraphEdge, GraphNode } from "../graph-records.ts";
 import { isInTime, limitTime } from "../time-limit.ts";
@@ -12,10 +12,10 @@ const isNamedAs = (end: "subject" | "object") => `
     SELECT 1 FROM block INDEXED BY idx_block_datastore
     WHERE _id = source_block_id AND datastore IN (SELECT value FROM json_each(@closedIds))))`;
 
-// An entity has one label for all its sources, which may come from one that is closed. Tags are named by the user.
+// An entity has one label for all its sources, which may come from one that is closed. What the user has tagged is named by the user.
 const NODE = `
   SELECT id, entity_kind AS kind, canonical_key AS canonicalKey,
-    iif(@closedIds IS NOT NULL AND canonical_key IS NOT NULL AND entity_kind <> '${TAG}'
+    iif(@closedIds IS NOT NULL AND canonical_key IS NOT NULL AND canonical_key NOT LIKE '${MANUAL_TAG_KEYS}'
       AND (${isNamedAs("subject")} OR ${isNamedAs("object")}), canonical_key, canonical_label) AS label
   FROM canonical_entity`;
 
