@@ -5,7 +5,7 @@ import type { RunState } from "./run-result.ts";
 
 /** Tells what a run begins with. */
 export function announceRun(
-  { model, vaultId, budgetConfig, telemetry, baseSystemPrompt: systemPrompt }: RunConfig,
+  { model, vaultId, budgetConfig, telemetry, baseSystemPrompt: systemPrompt, question }: RunConfig,
   { resolvedTools, contextAssemblyReceipt, messages }: RunState,
   startedAt: number,
   logger: Pick<OTelLoggerAdapter, "info">,
@@ -15,7 +15,7 @@ export function announceRun(
   const described = { model: model.modelId, toolCount: toolNames.length };
   const limits = { maxSteps, maxTotalTokens, softWallClockMs, maxWallClockMs };
   logger.info("Agent run started", { ...described, budgetConfig: limits });
-  const prompt = messageContentToText(messages.findLast(({ role }) => role === "user")?.content);
+  const prompt = question ?? messageContentToText(messages.findLast(({ role }) => role === "user")?.content);
   telemetry?.publishExecutionStarted({ ...described, vaultId, toolNames, systemPrompt, prompt, startedAt });
   if (contextAssemblyReceipt) telemetry?.publishContextAssembly({ ...contextAssemblyReceipt });
 }

@@ -30,6 +30,8 @@ export interface RunConfig extends RunReceiptConfig {
   /** The same model behind its provider's newer interface, where searching for tools needs that. */
   readonly toolSearchResponsesModel?: ProviderModel | undefined;
   readonly baseSystemPrompt: string;
+  /** In the user's own words, without the files that they have attached. */
+  readonly question?: string | undefined;
   /** The last number that a source has had in the conversation before. Those of the run go on from it. */
   readonly lastSourceNumber?: number | undefined;
   readonly budgetConfig: BudgetConfig;

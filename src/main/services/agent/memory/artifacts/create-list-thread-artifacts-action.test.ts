@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { tempInfrastructure } from "../../../../database/testing/temp-infrastructure.ts";
-import { userContext } from "../../../../database/testing/test-contexts.ts";
+import { agentContext, userContext } from "../../../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import { openJobStore } from "../../jobs/open-job-store.ts";
 import { ThreadManager } from "../threads/thread-manager.ts";
@@ -18,6 +18,10 @@ it("lists what a conversation left behind, for those who may read it", async () 
   });
   const page = { executionId: "run-1", sourceType: "url", title: "A page", url: "https://a.example" };
   await jobs.recordCitation({ ...page, id: "citation-1", threadId });
+  await jobs.recordToolCall({
+    ...{ id: "call-1", threadId, executionId: "run-1", toolName: "vault_search", status: "success" },
+    ...{ args: { query: "the marked word" }, result: { text: "The marked word is heron" } },
+  });
   jobs.close();
 
   const registry = new ActionRegistry();
@@ -30,10 +34,25 @@ it("lists what a conversation left behind, for those who may read it", async () 
     }
     return registry.invoke("agent.threadArtifacts.list", { threadId }, user, { surface: "in-app" });
   };
-  const found = { data: { artifacts: [{ id: "citation:citation-1", actions: [{ kind: "open_link" }] }] } };
+  // Both may have been recorded in the same millisecond.
+  const both = (...artifacts: readonly object[]) => ({
+    data: { artifacts: expect.arrayContaining(artifacts.map((each) => expect.objectContaining(each))) },
+  });
+  const resultPreview = { text: "The marked word is heron" };
+  const found = both(
+    { id: "citation:citation-1", actions: [expect.objectContaining({ kind: "open_link" })] },
+    { title: "vault_search", details: expect.objectContaining({ resultPreview }) },
+  );
   expect(await list("vault-1")).toMatchObject(found);
   expect(await list("vault-1", { threadId })).toMatchObject(found);
   expect(await list("vault-1", { threadId: "thread-2" })).toMatchObject({ data: { artifacts: [] } });
   expect(await list("vault-1", { projectId: "7" })).toMatchObject({ data: { artifacts: [] } });
   expect(await list("vault-2")).toMatchObject({ success: false });
+
+  const agent = agentContext("trusted", "vault-1");
+  const told = await registry.invoke("agent.threadArtifacts.list", { threadId }, agent, {
+    surface: "in-app",
+  });
+  expect(told).toMatchObject(both({ title: "vault_search", summary: null }, { title: "citation" }));
+  expect(JSON.stringify(told)).not.toMatch(/marked|A page|a\.example/);
 });

@@ -4,8 +4,10 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
+import { actsForAnAgent } from "../../../action-registry/gates/acts-for-an-agent.ts";
 import { EVENT_STORE_DATABASE } from "../../../event-store/start-event-store.ts";
 import { mayReadThreadArtifacts } from "./may-read-thread-artifacts.ts";
+import { toArtifactFacts } from "./to-artifact-facts.ts";
 
 export interface ThreadArtifactSource {
   readonly dbInfra: Pick<DatabaseInfrastructure, "connectionManager">;
@@ -44,7 +46,10 @@ export function createListThreadArtifactsAction({
         jobsPath: connectionManager.getDatabasePath("jobs.db"),
         eventStorePath: connectionManager.getDatabasePath(EVENT_STORE_DATABASE),
       });
-      return { artifacts };
+      const { ctx, surface } = invocation;
+      return { artifacts: actsForAnAgent(ctx.type, surface) ? artifacts.map(toArtifactFacts) : artifacts };
     },
+    // The receipt would keep a copy of the conversation.
+    sanitizeOutputForReceipt: ({ artifacts }) => ({ count: artifacts.length }),
   });
 }
