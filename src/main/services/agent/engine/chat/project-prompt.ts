@@ -92,8 +92,9 @@ export async function resolveIncludedAdditionalDocuments(
   const contributionsById = promptLayer?.contributionsById ?? {};
   // A list says little to whoever doesn't know what it lists.
   const contributions = promptContributions.map((contribution) => {
-    const name = names.get(contributionsById[contribution.id]?.documentViewId ?? "") ?? "";
-    const content = `<document title="${escapeXmlText(name)}">\n${contribution.content}\n</document>`;
+    const viewId = contributionsById[contribution.id]?.documentViewId ?? "";
+    const name = names.get(viewId) ?? "";
+    const content = `<document title="${escapeXmlText(name)}" viewId="${escapeXmlText(viewId)}">\n${contribution.content}\n</document>`;
     return { ...contribution, content };
   });
   return { contributions, contributionsById };

@@ -34,7 +34,10 @@ it("has an assistant read its project's instructions and the documents that are 
     );
     return contributions.map(({ content }) => content);
   };
-  expect(await read()).toEqual(["Be brief", '<document title="Plan">\nBuy a boat\n</document>']);
+  expect(await read()).toEqual([
+    "Be brief",
+    '<document title="Plan" viewId="plan">\nBuy a boat\n</document>',
+  ]);
   vi.spyOn(service, "listDocumentViews").mockRejectedValue(new Error("The disk is full"));
   expect(await read()).toEqual(["Be brief"]);
   vi.spyOn(service, "getProjectById").mockRejectedValue(new Error("The disk is full"));
