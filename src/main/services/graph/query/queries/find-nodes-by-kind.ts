@@ -16,7 +16,10 @@ export function findNodesByKind(graph: GraphReader, { kind, filter = {} }: Nodes
     order: "ORDER BY last_seen_at DESC",
     enough: end,
   });
-  // Who sees the key in place of a label must not find out how that begins.
-  const isFoundByLabel = (node: GraphNode) => node.label !== node.canonicalKey;
-  return takeInTime(label ? nodes.filter(isFoundByLabel) : nodes, end).found.slice(offset);
+  return takeInTime(label ? withLabel(nodes) : nodes, end).found.slice(offset);
+}
+
+/** Who sees the key in place of a label must not find out how that begins. */
+function* withLabel(nodes: Iterable<GraphNode>): Generator<GraphNode> {
+  for (const node of nodes) if (node.label !== node.canonicalKey) yield node;
 }
