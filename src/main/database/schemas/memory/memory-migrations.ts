@@ -272,7 +272,7 @@ const listForgottenThreads: SchemaMigration = {
  */
 const FIND_FORMERLY_FORGOTTEN = `
   INSERT OR IGNORE INTO forgotten_threads (thread_id, forgotten_at)
-  SELECT DISTINCT thread_id, (unixepoch() - 60) * 1000 FROM agent_runs AS run
+  SELECT DISTINCT thread_id, unixepoch() * 1000 FROM agent_runs AS run
   WHERE thread_id <> '' AND outcome IS NOT NULL
     AND NOT EXISTS (SELECT 1 FROM agent_messages WHERE thread_id = run.thread_id)
     AND (EXISTS (SELECT 1 FROM agent_threads WHERE id = run.thread_id)

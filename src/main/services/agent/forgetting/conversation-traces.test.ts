@@ -4,6 +4,7 @@ import { addRow } from "../../../database/testing/add-row.ts";
 import { storedRows } from "../../../database/testing/stored-rows.ts";
 import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
+import { MemoryManager } from "../memory/memory-manager.ts";
 import { listForgotten } from "../memory/threads/forgotten-threads.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { ConversationTraces } from "./conversation-traces.ts";
@@ -172,4 +173,23 @@ it("finds what an assistant outside was asked to do, also where no receipt names
   await traces.erase();
   const left = receipts.all("SELECT invocation_id AS id FROM action_invocations WHERE inputs IS NOT NULL");
   expect(left).toEqual([{ id: "of another program" }, { id: "later" }]);
+});
+
+it("keeps the steps of replaced conversations as long as an earlier state holds them", async () => {
+  const stores = await openStores();
+  const { memory, traces, threads, begin } = stores;
+  const manager = new MemoryManager(memory);
+  manager.openAgentMemory("archivist");
+  const { versioning } = manager;
+  const { id: empty } = await versioning.createSnapshot("archivist", "Nothing yet");
+  run(stores, await begin(), "run");
+  await versioning.restoreSnapshot("archivist", empty, []);
+  expect(await threads.count("vault-1")).toBe(0);
+  const countSteps = () => memory.all("SELECT * FROM agent_steps").length;
+  await traces.eraseLeftovers();
+  expect(countSteps()).toBe(1);
+
+  for (const { id } of await versioning.listSnapshots("archivist")) await versioning.deleteSnapshot(id);
+  await traces.eraseLeftovers();
+  expect(countSteps()).toBe(0);
 });

@@ -15,6 +15,7 @@ import {
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { eraseEvents, listRunsInEvents } from "./erase-events.ts";
 import { eraseReceipts, type OutsideRun, type ReadingCheck } from "./erase-receipts.ts";
+import { noteLostThreads } from "./note-lost-threads.ts";
 
 type ForgettingJobs = Pick<SQLiteJobStore, "listForgottenRuns" | "forgetThread">;
 
@@ -83,7 +84,13 @@ export class ConversationTraces {
   async eraseLeftovers(): Promise<void> {
     const { connectionManager } = this.#parts;
     // Who has never talked with the assistant gets no database for it.
-    if (existsSync(connectionManager.getDatabasePath(MEMORY))) await this.erase();
+    if (!existsSync(connectionManager.getDatabasePath(MEMORY))) return;
+    try {
+      await noteLostThreads(await this.#parts.openMemory());
+    } catch (error) {
+      logger.warn("Replaced conversations could not be looked for", { error: messageOf(error) });
+    }
+    await this.erase();
   }
 
   /** What isn't done yet is made up for at the next start. */

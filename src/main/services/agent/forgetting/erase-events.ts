@@ -18,18 +18,15 @@ const OF_THREAD = [
       SELECT seq FROM events WHERE json_extract(${place}) = @threadId AND timestamp <= @forgottenAt
         AND type LIKE 'agent.%' AND type NOT LIKE 'agent.external.consent.%'`,
   )
-  .join(" UNION ALL ");
+  .join(" UNION ");
 
 const RUNS_OF_THREAD = `
   SELECT DISTINCT json_extract(refs, '$.executionId') AS id FROM events
   WHERE json_extract(refs, '$.threadId') = @threadId AND timestamp <= @forgottenAt
     AND type LIKE 'agent.%' AND json_extract(refs, '$.executionId') IS NOT NULL`;
 
-const DELETE_SOME = `
-  DELETE FROM events WHERE seq IN (
-    SELECT seq FROM (
-      SELECT seq FROM events WHERE correlation IN (SELECT value FROM json_each(@runIds)) UNION ALL ${OF_THREAD}
-    ) LIMIT ${EVENTS_AT_ONCE})`;
+const EVENTS = `
+  SELECT seq FROM events WHERE correlation IN (SELECT value FROM json_each(@runIds)) UNION ${OF_THREAD}`;
 
 const DELETE_OPERATIONS = "DELETE FROM operations WHERE correlation IN (SELECT value FROM json_each(?))";
 
@@ -44,8 +41,14 @@ export function listRunsInEvents(
 /** Deletes what the event store tells of a conversation and its runs. */
 export async function eraseEvents(connect: () => QueryConnection, thread: ForgottenThread): Promise<void> {
   const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
-  const deleteSome = () =>
-    writeWithoutStalling(connect, (connection) => connection.run(DELETE_SOME, forgotten).changes);
-  while ((await deleteSome()) > 0) await letOthersWork();
+  const events = connect().all<{ seq: number }>(EVENTS, forgotten);
+  for (let start = 0; start < events.length; start += EVENTS_AT_ONCE) {
+    await writeWithoutStalling(connect, (connection) => {
+      for (const { seq } of events.slice(start, start + EVENTS_AT_ONCE)) {
+        connection.run("DELETE FROM events WHERE seq = ?", seq);
+      }
+    });
+    await letOthersWork();
+  }
   await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, forgotten.runIds));
 }

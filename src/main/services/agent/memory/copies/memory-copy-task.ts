@@ -9,6 +9,7 @@ import type { MemorySnapshot } from "./memory-snapshot.ts";
 import {
   createSnapshot,
   forgetVaultInSnapshots,
+  listThreadsInSnapshots,
   type RestoredMemory,
   restoreSnapshot,
 } from "./snapshot-memory.ts";
@@ -19,6 +20,7 @@ export interface MemoryCopyResults {
   readonly snapshot: MemorySnapshot;
   readonly restore: RestoredMemory;
   readonly "forget-vault": ReturnType<typeof forgetVaultInSnapshots>;
+  readonly "list-threads": string[];
 }
 
 export type MemoryCopyWork =
@@ -31,7 +33,8 @@ export type MemoryCopyWork =
     }
   | { readonly kind: "snapshot"; readonly name: string }
   | { readonly kind: "restore"; readonly snapshotId: string; readonly vaultIds: readonly string[] }
-  | { readonly kind: "forget-vault"; readonly vaultId: string };
+  | { readonly kind: "forget-vault"; readonly vaultId: string }
+  | { readonly kind: "list-threads" };
 
 export interface MemoryCopyTask {
   readonly databasePath: string;
@@ -74,5 +77,7 @@ async function perform(
       return restoreSnapshot(connection, memory, work.snapshotId, work.vaultIds);
     case "forget-vault":
       return forgetVaultInSnapshots(connection, memory.getResourceId(), work.vaultId);
+    case "list-threads":
+      return listThreadsInSnapshots(connection);
   }
 }

@@ -70,6 +70,16 @@ export async function restoreSnapshot(
   return inTransaction(connection, "write", async () => replaceBy(await captureIfReadable(memory)));
 }
 
+/** The conversations that any agent's earlier states hold. */
+export function listThreadsInSnapshots(connection: QueryConnection): string[] {
+  const snapshots = connection.all<{ id: string; agentId: string }>(
+    "SELECT id, agent_id AS agentId FROM memory_snapshots",
+  );
+  return snapshots.flatMap(({ id, agentId }) =>
+    readDocument(readSnapshot(connection, agentId, id)).threads.map((thread) => thread.id),
+  );
+}
+
 /** Takes what was said in a vault out of the agent's earlier states. Gives how many can't be read. */
 export function forgetVaultInSnapshots(
   connection: QueryConnection,
