@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { salvageRows } from "../../database/salvage-rows.ts";
 
-const GLOBAL_SETTINGS = { table: "global_settings", key: "key", index: "idx_global_settings_key" };
+export const GLOBAL_SETTINGS = { table: "global_settings", key: "key", index: "idx_global_settings_key" };
 const USER_SETTINGS = { table: "settings", key: "user_id", index: "idx_settings_user_id" };
 
 // A text that is no JSON was damaged without SQLite noticing.

@@ -165,6 +165,8 @@ describe("when their file is damaged", () => {
 
   it("those that can be read are taken over at the next start, which is told once", async () => {
     await damage(spoilPagesOf("5".repeat(2000)));
+    // An earlier start was killed over it.
+    writeFileSync(`${path}.new`, "cut off");
     const restarted = await start();
     expect(restarted.getSettings("assistantSpendingLimits")).toEqual(LIMITS);
     expect(restarted.getSettings("notes9")).toBe("9".repeat(2000));
@@ -191,6 +193,25 @@ describe("when their file is damaged", () => {
   ])("the person is told when it is %s", async (_, change) => {
     await damage(change);
     expect((await start()).getSettings("appUpdate")).toEqual({ autoUpdate: false });
+    expect(tellings()).toEqual(TOLD);
+  });
+
+  it("a reset still finds the limits on spending, or the person is told", async () => {
+    const indexes = database.all<{ rootpage: number }>(
+      "SELECT rootpage FROM sqlite_master WHERE type = 'index' AND tbl_name = 'global_settings'",
+    );
+    await damage((bytes) => {
+      for (const { rootpage } of indexes)
+        bytes.fill(0xff, (rootpage - 1) * PAGE_BYTES, rootpage * PAGE_BYTES);
+      return bytes;
+    });
+    resetSettings(path);
+    expect((await start()).getSettings("assistantSpendingLimits")).toEqual(LIMITS);
+    expect(tellings()).toEqual([]);
+
+    await damage(spoilPagesOf('{"dailyMaxUsd":2'));
+    resetSettings(path);
+    await start();
     expect(tellings()).toEqual(TOLD);
   });
 });

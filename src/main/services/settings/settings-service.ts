@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
-import { existsSync, statSync } from "node:fs";
+import { existsSync, rmSync, statSync } from "node:fs";
+import Database from "better-sqlite3";
 import { z } from "zod";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
@@ -8,12 +9,12 @@ import type { LogAttributes } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import { isDamagedFileError } from "../../database/connection/file-fault.ts";
-import type { QueryConnection } from "../../database/connection/query-connection.ts";
+import { QueryConnection } from "../../database/connection/query-connection.ts";
 import { PatientDatabase } from "../../database/patient-database.ts";
 import { announceReplacedDatabase } from "../../database/replaceable-database.ts";
-import { setAsideDatabase } from "../../database/set-aside-database.ts";
+import { replaceDatabase } from "../../database/set-aside-database.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { finishReset, resetSettings } from "./reset-settings.ts";
+import { finishReset } from "./reset-settings.ts";
 import { salvageSettings } from "./salvage-settings.ts";
 import { findFault } from "./setting-definition.ts";
 import { SETTINGS_DEFINITIONS } from "./settings-definitions.ts";
@@ -287,17 +288,25 @@ export class SettingsService {
   #replaceDatabase(): void {
     this.#wasReplaced = true;
     this.#connections.refreshConnection(DATABASE);
-    // Whatever comes between, the next start goes on as after a reset, and the limits on spending hold.
-    const formerPath = resetSettings(this.#path);
-    this.#write((settings) => {
-      settings.raw.exec(SCHEMA);
-      salvageSettings(formerPath, settings);
-      for (const [key, value] of this.#globalSettings) {
-        // A value without a JSON text was never stored, and is passed over.
-        settings.run(INSERT_MISSING, key, JSON.stringify(value) ?? null);
-      }
-    });
-    this.#tellDamage(setAsideDatabase(this.#path, formerPath));
+    const replacementPath = `${this.#path}.new`;
+    // One that was never finished.
+    rmSync(replacementPath, { force: true });
+    const replacement = new QueryConnection(new Database(replacementPath));
+    try {
+      replacement.transaction(() => this.#fillReplacement(replacement));
+    } finally {
+      replacement.raw.close();
+    }
+    this.#tellDamage(replaceDatabase(this.#path, replacementPath));
+  }
+
+  #fillReplacement(replacement: QueryConnection): void {
+    replacement.raw.exec(SCHEMA);
+    salvageSettings(this.#path, replacement);
+    for (const [key, value] of this.#globalSettings) {
+      // A value without a JSON text was never stored, and is passed over.
+      replacement.run(INSERT_MISSING, key, JSON.stringify(value) ?? null);
+    }
   }
 
   #tellDamage(keptPath: string): void {
