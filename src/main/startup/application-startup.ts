@@ -21,6 +21,7 @@ import { deleteDiscardedData } from "../window/user-data/discarded-data.ts";
 import { MAIN_WINDOW_NAME, MAIN_WINDOW_OPTIONS } from "../window/window-create-options.ts";
 import { DEV_SERVER_VARIABLES, type WindowManager } from "../window/window-manager.ts";
 import { infrastructureHooks } from "./core/infrastructure-hooks.ts";
+import { renewDatabases } from "./core/renew-databases.ts";
 import { mayShowWindows } from "./migration/may-show-windows.ts";
 import { MigrationPipelineStep } from "./migration/migration-pipeline-step.ts";
 import { getMigrationReadinessBarrier } from "./migration/migration-readiness-barrier.ts";
@@ -209,6 +210,7 @@ export class ApplicationStartup {
     return [
       { name: "Datastore schedules", delayMs: 5_000, run: () => {} },
       { name: "Discarded data", delayMs: 5_000, run: deleteDiscardedData },
+      { name: "Deleted conversations", delayMs: 10_000, run: () => void renewDatabases() },
       {
         name: "Forgotten temporary files",
         delayMs: 5_000,

@@ -1,4 +1,5 @@
 import type Database from "better-sqlite3";
+import { isOverwritten } from "../overwriting/overwritten-databases.ts";
 
 const DEFAULT_BUSY_TIMEOUT_MS = 5000;
 
@@ -8,4 +9,5 @@ export function setUpConnection(raw: Database.Database, busyTimeoutMs = DEFAULT_
   raw.pragma("foreign_keys = ON");
   raw.pragma("synchronous = NORMAL");
   raw.pragma(`busy_timeout = ${busyTimeoutMs}`);
+  if (isOverwritten(raw.name)) raw.pragma("secure_delete = ON");
 }

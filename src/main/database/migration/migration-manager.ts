@@ -2,6 +2,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
+import { findLongWrite } from "../long-writes.ts";
 import type { SchemaMigration } from "./schema-migration.ts";
 
 export interface MigrationResult {
@@ -65,6 +66,8 @@ export class MigrationManager {
       migrationsApplied,
     });
     try {
+      // The connection would wait for it on the main thread, and then give up.
+      await findLongWrite(this.#connections.locateDatabase(database))?.ended;
       const connection = this.#connections.getConnection(database);
       previousVersion = readVersion(connection);
       for (const migration of this.getMigrations(schemaType)) {

@@ -1,4 +1,5 @@
-import { statfsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
+import { measureFreeBytes } from "../../../libs/measure-free-bytes.ts";
 import { NoRoomError } from "./no-room-error.ts";
 
 /** What is going to be written below a folder. */
@@ -18,15 +19,5 @@ export function requireRoom(needs: readonly RoomNeed[]): void {
   for (const { folder, bytes } of drives.values()) {
     const freeBytes = measureFreeBytes(folder);
     if (bytes > freeBytes) throw new NoRoomError(folder, { neededBytes: bytes, freeBytes });
-  }
-}
-
-// A drive that can't tell must not prevent the work.
-function measureFreeBytes(folder: string): number {
-  try {
-    const { blocks, bavail, bsize } = statfsSync(folder);
-    return blocks === 0 ? Number.POSITIVE_INFINITY : bavail * bsize;
-  } catch {
-    return Number.POSITIVE_INFINITY;
   }
 }

@@ -140,7 +140,7 @@ it("spares what is said in a cleared conversation afterwards, but not the last w
     data: `"${SAID}"`,
   });
   await vi.advanceTimersByTimeAsync(20 * SECOND);
-  await vi.waitFor(() => expect(listForgotten(memory)).toEqual([]));
+  await vi.waitFor(() => expect(listForgotten(memory)).toEqual([]), 20_000);
   expect(countWords(memory, events, receipts)).toBe(words);
 });
 

@@ -3,6 +3,7 @@ import { setImmediate as letOthersWork } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
+import { overwriteDeletedTexts } from "../../../database/overwriting/overwrite-deleted-texts.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
@@ -24,7 +25,7 @@ export interface ConversationTracesParts {
   readonly openJobStore: () => Promise<ForgettingJobs>;
   readonly connectionManager: Pick<
     DatabaseInfrastructure["connectionManager"],
-    "hasConnection" | "getConnection" | "getDatabasePath"
+    "hasConnection" | "getConnection" | "getDatabasePath" | "locateDatabase"
   >;
   readonly isReading: ReadingCheck;
 }
@@ -103,10 +104,19 @@ export class ConversationTraces {
   async #eraseAll(): Promise<void> {
     try {
       const memory = await this.#parts.openMemory();
-      for (const thread of listForgotten(memory)) {
-        if (this.#isClosed) return;
-        await this.#eraseThread(memory, thread);
+      const erased: ForgottenThread[] = [];
+      const forgotten = listForgotten(memory);
+      for (const thread of forgotten) {
+        if (this.#isClosed) break;
+        if (await this.#eraseThread(memory, thread)) erased.push(thread);
         await letOthersWork();
+      }
+      if (forgotten.length > 0) await overwriteDeletedTexts(this.#parts.connectionManager);
+      for (const thread of erased) {
+        await writeWithoutStalling(
+          () => memory,
+          (connection) => strikeForgotten(connection, thread),
+        );
       }
       if (listForgotten(memory).some(mayHaveLastWords)) this.#lookAgain();
     } catch (error) {
@@ -114,7 +124,8 @@ export class ConversationTraces {
     }
   }
 
-  async #eraseThread(memory: QueryConnection, thread: ForgottenThread): Promise<void> {
+  /** Whether nothing is left, and nothing can follow. */
+  async #eraseThread(memory: QueryConnection, thread: ForgottenThread): Promise<boolean> {
     const write = (work: (connection: QueryConnection) => void) => writeWithoutStalling(() => memory, work);
     try {
       const jobStore = await this.#parts.openJobStore();
@@ -122,12 +133,11 @@ export class ConversationTraces {
       await write((connection) => noteRuns(connection, known));
       if (known.runIds.length > 0) await new ThreadManager(memory).forgetNameOfCleared(thread.threadId);
       const isWhole = await this.#eraseTraces(memory, jobStore, known);
-      if (isWhole && !mayHaveLastWords(thread)) {
-        await write((connection) => strikeForgotten(connection, thread));
-      }
+      return isWhole && !mayHaveLastWords(thread);
     } catch (error) {
       const details = { threadId: thread.threadId, error: messageOf(error) };
       logger.warn("Something is left of a former conversation", details);
+      return false;
     }
   }
 

@@ -1,6 +1,7 @@
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { isDamagedFileError } from "../../../database/connection/file-fault.ts";
+import { findLongWrite } from "../../../database/long-writes.ts";
 import { announceReplacedDatabase } from "../../../database/replaceable-database.ts";
 import { setAsideDatabase } from "../../../database/set-aside-database.ts";
 import { NewerJobsError, SQLiteJobStore } from "./sqlite-job-store.ts";
@@ -32,6 +33,7 @@ function findFault(error: unknown): string | undefined {
 }
 
 async function open(path: string): Promise<SQLiteJobStore> {
+  await findLongWrite(path)?.ended;
   const store = new SQLiteJobStore(path);
   try {
     await store.initialize();

@@ -1,0 +1,74 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, it } from "vitest";
+import { addRow } from "../testing/add-row.ts";
+import { tempInfrastructure } from "../testing/temp-infrastructure.ts";
+import { DatabaseRenewal } from "./database-renewal.ts";
+import { overwriteInThread } from "./overwrite-in-thread.ts";
+
+const EVENTS = 400;
+/** Of letters that occur nowhere else: text indexes keep only what distinguishes a word from the one before it. */
+const wordOf = (event: number) =>
+  `${"qjxzvkwy"[event % 8]}${(event * 7919).toString(5).replace(/\d/g, (digit) => "QJXZV"[Number(digit)]!)}`;
+
+/** An event store with a conversation of which every tenth event tells. */
+async function openEvents() {
+  const { connectionManager, migrationManager } = tempInfrastructure();
+  expect(await migrationManager.migrate("eventstore.db", "eventstore")).toMatchObject({ success: true });
+  const connection = connectionManager.getConnection("eventstore.db");
+  const databasePath = connection.raw.name;
+  const folder = dirname(databasePath);
+  return {
+    ...{ connection, connectionManager, databasePath },
+    write() {
+      for (let seq = 1; seq <= EVENTS; seq += 1) {
+        const data = JSON.stringify({ text: seq % 10 ? `other ${seq.toString(36)}` : wordOf(seq) });
+        addRow(connection, "events", { seq, id: `event ${seq}`, timestamp: 1, summary: "Told", data });
+      }
+    },
+    countWordsInFiles() {
+      const files = readdirSync(folder).map((name) =>
+        readFileSync(join(folder, name), "latin1").toLowerCase(),
+      );
+      const words = Array.from({ length: EVENTS / 10 }, (_, index) => wordOf(10 * (index + 1)).toLowerCase());
+      return words.filter((word) => files.some((file) => file.includes(word.slice(1)))).length;
+    },
+    countHits: (word: string) =>
+      connection.all("SELECT rowid FROM events_fts WHERE events_fts MATCH ?", word).length,
+  };
+}
+
+const DELETE_CONVERSATION = "DELETE FROM events WHERE seq % 10 = 0";
+
+it("overwrites what is deleted, in the text index as well", async () => {
+  const { connection, databasePath, write, countWordsInFiles, countHits } = await openEvents();
+  write();
+  expect(countWordsInFiles()).toBe(EVENTS / 10);
+  connection.run(DELETE_CONVERSATION);
+  await overwriteInThread({ databasePath, work: "texts" });
+  expect(countWordsInFiles()).toBe(0);
+  expect(countHits("other")).toBe(EVENTS * 0.9);
+});
+
+it("writes what earlier versions have left anew, once there is room, and only once", async () => {
+  const { connection, connectionManager, databasePath, write, countWordsInFiles, countHits } =
+    await openEvents();
+  connection.raw.pragma("secure_delete = OFF");
+  write();
+  connection.run(DELETE_CONVERSATION);
+
+  await new DatabaseRenewal(connectionManager, () => 1000).run();
+  expect(countWordsInFiles()).toBeGreaterThan(0);
+
+  await new DatabaseRenewal(connectionManager).run();
+  expect(countWordsInFiles()).toBe(0);
+  expect(countHits("other")).toBe(EVENTS * 0.9);
+  expect(readdirSync(dirname(databasePath)).filter((name) => name.endsWith(".db"))).toEqual([
+    "eventstore.db",
+  ]);
+
+  const file = readFileSync(databasePath);
+  connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (1, x'00', 1)");
+  await new DatabaseRenewal(connectionManager).run();
+  expect(readFileSync(databasePath).equals(file)).toBe(true);
+});

@@ -1,0 +1,73 @@
+import { existsSync, statSync } from "node:fs";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { measureFreeBytes } from "../../libs/measure-free-bytes.ts";
+import type { ConnectionManager } from "../connection/connection-manager.ts";
+import { whileWriting } from "../long-writes.ts";
+import { isRenewed } from "./is-renewed.ts";
+import { overwriteInThread } from "./overwrite-in-thread.ts";
+import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
+
+/** The new file is first written beside the old one, and then into its log. */
+const ROOM_FACTOR = 2;
+/** For whatever else is written meanwhile. */
+const SPARED_BYTES = 200_000_000;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
+
+/**
+ * Writes the databases of conversations anew, each once: earlier versions left the words of deleted conversations in their
+ * files. What was interrupted, or had no room, is made up for at the next start.
+ */
+export class DatabaseRenewal {
+  readonly #connections: Pick<ConnectionManager, "locateDatabase">;
+  readonly #measureFreeBytes: (path: string) => number;
+  #running: Promise<void> = Promise.resolve();
+  #isStopped = false;
+
+  constructor(
+    connections: Pick<ConnectionManager, "locateDatabase">,
+    measureFree: (path: string) => number = measureFreeBytes,
+  ) {
+    this.#connections = connections;
+    this.#measureFreeBytes = measureFree;
+  }
+
+  /** Never fails. */
+  run(): Promise<void> {
+    this.#running = this.#renewAll();
+    return this.#running;
+  }
+
+  /** To be waited for before databases close: one may be in work. */
+  async stop(): Promise<void> {
+    this.#isStopped = true;
+    await this.#running;
+  }
+
+  async #renewAll(): Promise<void> {
+    for (const database of OVERWRITTEN_DATABASES) {
+      if (this.#isStopped) return;
+      try {
+        await this.#renew(this.#connections.locateDatabase(database));
+      } catch (error) {
+        logger.warn("Deleted texts may be left in a database until the next start", { database, error });
+      }
+    }
+  }
+
+  async #renew(databasePath: string): Promise<void> {
+    if (!existsSync(databasePath) || isRenewed(databasePath)) return;
+    const neededBytes = ROOM_FACTOR * statSync(databasePath).size + SPARED_BYTES;
+    const freeBytes = this.#measureFreeBytes(databasePath);
+    if (freeBytes < neededBytes) {
+      logger.warn("There is no room to write a database anew", { databasePath, neededBytes, freeBytes });
+      return;
+    }
+    await overwriteInThread({ databasePath, work: "texts" });
+    if (this.#isStopped) return;
+    await whileWriting(databasePath, { work: "tidying" }, () =>
+      overwriteInThread({ databasePath, work: "file" }),
+    );
+    logger.info("A database was written anew", { databasePath });
+  }
+}

@@ -1,0 +1,18 @@
+import { closeSync, openSync, readSync } from "node:fs";
+
+/** Stands in the head of a file that was written anew since deleted rows are overwritten. */
+export const RENEWED = 0x6b_73_74_01;
+
+const POSITION = 68;
+
+/** From the head of the file: opening each database would take longer than all else that is to be done at most starts. */
+export function isRenewed(databasePath: string): boolean {
+  const mark = Buffer.alloc(4);
+  const file = openSync(databasePath, "r");
+  try {
+    readSync(file, mark, 0, mark.length, POSITION);
+  } finally {
+    closeSync(file);
+  }
+  return mark.readUInt32BE() === RENEWED;
+}

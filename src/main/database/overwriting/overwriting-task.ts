@@ -1,0 +1,59 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { walCheckpoint } from "../worker/vault-maintenance.ts";
+import { WorkerDbClient } from "../worker/worker-db-client.ts";
+import { RENEWED } from "./is-renewed.ts";
+
+export interface OverwritingTask {
+  readonly databasePath: string;
+  /**
+   * "texts" does it for what was deleted from the text indexes, and lets others write meanwhile. "file" writes the whole
+   * file anew, which also overwrites what was deleted before connections did so themselves.
+   */
+  readonly work: "texts" | "file";
+}
+
+const MERGE_STEP_PAGES = 500;
+const STEP_PAUSE_MS = 5;
+
+const TEXT_INDEXES =
+  "SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL TABLE%fts5(%'";
+
+const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
+
+/** Leaves nothing of deleted texts in a database's file and its log. Belongs in a thread. */
+export async function runOverwritingTask({ databasePath, work }: OverwritingTask): Promise<void> {
+  const client = new WorkerDbClient({ dbPath: databasePath });
+  await client.connect();
+  try {
+    if (work === "texts") await overwriteDeletedTexts(client);
+    else await renewFile(client);
+    await walCheckpoint(client, { mode: "TRUNCATE" }, logger);
+  } finally {
+    await client.close();
+  }
+}
+
+/**
+ * A text index only notes what was deleted, and drops it when its parts are joined. Its own option to overwrite at once
+ * takes a tenth of a second for each long text; joining all parts takes as long for a thousand texts as for one.
+ */
+async function overwriteDeletedTexts({ raw }: WorkerDbClient): Promise<void> {
+  const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();
+  for (const index of raw.prepare<[], string>(TEXT_INDEXES).pluck().all()) {
+    const merge = raw.prepare(`INSERT INTO "${index}"("${index}", rank) VALUES ('merge', ?)`);
+    // The first step has all parts joined, the others go on with it.
+    for (let pages = -MERGE_STEP_PAGES; ; pages = MERGE_STEP_PAGES) {
+      const changes = countChanges.get()!;
+      merge.run(pages);
+      // The statement itself counts as one.
+      if (countChanges.get()! - changes < 2) break;
+      await sleep(STEP_PAUSE_MS);
+    }
+  }
+}
+
+async function renewFile(client: WorkerDbClient): Promise<void> {
+  await client.execute("VACUUM");
+  await client.execute(`PRAGMA application_id = ${RENEWED}`);
+}

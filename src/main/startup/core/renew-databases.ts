@@ -1,0 +1,14 @@
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
+
+/** Has what earlier versions left of deleted conversations overwritten, while the application is used. */
+export async function renewDatabases(): Promise<void> {
+  const { DatabaseRenewal } = await import("../../database/overwriting/database-renewal.ts");
+  const barrier = getRuntimeShutdownBarrier();
+  if (barrier.isRunning() || barrier.isComplete()) return;
+  const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
+  const renewal = new DatabaseRenewal(connectionManager);
+  barrier.stopFirst("database-renewal", () => renewal.stop());
+  await renewal.run();
+}

@@ -1,0 +1,3 @@
+import { runOverwritingTask } from "../main/database/overwriting/overwriting-task.ts";
+
+export default runOverwritingTask;
