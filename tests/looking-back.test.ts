@@ -3,6 +3,7 @@ import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
 import { ObservabilityIpcChannel } from "../shared/channels/observability.ts";
 import type { ThreadDashboard } from "../shared/observability/thread-dashboard.ts";
+import { wait } from "../src/main/libs/wait.ts";
 import type { ModelReply } from "../src/main/services/agent/testing/model-reply.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { ask } from "./support/ask.ts";
@@ -161,6 +162,8 @@ it("Looking back, a model reads nothing that is closed by now, and has no other 
   const graded = say("And the second?", grade(runs[1]), { text: "Very good." });
   await ada.read("GPT-5.5 (OpenAI)");
   const judgements = () => services.requests.filter(({ sent }) => sent.includes("RUBRIC:"));
+  // A question that has just come ignores clicks.
+  await wait(700);
   expect(judgements()).toEqual([]);
   await ada.click("button", "Allow");
   await graded;
