@@ -85,7 +85,8 @@ export const MODEL_INFO: ReadonlyMap<string, ModelInfo> = new Map(
 /** What is supposed of a model that its provider offers and the table doesn't know yet. */
 export function supposeModelInfo(provider: ProviderType, id: string): ModelInfo {
   const supposed = model(provider, id, id, 128_000, 16_384, { priceTier: "standard" });
-  return Object.hasOwn(MODEL_PRICING, id) ? supposed : { ...supposed, ...supposePrice(provider, id) };
+  const isPriced = MODEL_INFO.get(id)?.provider === provider;
+  return isPriced ? supposed : { ...supposed, ...supposePrice(provider, id) };
 }
 
 /** That of the dearest known model of its maker: at no price at all, no limit on spending would ever be reached. */

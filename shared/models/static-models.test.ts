@@ -19,6 +19,7 @@ it.each<[ProviderType, string, number, number]>([
   ["google", "gemini-9-flash", 2, 12],
   ["anthropic", "claude-opus-9", 5, 25],
   ["local-server", "qwen-pro", 0, 0],
+  ["local-server", "gpt-5.5", 0, 0],
 ])("Of %s, %s counts like the dearest model that can be compared", (provider, id, inputCost, outputCost) => {
   expect(supposeModelInfo(provider, id)).toMatchObject({ inputCost, outputCost });
 });
