@@ -36,7 +36,7 @@ import type {
   ConnectionAgentConfigPatch,
 } from "./engine/threads/connection-agent-settings.ts";
 import { registerAgentEvents } from "./events/register-agent-events.ts";
-import { ConversationTraces } from "./forgetting/conversation-traces.ts";
+import { FormerConversations } from "./forgetting/former-conversations.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -65,7 +65,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   readonly #workspaces: AgentWorkspaces;
   readonly #retention: EventRetention;
   readonly #approvals: ApprovalService;
-  readonly #traces: ConversationTraces;
+  readonly #former: FormerConversations;
   readonly #providers = new ProviderUpkeep({
     // Model libraries wait for the first who needs a model.
     createHost: async () => {
@@ -91,7 +91,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...{ ...parts, eventBus },
       refreshAgent: (id) => this.#refreshAgent(id),
     });
-    this.#traces = new ConversationTraces({
+    this.#former = new FormerConversations({
       connectionManager: parts.dbInfra.connectionManager,
       openMemory: () => this.engine.openMemory(),
       openJobStore: () => this.getJobStore(),
@@ -103,7 +103,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       ...{ rateLimit: this.#rateLimit, runScopes: this.#runScopes },
       getRegistry: () => this.getAgentRegistry(),
       openAttachments: this.#openAttachments,
-      ...{ workspaces: this.#workspaces, traces: this.#traces },
+      ...{ workspaces: this.#workspaces, traces: this.#former },
     });
   }
 
@@ -141,7 +141,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     await this.engine.resume();
     await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
     await this.#workspaces.foldLeftovers();
-    await this.#traces.eraseLeftovers();
+    await this.#former.eraseLeftovers();
   }
 
   /** False where there is nothing to cancel any more. */
@@ -265,7 +265,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     this.#retention.stop();
     this.#workspaces.dispose();
     findService(ServiceTokens.ActionRegistry)?.setHITLAdapter(undefined);
-    await this.#traces.close();
+    await this.#former.close();
     await this.engine.close();
     await this.#approvals.close();
     await this.#threads.shutdown();

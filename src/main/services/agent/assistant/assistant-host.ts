@@ -13,7 +13,7 @@ import type { ApprovalService } from "../approvals/approval-service.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { OpenAttachmentServices } from "../attachments/open-attachment-services.ts";
 import { publishAppStateSnapshot } from "../events/publish-app-state-snapshot.ts";
-import type { ConversationTraces } from "../forgetting/conversation-traces.ts";
+import type { FormerConversations } from "../forgetting/former-conversations.ts";
 import { hasUnfinishedJobs } from "../jobs/has-unfinished-jobs.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
@@ -34,7 +34,7 @@ export interface AssistantHostParts {
   readonly getRegistry: () => Promise<AgentRegistry>;
   readonly openAttachments: () => Promise<OpenAttachmentServices>;
   readonly workspaces: AgentWorkspaces;
-  readonly traces: ConversationTraces;
+  readonly traces: FormerConversations;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");

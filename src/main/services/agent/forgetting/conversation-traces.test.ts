@@ -105,8 +105,9 @@ it("leaves of a deleted conversation what it has cost and changed, but no word",
     ...{ hitl_outcome: null, cost_preview_outcome: null },
   });
 
+  // The application ends in between.
   await threads.deleteWithContent(deleted);
-  await traces.erase();
+  await traces.eraseLeftovers();
 
   expect(countWords(memory, events, receipts)).toBe(words);
   expect(await jobStore.getJob(jobId)).toBeUndefined();

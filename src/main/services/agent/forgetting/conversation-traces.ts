@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { setImmediate as letOthersWork } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -30,7 +29,6 @@ export interface ConversationTracesParts {
   readonly isReading: ReadingCheck;
 }
 
-const MEMORY = "memory.db";
 const EVENTS = "eventstore.db";
 const RECEIPTS = "agent-receipts.db";
 /** A stopped answer has told its last words by then. */
@@ -83,9 +81,6 @@ export class ConversationTraces {
 
   /** Of conversations that were deleted or cleared before the application's last end, or by an earlier version. */
   async eraseLeftovers(): Promise<void> {
-    const { connectionManager } = this.#parts;
-    // Who has never talked with the assistant gets no database for it.
-    if (!existsSync(connectionManager.getDatabasePath(MEMORY))) return;
     try {
       await noteLostThreads(await this.#parts.openMemory());
     } catch (error) {

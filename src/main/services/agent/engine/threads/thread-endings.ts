@@ -4,7 +4,7 @@ import type { AgentThreadSummary } from "../../../../../../shared/agent/agent-th
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { HITLManager } from "../../approvals/hitl-manager.ts";
-import type { ConversationTraces } from "../../forgetting/conversation-traces.ts";
+import type { FormerConversations } from "../../forgetting/former-conversations.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import { settleWithin } from "../../memory/history/settle-within.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
@@ -25,7 +25,7 @@ export interface ThreadEndingsParts {
   /** Withdraws what somebody is asked in a conversation. */
   readonly questions: Pick<HITLManager, "cancelRequest">;
   readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers"> | undefined;
-  readonly traces: Pick<ConversationTraces, "erase">;
+  readonly traces: Pick<FormerConversations, "erase">;
 }
 
 export interface MemoryToClear {
