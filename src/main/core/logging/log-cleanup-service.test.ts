@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { localDate } from "./local-date.ts";
 import { LogCleanupService } from "./log-cleanup-service.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
+import { RotatingFileTransport } from "./rotating-file-transport.ts";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
@@ -75,6 +76,27 @@ describe("LogCleanupService", () => {
     const { success, filesSkipped } = await service.cleanupLogs({ retentionDays: 0 });
     expect({ success, filesSkipped }).toEqual({ success: true, filesSkipped: 2 });
     expect(readdirSync(logDir).sort()).toEqual([today, "terminal-2020-01-01.log"].sort());
+  });
+
+  it("deletes files of every kind when asked to, but those that are still written", async () => {
+    const transport = new RotatingFileTransport({
+      ...{ logsDirectory: logDir, name: "application", level: "info" },
+      ...{ retentionDays: 7, maxSizeMb: 1, compress: true },
+    });
+    const written = `application-${localDate(new Date())}.log`;
+    await new Promise<void>((done) =>
+      transport.log({ level: "info", message: "Still here", attributes: {} }, done),
+    );
+    await vi.waitFor(() => expect(readdirSync(logDir)).toContain(written));
+    const complete = ["audit-2020-01-01.ndjson", "error-2020-01-01.log.gz", "error-2020-01-02.log.1"];
+    for (const name of [...complete, `debug-${localDate(new Date())}.log`]) writeLog(name, MINUTE_MS);
+    writeLog("notes.txt", DAY_MS);
+    const everyFile = { retentionDays: 0, everyFile: true };
+    expect(await service.getCleanupStats(everyFile)).toMatchObject({ totalLogFiles: 5 });
+    expect(await service.cleanupLogs(everyFile)).toMatchObject({ success: true, filesDeleted: 4 });
+    const left = readdirSync(logDir).filter((name) => !name.startsWith("."));
+    expect(left).toEqual([written, "notes.txt"]);
+    await transport.close();
   });
 
   it("reports a file that it can't delete and goes on", async () => {

@@ -5,6 +5,7 @@ import { LONGEST_TIMER_MS } from "../../libs/wait.ts";
 import { getCommonUserPath } from "../platform/common-user-path.ts";
 import { localDate } from "./local-date.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
+import { isOpenLogFile } from "./rotating-file-transport.ts";
 
 export interface LogCleanupConfig {
   /** A disabled clean-up deletes nothing and succeeds. */
@@ -17,6 +18,8 @@ export interface LogCleanupConfig {
   readonly scheduledCleanup: boolean;
   /** Hours between two scheduled runs. */
   readonly scheduledInterval: number;
+  /** Takes in all that loggers have written, also compressed, continued and audit files, but what is still written. */
+  readonly everyFile?: boolean | undefined;
 }
 
 export const DEFAULT_LOG_CLEANUP_CONFIG: LogCleanupConfig = {
@@ -63,6 +66,8 @@ export interface LogFileEntry {
 }
 
 const MS_PER_HOUR = 3_600_000;
+const PLAIN_LOG = /\.log$/;
+const ANY_LOG = /\.(log|ndjson)(\.\d+)?(\.gz)?$/;
 
 /** Deletes plain log files by age, also those that the rotation of the files knows nothing of. */
 export class LogCleanupService {
@@ -92,7 +97,7 @@ export class LogCleanupService {
     try {
       const config = { ...this.defaultConfig, ...overrides };
       const logDir = getCommonUserPath("logs");
-      const files = existsSync(logDir) ? this.filterLogFiles(this.#list(logDir)) : [];
+      const files = existsSync(logDir) ? this.#select(this.#list(logDir, config), config) : [];
       const eligible = this.getEligibleFiles(files, config);
       return {
         totalLogFiles: files.length,
@@ -142,9 +147,7 @@ export class LogCleanupService {
 
   /** The plain log files, newest first. */
   filterLogFiles(entries: readonly LogFileEntry[]): LogFileEntry[] {
-    return entries
-      .filter(({ isFile, name }) => isFile && /\.log$/i.test(name))
-      .sort((one, other) => other.modifiedTime.getTime() - one.modifiedTime.getTime());
+    return newestFirst(entries.filter(({ isFile, name }) => isFile && /\.log$/i.test(name)));
   }
 
   getEligibleFiles(entries: readonly LogFileEntry[], { retentionDays }: LogCleanupConfig): LogFileEntry[] {
@@ -159,11 +162,11 @@ export class LogCleanupService {
       return;
     }
     const logDir = this.#findLogDirectory();
-    const entries = logDir && this.#read(logDir, result);
+    const entries = logDir && this.#read(logDir, config, result);
     if (!entries) return;
 
     this.#logger.info("Filtering for log files");
-    const files = this.filterLogFiles(entries);
+    const files = this.#select(entries, config);
     result.filesFound = files.length;
     this.#logger.info("Log files filtered", { logFileCount: files.length });
     this.#logger.info(`Found ${files.length} log files in directory`, { logDir });
@@ -174,9 +177,13 @@ export class LogCleanupService {
     this.#logger.info(`${eligible.length} files eligible for deletion based on age`);
 
     this.#logger.info(`Starting to process ${eligible.length} eligible files`);
-    for (const file of eligible) this.#process(file, result);
+    for (const file of eligible) this.#process(file, config, result);
     this.#logger.info("File processing completed");
     this.#reportCompletion(result);
+  }
+
+  #select(entries: readonly LogFileEntry[], { everyFile }: LogCleanupConfig): LogFileEntry[] {
+    return everyFile ? newestFirst(entries.filter(({ isFile }) => isFile)) : this.filterLogFiles(entries);
   }
 
   #findLogDirectory(): string | undefined {
@@ -191,13 +198,13 @@ export class LogCleanupService {
     return undefined;
   }
 
-  #read(logDir: string, result: LogCleanupResult): LogFileEntry[] | undefined {
+  #read(logDir: string, config: LogCleanupConfig, result: LogCleanupResult): LogFileEntry[] | undefined {
     this.#logger.info("Getting contents of log directory");
     this.#logger.info(
       "Reading directory directly, bypassing FileSystemInterface, which can hang at shutdown",
     );
     try {
-      const entries = this.#list(logDir);
+      const entries = this.#list(logDir, config);
       this.#logger.info("Directory contents retrieved via native fs", { fileCount: entries.length });
       return entries;
     } catch (error) {
@@ -208,8 +215,9 @@ export class LogCleanupService {
   }
 
   // Synchronous, so that a run at shutdown can't be left hanging.
-  #list(logDir: string): LogFileEntry[] {
-    const names = readdirSync(logDir).filter((name) => name.endsWith(".log"));
+  #list(logDir: string, { everyFile }: LogCleanupConfig): LogFileEntry[] {
+    const kind = everyFile ? ANY_LOG : PLAIN_LOG;
+    const names = readdirSync(logDir).filter((name) => kind.test(name));
     return names.flatMap((name) => this.#examine(name, join(logDir, name)) ?? []);
   }
 
@@ -223,11 +231,11 @@ export class LogCleanupService {
     }
   }
 
-  #process(file: LogFileEntry, result: LogCleanupResult): void {
+  #process(file: LogFileEntry, { everyFile }: LogCleanupConfig, result: LogCleanupResult): void {
     const { path, fileSize: size, modifiedTime: modified } = file;
     this.#logger.debug(`Processing file: ${path}`);
     try {
-      if (this.isFileLockedByActiveLogger(path)) {
+      if (everyFile ? isOpenLogFile(path) : this.isFileLockedByActiveLogger(path)) {
         this.#logger.debug(`File locked by active logger: ${path}`);
         skip(path, "File is locked by active logger", result);
         return;
@@ -284,6 +292,10 @@ export function emptyCleanupResult(dryRun: boolean): LogCleanupResult {
 function skip(path: string, reason: string, result: LogCleanupResult): void {
   result.skippedFiles.push({ path, reason });
   result.filesSkipped++;
+}
+
+function newestFirst(files: readonly LogFileEntry[]): LogFileEntry[] {
+  return files.toSorted((one, other) => other.modifiedTime.getTime() - one.modifiedTime.getTime());
 }
 
 function totalSize(files: readonly LogFileEntry[]): number {

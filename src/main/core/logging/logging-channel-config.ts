@@ -13,6 +13,7 @@ const CleanupConfigSchema = z
     dryRun: z.boolean(),
     scheduledCleanup: z.boolean(),
     scheduledInterval: z.number().positive(),
+    everyFile: z.boolean(),
   })
   .partial();
 
@@ -85,7 +86,11 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
       description: "Cleanup old log files",
       requestSchema: z
         .object({
-          config: CleanupConfigSchema.pick({ retentionDays: true, enabled: true }).optional(),
+          config: CleanupConfigSchema.pick({
+            retentionDays: true,
+            enabled: true,
+            everyFile: true,
+          }).optional(),
           dryRun: z.boolean().optional(),
         })
         .optional(),
@@ -97,13 +102,13 @@ export const loggingChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(LOGGING_CHANNELS.SET_CLEANUP_CONFIG, {
       eventMap: { request: "logging:ipc:set:cleanup:config" },
       description: "Set cleanup configuration",
-      requestSchema: z.object({ config: CleanupConfigSchema }),
+      requestSchema: z.object({ config: CleanupConfigSchema.omit({ everyFile: true }) }),
     })
     .withDirectResponseChannel(LOGGING_CHANNELS.GET_CLEANUP_STATS, {
       eventMap: { request: "logging:ipc:get:cleanup:stats" },
       description: "Get cleanup statistics",
       requestSchema: z
-        .object({ config: CleanupConfigSchema.pick({ retentionDays: true }).optional() })
+        .object({ config: CleanupConfigSchema.pick({ retentionDays: true, everyFile: true }).optional() })
         .optional(),
     }),
 );

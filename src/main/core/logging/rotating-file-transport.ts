@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import type DailyRotateFile from "winston-daily-rotate-file";
 import type { LogLevel } from "./log-level.ts";
 import type { LineFormat, LogEntry, LogTransport } from "./log-transport.ts";
@@ -19,6 +19,11 @@ export interface RotatingFileOptions {
 }
 
 const MESSAGE = Symbol.for("message");
+
+const openFiles = new Set<string>();
+
+/** Whether lines are still added to this file. Those that it continues are complete. */
+export const isOpenLogFile = (path: string): boolean => openFiles.has(resolve(path));
 
 /** Writes one JSON record per line into a file per day, continued in further files once it is full. */
 export class RotatingFileTransport implements LogTransport {
@@ -58,6 +63,13 @@ async function openFile(options: RotatingFileOptions): Promise<DailyRotateFile> 
     zippedArchive: options.compress,
     auditFile: join(options.logsDirectory, `.${options.name}-audit.json`),
   });
+  let openPath = "";
+  file.on("new", (newFile) => {
+    openFiles.delete(openPath);
+    openPath = resolve(newFile);
+    openFiles.add(openPath);
+  });
+  file.on("finish", () => void openFiles.delete(openPath));
   file.on("rotate", (oldFile, newFile) => options.onRotate?.(oldFile, newFile));
   // A full disk shows on the inner stream only, where an error without a listener ends the process.
   for (const emitter of [file, file.logStream]) {

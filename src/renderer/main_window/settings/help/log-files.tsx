@@ -24,7 +24,7 @@ async function fetchLogs() {
   const [{ debugMode }, { config }, stats] = await Promise.all([
     ask<{ debugMode: boolean }>(LOGGING_CHANNELS.GET_CONFIG),
     ask<{ config: LogCleanupConfig }>(LOGGING_CHANNELS.GET_CLEANUP_CONFIG),
-    ask<LogCleanupStats>(LOGGING_CHANNELS.GET_CLEANUP_STATS),
+    ask<LogCleanupStats>(LOGGING_CHANNELS.GET_CLEANUP_STATS, { config: { everyFile: true } }),
   ]);
   return { debugMode, config, stats };
 }
@@ -85,16 +85,16 @@ const describeRetention = ({ enabled, retentionDays }: LogCleanupConfig): string
     ? `Files older than ${countOf(retentionDays, "day")} are deleted at each start.`
     : "They are never deleted.";
 
-/** All but today's, which are still written. */
+/** All but those that are still written. */
 async function deleteOldLogs(): Promise<void> {
   try {
-    const config = { retentionDays: 0, enabled: true };
+    const config = { retentionDays: 0, enabled: true, everyFile: true };
     const { result } = await ask<{ result: LogCleanupResult }>(LOGGING_CHANNELS.CLEANUP_LOGS, { config });
     const { filesDeleted, bytesFreed, errors } = result;
     const done = `Deleted ${countOf(filesDeleted, "log file")}, ${formatBytes(bytesFreed)}.`;
     if (errors.length > 0)
       notify("warning", `${done} ${countOf(errors.length, "file")} could not be deleted.`);
-    else if (filesDeleted === 0) notify("info", "There are only today’s logs, which are still in use.");
+    else if (filesDeleted === 0) notify("info", "There are only logs that are still being written.");
     else notify("success", done);
   } catch (error) {
     notify("error", `The log files could not be deleted. ${explainBriefly(error)}`);
