@@ -74,6 +74,27 @@ describe("the tools of a run", () => {
     expect(plan.legacyToolNames).toEqual([]);
   });
 
+  it("can all be searched for where the agent is limited to some, and make room however few they are", async () => {
+    const toolIds = ["vault.search.lexical", "weather.station10", "weather.station11", "weather.station12"];
+    const { tools } = await prepare({
+      agent: { ...AGENT_WITH_ALL, config: { toolIds, searchableToolIds: [] } },
+    });
+    expect(tools.compilePlan()).toMatchObject({ strategy: "all-eager", summary: { visibleCount: 4 } });
+    const fewer = tools.compilePlan({ eagerToolCount: 2 });
+    expect(fewer.visibleToolNames).toEqual([
+      TOOL_SEARCH_TOOL_NAME,
+      "vault_search_lexical",
+      "weather_station10",
+    ]);
+    expect(fewer.deferredCatalog).toHaveLength(2);
+    expect(tools.beginningWith(fewer).compilePlan().visibleToolNames).toEqual(fewer.visibleToolNames);
+
+    tools.load(["weather.station11"]);
+    tools.load(["weather.station12", "weather.station10"]);
+    const latest = tools.compilePlan({ eagerToolCount: 0, loadedToolCount: 2 });
+    expect(latest.loadedActionIds).toEqual(["weather.station12", "weather.station10"]);
+  });
+
   it("let a model search the vault and answer from what it reads", async () => {
     const { tools, addBlock } = await prepare();
     addBlock("The kestrel hovers above the meadow");

@@ -2,14 +2,21 @@ import type { ToolSet } from "ai";
 import type { ToolCatalogIndex } from "./catalog/tool-catalog-index.ts";
 import { compileToolSearchPlan, type ToolSearchPlanInput } from "./search/compile-tool-search-plan.ts";
 import type { ProviderToolCallPlan } from "./search/provider-tool-call-plan.ts";
-import type { ToolSearchStrategyConfig } from "./search/tool-search-strategy-config.ts";
+
+export interface ToolPlanLimits {
+  /** How many tools the model sees without searching. */
+  readonly eagerToolCount?: number;
+  /** How many of those that it has found. */
+  readonly loadedToolCount?: number;
+}
 
 /** The tools of one run, and what its model has found of them so far. */
 export class RunTools {
   readonly resolvedTools: Readonly<ToolSet>;
   readonly catalog: ToolCatalogIndex;
   readonly #input: Omit<ToolSearchPlanInput, "runtimeState">;
-  readonly #loadedActionIds = new Set<string>();
+  /** What each search has found, the best first. */
+  readonly #searches: (readonly string[])[] = [];
 
   constructor(input: Omit<ToolSearchPlanInput, "runtimeState"> & { readonly toolCatalog: ToolCatalogIndex }) {
     this.resolvedTools = input.resolvedTools;
@@ -17,19 +24,32 @@ export class RunTools {
     this.#input = input;
   }
 
-  /** For the next call of the model. With fewer eager tools its prompt is shorter. */
-  compilePlan(
-    overrides: Pick<Partial<ToolSearchStrategyConfig>, "eagerToolCount"> = {},
-  ): ProviderToolCallPlan {
+  /** The same tools for a run whose model sees at first what stands in this plan. */
+  beginningWith({ decision: { config: strategyConfig } }: ProviderToolCallPlan): RunTools {
+    return new RunTools({ ...this.#input, toolCatalog: this.catalog, strategyConfig });
+  }
+
+  /** For the next call of the model. With fewer tools its prompt is shorter. */
+  compilePlan({ eagerToolCount, loadedToolCount }: ToolPlanLimits = {}): ProviderToolCallPlan {
     return compileToolSearchPlan({
       ...this.#input,
-      strategyConfig: { ...this.#input.strategyConfig, ...overrides },
-      runtimeState: { loadedActionIds: [...this.#loadedActionIds] },
+      strategyConfig: {
+        ...this.#input.strategyConfig,
+        // Whoever sees fewer tools can search for the others, however few there are.
+        ...(eagerToolCount !== undefined && { eagerToolCount, activationToolCount: 0 }),
+      },
+      runtimeState: { loadedActionIds: this.#listLoaded(loadedToolCount) },
     });
   }
 
-  /** What a search has found stays with the model for the rest of the run. */
+  /** What a search has found stays with the model for the rest of the run, as long as there is room. */
   load(actionIds: readonly string[]): void {
-    for (const actionId of actionIds) this.#loadedActionIds.add(actionId);
+    this.#searches.push(actionIds);
+  }
+
+  #listLoaded(count = Number.POSITIVE_INFINITY): string[] {
+    const latestFirst = new Set(this.#searches.toReversed().flat());
+    const kept = new Set([...latestFirst].slice(0, count));
+    return [...new Set(this.#searches.flat())].filter((actionId) => kept.has(actionId));
   }
 }

@@ -9,6 +9,7 @@ import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { openTestStore } from "../../../event-store/testing/open-test-store.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
+import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
@@ -119,14 +120,19 @@ describe("what a model is sent", () => {
   });
 
   it("leaves a small model room for what was said before, however many tools there are", async () => {
-    const { ask, say, services, registry } = await startChats();
+    const { ask, events, say, services, registry } = await startChats();
     const description = "Reads a station. ".repeat(50);
     for (let number = 10; number < 40; number += 1) {
       registry.register(testAction({ id: `weather.station${number}`, description }));
     }
     await say(10, 10);
     await ask("Go on", { modelId: "local-server/qwen3-8b" });
-    expect(services.requests[0]?.sent).toMatch(/Message 1.*Message 2.*Go on/);
+    const [{ sent, body }] = services.requests as [ModelRequest];
+    expect(sent).toMatch(/Message 1.*Message 2.*Go on/);
+    const { data } = events.find(({ type }) => type === AgentRunEventType.CONTEXT_ASSEMBLY) ?? {};
+    const { budget, toolCatalog } = data as ContextAssemblyReceipt;
+    expect(toolCatalog.count).toBe((body.tools as unknown[]).length);
+    expect(budget.estimated.totalTokens).toBeLessThanOrEqual(budget.allocation.inputBudget);
   });
 });
 

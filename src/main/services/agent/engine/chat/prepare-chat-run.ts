@@ -6,6 +6,7 @@ import {
   type ContextAssemblyReceipt,
 } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
+import type { PlannedCall } from "../steps/plan-model-call.ts";
 import type { RunConfig } from "../steps/run-config.ts";
 import type { RunState } from "../steps/run-result.ts";
 import { assembleConversation } from "./assemble-conversation.ts";
@@ -14,7 +15,7 @@ import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
 import { type RunContext, readRunContext } from "./read-run-context.ts";
 import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
-import { type RunRoom, shareRoom } from "./share-room.ts";
+import { planFirstCall, type RunRoom, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
 export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection"> {
@@ -33,8 +34,13 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   const messages = assembleConversation({ history: history.messages, referenceTexts, question });
   const lastSourceNumber = findLastSourceNumber(history.messages);
   const config = { ...configure(parts, chat, needs, room), lastSourceNumber };
-  const receipt = describeContext(config, needs, room, context, question);
-  return { config, state: begin(config, messages, receipt), scope: needs.scope, collection };
+  const firstCall = planFirstCall(config, room, messages);
+  const receipt = describeContext(config, needs, room, context, { question, ...firstCall });
+  return {
+    config: { ...config, tools: config.tools.beginningWith(firstCall.toolPlan) },
+    state: begin(config, messages, receipt),
+    ...{ scope: needs.scope, collection },
+  };
 }
 
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {
@@ -59,7 +65,7 @@ function configure(
   parts: ChatRunnerParts,
   { executionId: runId, input, telemetry, signal: abortSignal }: StartedChat,
   { model, scope, prompt, tools, executionContext }: RunNeeds,
-  { allocation }: RunRoom,
+  { allocation, leastForResults }: RunRoom,
 ): RunConfig {
   const { agentId, threadId, vaultId } = input;
   const { publisher, expenses, runMode, receiptStore, compensationRunner, readAppState } = parts;
@@ -70,7 +76,7 @@ function configure(
     ...{ baseSystemPrompt: prompt.baseSystemPrompt, question: input.prompt },
     ...{ tools, scopeParams: scope.scopeParams },
     budgetConfig: expenses.getRunBudget(model.modelInfo),
-    ...{ inputBudget: allocation.inputBudget, expenses },
+    ...{ inputBudget: allocation.inputBudget, leastForResults, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
     ...{ telemetry, abortSignal, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
@@ -87,9 +93,9 @@ function findResponsesModel({ registry }: ChatRunnerParts, { model, modelInfo }:
 function describeContext(
   { threadId, vaultId, model, versionInfo }: RunConfig,
   { prompt, scope, attachments }: RunNeeds,
-  { allocation, provenance, toolNames, toolCatalogTokenEstimate }: RunRoom,
+  { allocation, provenance }: RunRoom,
   { history, collection, retrieval, derived }: RunContext,
-  question: readonly UserModelMessage[],
+  { question, toolPlan, estimate }: PlannedCall & { readonly question: readonly UserModelMessage[] },
 ): ContextAssemblyReceipt {
   return buildContextAssemblyReceipt({
     ...{ assemblyId: randomUUID(), threadId, vaultId, model: model.modelId, ...prompt },
@@ -100,7 +106,9 @@ function describeContext(
     totalHistoryMessages: history.totalMessages,
     summaryCheckpoints: history.summaryCheckpoints,
     userMessage: question.at(-1)?.content,
-    ...{ toolNames, toolCatalogTokenEstimate, scopeAuthority: scope.scopeAuthority },
+    toolNames: toolPlan.visibleToolNames,
+    toolCatalogTokenEstimate: estimate.visibleToolCatalogTokenEstimate,
+    scopeAuthority: scope.scopeAuthority,
     ...{ retrieval, derived, blockContext: collection, attachment: attachments?.sourceInventoryItem },
   });
 }

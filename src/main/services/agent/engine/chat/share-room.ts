@@ -1,21 +1,23 @@
-import type { UserModelMessage } from "ai";
+import type { ModelMessage, UserModelMessage } from "ai";
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import { computeContextBudget } from "../../memory/history/budget/compute-context-budget.ts";
 import type { ContextBudget, ContextBudgetInput } from "../../memory/history/budget/context-budget.ts";
 import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
-import type { RunTools } from "../../tools/run-tools.ts";
+import { compileToolPlan } from "../steps/compile-tool-plan.ts";
+import { type PlannedCall, planModelCall } from "../steps/plan-model-call.ts";
+import type { RunConfig } from "../steps/run-config.ts";
 import { estimateCallPrompt } from "../steps/tool-search/estimate-call-prompt.ts";
 import type { RunNeeds } from "./gather-run-needs.ts";
 
-export interface RunRoom extends ContextBudget {
-  /** The tools that the model sees first. */
-  readonly toolNames: readonly string[];
-  readonly toolCatalogTokenEstimate: number;
-}
-
 const LARGEST_SHARE_OF_TOOLS = 1 / 3;
+const LEAST_SHARE_OF_RESULTS = 1 / 4;
+
+export interface RunRoom extends ContextBudget {
+  /** In tokens. */
+  readonly leastForResults: number;
+}
 
 /** How much of what its model can read a run has for what, after the rules, the tools and the question. */
 export function shareRoom(
@@ -23,26 +25,32 @@ export function shareRoom(
   { model, prompt, tools }: Pick<RunNeeds, "model" | "prompt" | "tools">,
   question: readonly UserModelMessage[],
 ): RunRoom {
-  const { isSearchable, ...seen } = measureTools(tools);
-  const { inputBudget } = budgetOf(agent, model, {}).allocation;
-  // Tools that can be searched for leave room for what was said before.
-  const most = isSearchable ? Math.floor(inputBudget * LARGEST_SHARE_OF_TOOLS) : Number.POSITIVE_INFINITY;
+  const { inputBudget, totalBudget } = budgetOf(agent, model, {}).allocation;
   const budget = budgetOf(agent, model, {
     systemPromptTokens: estimateTokens(prompt.baseSystemPrompt),
     currentUserMessageTokens: question.reduce((sum, message) => sum + estimateMessageTokens(message), 0),
-    toolCatalogTokens: Math.min(seen.toolCatalogTokenEstimate, most),
+    toolCatalogTokens: measureTools({ tools, modelInfo: model.modelInfo }, inputBudget),
   });
-  return { ...budget, ...seen };
+  return { ...budget, leastForResults: Math.ceil(totalBudget * LEAST_SHARE_OF_RESULTS) };
 }
 
-function measureTools(tools: RunTools) {
-  const plan = tools.compilePlan();
-  const { visibleToolCatalogTokenEstimate } = estimateCallPrompt({ system: "", messages: [] }, plan);
-  return {
-    toolNames: plan.visibleToolNames,
-    toolCatalogTokenEstimate: visibleToolCatalogTokenEstimate,
-    isSearchable: plan.strategy !== "all-eager",
-  };
+/** What the model reads first leaves room for what its tools will find. */
+export function planFirstCall(
+  config: RunConfig,
+  { allocation }: RunRoom,
+  messages: readonly ModelMessage[],
+): PlannedCall {
+  const inputBudget = config.inputBudget - allocation.toolResultBudget;
+  return planModelCall({ ...config, inputBudget }, messages);
+}
+
+function measureTools(run: Pick<RunConfig, "tools" | "modelInfo">, inputBudget: number): number | undefined {
+  const plan = compileToolPlan(run);
+  if (plan.visibleToolNames.length === 0) return undefined;
+  const { visibleToolCatalogTokenEstimate: tokens } = estimateCallPrompt({ system: "", messages: [] }, plan);
+  // Tools that can be searched for leave room for what was said before.
+  const canSearch = compileToolPlan(run, { eagerToolCount: 0 }).strategy !== "all-eager";
+  return canSearch ? Math.min(tokens, Math.floor(inputBudget * LARGEST_SHARE_OF_TOOLS)) : tokens;
 }
 
 function budgetOf(

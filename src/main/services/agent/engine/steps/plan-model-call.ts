@@ -1,16 +1,15 @@
 import type { ModelMessage } from "ai";
+import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import { shortenToolResults } from "../../memory/context/tool-results/shorten-tool-results.ts";
 import { trimToolResultsToBudget } from "../../memory/context/tool-results/trim-tool-results.ts";
-import type { RunTools } from "../../tools/run-tools.ts";
+import type { ToolPlanLimits } from "../../tools/run-tools.ts";
 import type { ProviderToolCallPlan } from "../../tools/search/provider-tool-call-plan.ts";
 import { buildAppStatePromptBlock } from "./build-app-state-prompt-block.ts";
+import { compileToolPlan } from "./compile-tool-plan.ts";
+import { forgetTurns } from "./forget-turns.ts";
 import type { RunConfig } from "./run-config.ts";
 import { buildToolDiscoveryPromptBlock } from "./tool-search/build-tool-discovery-prompt-block.ts";
-import {
-  type CallPrompt,
-  type CallPromptEstimate,
-  estimateCallPrompt,
-} from "./tool-search/estimate-call-prompt.ts";
+import { type CallPromptEstimate, estimateCallPrompt } from "./tool-search/estimate-call-prompt.ts";
 import { fitToolPlanToInputBudget } from "./tool-search/fit-tool-plan-to-input-budget.ts";
 
 export interface PlannedCall {
@@ -22,61 +21,72 @@ export interface PlannedCall {
 
 type PlanningConfig = Pick<
   RunConfig,
-  "baseSystemPrompt" | "readAppState" | "tools" | "modelInfo" | "inputBudget"
+  "baseSystemPrompt" | "readAppState" | "tools" | "modelInfo" | "inputBudget" | "leastForResults"
 >;
 
-/** What the model is to read next. Where that is too much, first tools make room, then the oldest of their results. */
+type Planning = (limits: ToolPlanLimits, messages: readonly ModelMessage[]) => PlannedCall;
+
+/** Characters are no exact measure of tokens. */
+const SPARE_SHARE = 0.1;
+
+/** What the model is to read next. Where that is too much, tools make room first. */
 export function planModelCall(config: PlanningConfig, messages: readonly ModelMessage[]): PlannedCall {
   const { baseSystemPrompt, inputBudget } = config;
   const appState = buildAppStatePromptBlock({ appState: config.readAppState?.() });
   const baseSystemForCall = (plan: ProviderToolCallPlan) =>
     [baseSystemPrompt, appState, buildToolDiscoveryPromptBlock(plan)].filter(Boolean).join("\n");
-  const compileToolPlan: RunTools["compilePlan"] = (overrides) => compilePlanFor(config, overrides);
-  const initialToolPlan = compileToolPlan();
-  const system = baseSystemForCall(initialToolPlan);
-  const estimate = estimateCallPrompt({ system, messages }, initialToolPlan);
-  const excess = estimate.contextPromptTokenEstimate - inputBudget;
-  if (excess <= 0) return { toolPlan: initialToolPlan, system, messages, estimate };
-
-  const fitting = { initialToolPlan, compileToolPlan, baseSystemForCall, messages, inputBudget };
-  const fitted = fitToolPlanToInputBudget(fitting);
-  if (fitted) {
-    const { toolPlan, ...fittedEstimate } = fitted;
-    return { toolPlan, system: baseSystemForCall(toolPlan), messages, estimate: fittedEstimate };
-  }
-  const isFixed = initialToolPlan.strategy === "all-eager" || initialToolPlan.summary.eagerCount === 0;
-  const toolPlan = isFixed ? initialToolPlan : compileToolPlan({ eagerToolCount: 0 });
-  const prompt = { system: baseSystemForCall(toolPlan), messages };
-  return { toolPlan, ...makeRoom(prompt, toolPlan, inputBudget) };
+  const plan: Planning = (limits, said) => {
+    const toolPlan = compileToolPlan(config, limits);
+    const system = baseSystemForCall(toolPlan);
+    const estimate = estimateCallPrompt({ system, messages: said }, toolPlan);
+    return { toolPlan, system, messages: said, estimate };
+  };
+  const initial = plan({}, messages);
+  if (initial.estimate.contextPromptTokenEstimate <= inputBudget) return initial;
+  const fitted = fitToolPlanToInputBudget({
+    initialToolPlan: initial.toolPlan,
+    compileToolPlan: (limits) => compileToolPlan(config, limits),
+    ...{ baseSystemForCall, messages, inputBudget },
+  });
+  if (!fitted) return makeRoomForResults(config, plan, messages);
+  const { toolPlan, ...estimate } = fitted;
+  return { toolPlan, system: baseSystemForCall(toolPlan), messages, estimate };
 }
 
-/** Whatever the model has just asked for, it gets to read, at least in part. */
-function makeRoom(
-  { system, messages }: CallPrompt,
-  toolPlan: ProviderToolCallPlan,
-  inputBudget: number,
-): Omit<PlannedCall, "toolPlan"> {
-  const excessOf = (said: readonly ModelMessage[]) =>
-    estimateCallPrompt({ system, messages: said }, toolPlan).contextPromptTokenEstimate - inputBudget;
+/**
+ * What the model has just asked for, it gets to read, at least in part. Older results give way to it, then what was said
+ * before the question, then tools that searches have found.
+ */
+function makeRoomForResults(
+  { inputBudget, leastForResults }: PlanningConfig,
+  plan: Planning,
+  messages: readonly ModelMessage[],
+): PlannedCall {
   const latestAt = messages.findLastIndex(({ role }) => role !== "tool") + 1;
   const latest = messages.slice(latestAt);
-  let older: readonly ModelMessage[] = messages.slice(0, latestAt);
-  const excess = excessOf(messages);
-  if (excess > 0) {
-    const { tokenEstimate } = trimToolResultsToBudget(older, 0);
-    older = trimToolResultsToBudget(older, Math.max(tokenEstimate - excess, 1)).messages;
+  const wanted = latest.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
+  const least = Math.min(wanted, leastForResults);
+  const roomBeside = ({ estimate }: PlannedCall) => inputBudget - estimate.contextPromptTokenEstimate;
+
+  let limits: ToolPlanLimits = { eagerToolCount: 0 };
+  let beside = plan(limits, messages.slice(0, latestAt));
+  beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside)));
+  if (roomBeside(beside) < least) {
+    beside = plan(limits, forgetTurns(beside.messages, least - roomBeside(beside)));
   }
-  const rest = excessOf([...older, ...latest]);
-  const said = [...older, ...(rest > 0 ? shortenToolResults(latest, rest) : latest)];
-  return { system, messages: said, estimate: estimateCallPrompt({ system, messages: said }, toolPlan) };
+  let loadedToolCount = beside.toolPlan.loadedCatalog.length;
+  while (roomBeside(beside) < least && loadedToolCount > 0) {
+    loadedToolCount -= 1;
+    limits = { ...limits, loadedToolCount };
+    beside = plan(limits, beside.messages);
+  }
+  const room = roomBeside(beside);
+  const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), least) : wanted;
+  return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept)]);
 }
 
-/** Some local models know no tools, and their servers refuse a request that has any. */
-function compilePlanFor(
-  { tools, modelInfo }: PlanningConfig,
-  overrides: Parameters<RunTools["compilePlan"]>[0],
-): ProviderToolCallPlan {
-  const plan = tools.compilePlan(overrides);
-  if (modelInfo?.capabilities.includes("tools") ?? true) return plan;
-  return { ...plan, modelTools: {}, metaToolNames: [], visibleToolNames: [] };
+function trimOlderResults(messages: readonly ModelMessage[], excess: number): readonly ModelMessage[] {
+  if (excess <= 0) return messages;
+  const { tokenEstimate } = trimToolResultsToBudget(messages, 0);
+  return trimToolResultsToBudget(messages, Math.max(tokenEstimate - excess, 1)).messages;
 }

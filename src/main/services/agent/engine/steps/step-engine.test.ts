@@ -1,4 +1,4 @@
-import { simulateReadableStream } from "ai";
+import { type ModelMessage, simulateReadableStream } from "ai";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
@@ -269,6 +269,41 @@ it("The model reads the beginning of a result that is too long, however many too
   expect(sent).toContain("there was a hen");
   expect(sent).toContain("had room");
   expect(estimateTokens(sent)).toBeLessThan(3000);
+});
+
+describe("The latest result has its part of what a small model can read", () => {
+  const text = "Once upon a time there was a hen. ".repeat(2000);
+  const long = "Reads a station. ".repeat(50);
+  const stations = STATIONS.map((station) => ({
+    ...{ ...station, description: `${station.description}. ${long}` },
+    execute: async () => ({ text }),
+  }));
+  const said: readonly ModelMessage[] = [
+    { role: "user", content: `What is a station? ${long.repeat(8)}` },
+    { role: "assistant", content: "A place." },
+  ];
+
+  it.each<[string, readonly Partial<ActionDefinition>[], readonly ModelMessage[], ...ModelReply[]]>([
+    ["a few tools", stations.slice(0, 10), [], callOf("weather_station7")],
+    [
+      "tools that it has found",
+      stations,
+      [],
+      callOf("tool_search", { query: "station 39" }),
+      callOf("weather_station39"),
+    ],
+    ["what was said before", stations.slice(0, 1), said, callOf("weather_station0")],
+  ])("whatever else there is, such as %s", async (_case, actions, before, ...replies) => {
+    reply(...replies);
+    const inputBudget = 3000;
+    const { config, state } = await prepare({ actions, config: { inputBudget } });
+    await engine.run(config, { ...state, messages: [...before, ...state.messages] });
+    const sent = services.requests.at(-1)?.sent ?? "";
+    const [, kept = ""] = /Only the first (\d+) of/.exec(sent) ?? [];
+    expect(estimateTokens("x".repeat(Number(kept)))).toBeGreaterThanOrEqual(config.leastForResults * 0.95);
+    expect(estimateTokens(sent)).toBeLessThan(inputBudget * 1.1);
+    expect(sent).toContain("Hello");
+  });
 });
 
 it("A provider that has searched for tools itself gets no second answer", async () => {

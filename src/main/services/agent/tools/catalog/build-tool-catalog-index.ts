@@ -15,7 +15,7 @@ import {
 export interface CatalogOptions {
   readonly surface?: ActionSurface;
   readonly actionIdFilter?: ((actionId: string) => boolean) | undefined;
-  /** What the agent always has at hand, and what it finds by searching. Two empty lists set no limit. */
+  /** What the agent always has at hand, and what it finds by searching. Where it is limited by the first list alone, it can search for all of that. */
   readonly toolIds?: readonly string[] | undefined;
   readonly searchableToolIds?: readonly string[] | undefined;
   readonly availabilityContext?: ToolAvailabilityContext | undefined;
@@ -71,8 +71,8 @@ function describeCandidate(
   if (toolIds.length > 0 && !names(toolIds) && !isToBeFound)
     return { reason: "filtered", detail: NOT_CONFIGURED };
   try {
-    const hasNoLists = toolIds.length === 0 && searchableToolIds.length === 0;
-    return { ...describeAction(definition, providerName), searchable: isToBeFound || hasNoLists };
+    const searchable = isToBeFound || searchableToolIds.length === 0;
+    return { ...describeAction(definition, providerName), searchable };
   } catch (error) {
     if (error instanceof VaultIdNotStrippableError) return { reason: "vault-schema-unsafe" };
     return { reason: "filtered", detail: messageOf(error) };

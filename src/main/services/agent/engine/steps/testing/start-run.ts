@@ -43,6 +43,7 @@ export async function prepareRun(setting: RunSetting) {
     registry = new ActionRegistry(),
     question = "Hello",
   } = setting;
+  const { inputBudget = 100_000 } = setting.config ?? {};
   for (const action of actions) registry.register(testAction(action));
   const context = agentContext("trusted", VAULT);
   const runId = "run-1";
@@ -63,7 +64,8 @@ export async function prepareRun(setting: RunSetting) {
   });
   const config: RunConfig = {
     ...{ runId, agentId: context.actorId, threadId: "thread-1", vaultId: VAULT, telemetry, tools },
-    ...{ baseSystemPrompt: "You help.", budgetConfig: DEFAULT_RUN_BUDGET, inputBudget: 100_000 },
+    ...{ baseSystemPrompt: "You help.", budgetConfig: DEFAULT_RUN_BUDGET },
+    ...{ inputBudget, leastForResults: inputBudget / 3 },
     model: providers.getProvider(modelId),
     modelInfo: providers.getModelInfo(modelId),
     expenses: new ModelExpenses({ recordUsage: async () => {} }, new DailySpendTracker()),

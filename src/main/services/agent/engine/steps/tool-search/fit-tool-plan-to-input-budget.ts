@@ -13,13 +13,17 @@ export interface ToolFitting extends Pick<CallPrompt, "messages"> {
 
 export type FittedToolPlan = CallPromptEstimate & { readonly toolPlan: ProviderToolCallPlan };
 
-/** Shows the model as many tools as its prompt has room for. Nothing where even none would be too many. */
+/**
+ * Shows the model as many tools as its prompt has room for, and lets it search for the others. Nothing where even none would
+ * be too many, or where it can't search.
+ */
 export function fitToolPlanToInputBudget(fitting: ToolFitting): FittedToolPlan | undefined {
   const { initialToolPlan, compileToolPlan, baseSystemForCall, messages, inputBudget } = fitting;
-  const { strategy, summary, decision } = initialToolPlan;
-  if (strategy === "all-eager" || summary.eagerCount === 0) return undefined;
-  for (let eagerToolCount = decision.config.eagerToolCount - 1; eagerToolCount >= 0; eagerToolCount -= 1) {
+  const { summary, decision } = initialToolPlan;
+  const most = Math.min(decision.config.eagerToolCount, summary.eagerCount - 1);
+  for (let eagerToolCount = most; eagerToolCount >= 0; eagerToolCount -= 1) {
     const toolPlan = compileToolPlan({ eagerToolCount });
+    if (toolPlan.strategy === "all-eager") return undefined;
     const estimate = estimateCallPrompt({ system: baseSystemForCall(toolPlan), messages }, toolPlan);
     if (estimate.contextPromptTokenEstimate <= inputBudget) return { toolPlan, ...estimate };
   }

@@ -1,14 +1,15 @@
 import type { ModelMessage } from "ai";
 import { estimateMessageTokens, toText } from "./estimate-message-tokens.ts";
 
-/** Notes take room too, and characters are no exact measure of tokens. */
-const SPARE_SHARE = 0.1;
-
-/** Leaves away the ends of tools' results until they take so many tokens less. */
-export function shortenToolResults(messages: readonly ModelMessage[], excess: number): ModelMessage[] {
+/** Leaves away the ends of tools' results until they take no more than about so many tokens. */
+export function shortenToolResults(
+  messages: readonly ModelMessage[],
+  budget: number,
+): readonly ModelMessage[] {
   const tokens = messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
-  const share = Math.max(0, 1 - excess / Math.max(tokens, 1) - SPARE_SHARE);
-  return messages.map((message) => shortenToolMessage(message, share));
+  return tokens <= budget
+    ? messages
+    : messages.map((message) => shortenToolMessage(message, budget / tokens));
 }
 
 function shortenToolMessage(message: ModelMessage, share: number): ModelMessage {
