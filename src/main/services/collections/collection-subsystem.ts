@@ -17,10 +17,14 @@ import { collectionChannelConfig } from "./collection-channel-config.ts";
 import { CollectionHandlers } from "./collection-handlers.ts";
 import { CollectionService, type CollectionServiceParts } from "./collection-service.ts";
 import { createMaterializeAction } from "./materialize/create-materialize-action.ts";
+import { MaterializeFolderWriter } from "./materialize/materialize-folder-writer.ts";
 import { MaterializeRunner } from "./materialize/materialize-runner.ts";
+import { UnfinishedFolders } from "./materialize/unfinished-folders.ts";
 
 interface CollectionParts extends CollectionServiceParts {
   readonly appVersion: string;
+  /** Where folders are noted that are still being written elsewhere. */
+  readonly unfinishedFolders: string;
 }
 
 /** Through which the window, agents and the other subsystems reach collections. */
@@ -73,10 +77,13 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
   #createMaterializeAction(logger: NamedLogger): ActionDefinition {
     const { contextService, dbInfra, appVersion } = this.#parts;
     const threads = this.#threads;
+    const unfinished = new UnfinishedFolders(this.#parts.unfinishedFolders, logger);
+    void unfinished.deleteLeftovers();
     return createMaterializeAction({
       materializeRunner: new MaterializeRunner({
         ...{ threads, appVersion, logger },
         openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
+        folderWriter: new MaterializeFolderWriter(unfinished),
       }),
       createResolver: (vaultId, invocation) =>
         new SourceResolver({

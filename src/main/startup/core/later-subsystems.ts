@@ -50,6 +50,11 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         dbInfra: resolve(ServiceTokens.DatabaseInfra),
         readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
         appVersion: getPlatformShell().application.version,
+        unfinishedFolders: join(
+          getPlatformShell().application.getPath("userData"),
+          "config",
+          "unfinished-folders",
+        ),
       }),
   },
   {

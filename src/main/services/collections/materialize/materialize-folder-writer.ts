@@ -6,6 +6,7 @@ import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { firstFreePath } from "../../export/packaging/package-folder.ts";
+import type { UnfinishedFolders } from "./unfinished-folders.ts";
 
 /** A folder that is filled beside its final place, and hidden until it is complete. */
 export interface SnapshotStaging {
@@ -30,13 +31,14 @@ const PLAIN_FILE_NAME = /^[\w-]+(\.[\w-]+)*$/;
 
 /** Writes snapshots so that a destination holds whole ones only. */
 export class MaterializeFolderWriter {
+  readonly #unfinished: Pick<UnfinishedFolders, "begin" | "end">;
   readonly #randomSuffix: () => string;
 
-  constructor({
+  constructor(
+    unfinished: Pick<UnfinishedFolders, "begin" | "end">,
     randomSuffix = () => randomUUID().replaceAll("-", "").slice(0, 12),
-  }: {
-    readonly randomSuffix?: () => string;
-  } = {}) {
+  ) {
+    this.#unfinished = unfinished;
     this.#randomSuffix = randomSuffix;
   }
 
@@ -64,8 +66,10 @@ export class MaterializeFolderWriter {
     if (isProtected(targetDir)) return refuse("blacklisted-destination", "Destination is protected");
     if (await pathExists(tempDir)) return refuse("path-escape", "Staging path is already occupied");
     try {
+      await this.#unfinished.begin(tempDir);
       await mkdir(tempDir);
     } catch (error) {
+      await this.#unfinished.end(tempDir);
       return refuse("write-failed", messageOf(error));
     }
     return { ok: true, staging: { canonicalRoot, targetDir, tempDir, folderName } };
@@ -80,12 +84,18 @@ export class MaterializeFolderWriter {
     }
   }
 
-  commit({ tempDir, targetDir }: SnapshotStaging): Promise<void> {
-    return rename(tempDir, targetDir);
+  async commit({ tempDir, targetDir }: SnapshotStaging): Promise<void> {
+    await rename(tempDir, targetDir);
+    await this.#unfinished.end(tempDir);
   }
 
   async cleanup({ tempDir }: SnapshotStaging): Promise<void> {
-    await rm(tempDir, { recursive: true, force: true }).catch(() => {});
+    try {
+      await rm(tempDir, { recursive: true, force: true });
+      await this.#unfinished.end(tempDir);
+    } catch {
+      // It stays noted, and the next start tries again.
+    }
   }
 }
 

@@ -10,7 +10,7 @@ import { packageFolderName } from "../../export/packaging/package-folder.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
-import { MaterializeFolderWriter, type SnapshotStaging } from "./materialize-folder-writer.ts";
+import type { MaterializeFolderWriter, SnapshotStaging } from "./materialize-folder-writer.ts";
 import type { SnapshotPartition, WrittenPartition } from "./materialize-queries.ts";
 import type { SelectionIdentity } from "./selection-identity.ts";
 
@@ -39,7 +39,7 @@ interface MaterializeRunnerParts {
   readonly threads: Pick<VaultQueryThreads, "read">;
   readonly appVersion: string;
   readonly logger: NamedLogger;
-  readonly folderWriter?: MaterializeFolderWriter;
+  readonly folderWriter: MaterializeFolderWriter;
 }
 
 const MANIFEST_FILENAME = "_snapshot.json";
@@ -51,7 +51,7 @@ export class MaterializeRunner {
 
   constructor(parts: MaterializeRunnerParts) {
     this.#parts = parts;
-    this.#writer = parts.folderWriter ?? new MaterializeFolderWriter();
+    this.#writer = parts.folderWriter;
   }
 
   /** Fails with the reason, and then leaves nothing behind. */

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -61,9 +61,33 @@ it("leaves nothing behind when it fails", { timeout: 30_000 }, async () => {
   expect(readdirSync(outputPath)).toEqual([]);
 });
 
+it("deletes at the next start what was being written when the application was killed, and no other folder", async () => {
+  const { outputPath, subsystem, createSubsystem, unfinishedFolders, materialize } = await startWithEntries();
+  const { promise: killed, resolve: kill } = Promise.withResolvers<void>();
+  vi.spyOn(MaterializeFolderWriter.prototype, "commit").mockImplementationOnce(() => {
+    kill();
+    return new Promise(() => {});
+  });
+  void materialize([{ type: "source-uid-roots", sourceUids: ["a"] }], "Trip");
+  await killed;
+  const [hidden = ""] = readdirSync(outputPath);
+  expect(hidden).toMatch(/^\.Trip.*\.tmp-/);
+  const alike = hidden.replace(/.$/, "_");
+  mkdirSync(join(outputPath, alike));
+
+  await subsystem.shutdown();
+  const next = createSubsystem();
+  await next.initialize();
+  onTestFinished(() => next.shutdown());
+
+  await vi.waitFor(() => expect(readdirSync(unfinishedFolders)).toEqual([]), 10_000);
+  expect(readdirSync(outputPath)).toEqual([alike]);
+});
+
 it("stages only where it may write", async () => {
   const folder = tempFolder();
-  const writer = new MaterializeFolderWriter({ randomSuffix: () => "same" });
+  const unfinished = { begin: async () => {}, end: async () => {} };
+  const writer = new MaterializeFolderWriter(unfinished, () => "same");
   const begin = async (path: string, name: string) => {
     const begun = await writer.beginStaging(path, name);
     return begun.ok ? begun.staging.folderName : begun.reason;

@@ -3,7 +3,7 @@ import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { DatabaseAPI } from "../../../database/database-api.ts";
-import { tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
+import { tempFolder, tempInfrastructure } from "../../../database/testing/temp-infrastructure.ts";
 import { appContext, userContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
@@ -31,7 +31,8 @@ export async function startCollections() {
   });
   const user = userContext(VAULT);
   const contextService = { getActiveUserContext: async () => user };
-  const parts = { contextService, dbInfra, readers, appVersion: "1.0.0" };
+  const unfinishedFolders = tempFolder();
+  const parts = { contextService, dbInfra, readers, appVersion: "1.0.0", unfinishedFolders };
   const createSubsystem = () => new CollectionSubsystem(eventBus, parts);
   const subsystem = createSubsystem();
   await subsystem.initialize();
@@ -50,6 +51,7 @@ export async function startCollections() {
     ...{
       actions,
       datasource,
+      unfinishedFolders,
       dbInfra,
       events,
       notes,
