@@ -2,7 +2,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
-import { resolveRunModel } from "../runs/resolve-run-model.ts";
+import { prepareRunModel } from "../runs/prepare-run-model.ts";
 
 interface WorkflowModel {
   readonly provider: string;
@@ -15,10 +15,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem")
 export async function findWorkflowModel(registry: AgentRegistry): Promise<WorkflowModel | undefined> {
   const agent = registry.getAgent(DEFAULT_AGENT_ID);
   if (!agent) return undefined;
-  const providers = registry.getProviderManager();
-  await providers.ensureProvidersInitialized();
   try {
-    const { model, modelInfo, providerId } = resolveRunModel(providers, agent);
+    const { model, modelInfo, providerId } = await prepareRunModel(registry, agent);
     const provider = providerId ?? modelInfo?.provider;
     return provider ? { provider, modelId: model.modelId } : undefined;
   } catch (error) {

@@ -14,11 +14,10 @@ export interface WantedModel {
 export async function prepareRunModel(
   registry: AgentRegistry,
   agent: ResolvedAgent,
-  wanted: WantedModel,
+  { modelId, providerId }: WantedModel = {},
 ): Promise<ResolvedRunModel> {
   const providers = registry.getProviderManager();
   await providers.ensureProvidersInitialized();
-  const { modelId, providerId } = wanted;
   if (modelId === undefined) admitNamedModel(providers, agent.config.model);
   else admitNamedModel(providers, modelId, providerId);
   return resolveRunModel(providers, agent, modelId, providerId);
