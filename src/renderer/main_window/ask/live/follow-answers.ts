@@ -9,7 +9,7 @@ import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { LiveAnswers, type OpenAnswer } from "./live-answers.ts";
+import { isOpen, LiveAnswers, type OpenAnswer } from "./live-answers.ts";
 import { tellFailure } from "./tell-failure.ts";
 import { noteAnswer } from "./unread.ts";
 
@@ -74,6 +74,13 @@ export function followAnswers(): void {
   });
   bridge.on<PushedEvent<ThreadNews>>(AgentEventType.THREAD_UPDATED, ({ data }) => {
     if (data.lateAnswer) noteAnswer(data);
+  });
+  // They would stay on the screen as what was said last.
+  bridge.on<PushedEvent<{ readonly threadId?: string }>>(AgentEventType.MEMORY_CLEARED, ({ data }) => {
+    for (const answer of liveAnswers.store.value.values()) {
+      const isCleared = data.threadId ? answer.threadId === data.threadId : !isOpen(answer);
+      if (isCleared) liveAnswers.forget(answer.executionId);
+    }
   });
   let timer: ReturnType<typeof setTimeout> | undefined;
   for (const channel of TURN_CHANGES) {

@@ -115,7 +115,11 @@ it("clears a conversation once its answer has ended, or all that a vault shows",
   const [here, shared, elsewhere] = [await begin("vault-1"), await begin(""), await begin("vault-2")];
   await endings.clearMemory({ scope: "all", vaultId: "vault-1" });
   expect([...(await messageStore.getMessageCounts([here, shared, elsewhere])).keys()]).toEqual([elsewhere]);
-  expect(publish).toHaveBeenLastCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });
+  expect(publish).toHaveBeenCalledWith("agent:memory-cleared", { scope: "all", vaultId: "vault-1" });
+  expect(publish).toHaveBeenCalledWith(
+    "agent:thread-updated",
+    expect.objectContaining({ threadId: here, status: "archived" }),
+  );
   await expect(endings.clearMemory({})).rejects.toThrow("requires its threadId");
 });
 

@@ -89,6 +89,7 @@ export class ThreadEndings {
         await stores.threadManager.forget(id);
       }
       publisher.publish(AgentEventType.MEMORY_CLEARED, { threadId, scope, vaultId });
+      for (const id of threadIds) await this.#tellCleared(id);
       await this.#deleteRemains();
     } catch (error) {
       this.#logger.error("Failed to clear memory", { error });
@@ -99,6 +100,14 @@ export class ThreadEndings {
   async #listShown(vaultId: string, agentId: string | undefined): Promise<string[]> {
     const shown = { status: "active", includesShared: true, ...(agentId && { agentId }) } as const;
     return (await this.#parts.stores.threadManager.list(vaultId, shown)).map(({ id }) => id);
+  }
+
+  async #tellCleared(threadId: string): Promise<void> {
+    const { stores, publisher } = this.#parts;
+    const thread = await stores.threadManager.get(threadId);
+    if (!thread) return;
+    const { title, status, metadata } = thread;
+    publisher.publish(AgentEventType.THREAD_UPDATED, { threadId, title, status, metadata });
   }
 
   async #deleteRemains(): Promise<void> {
