@@ -12,6 +12,7 @@ import { readWorkspaceHistory } from "../main/services/agent/workspace/history/r
 import { DATASTORE_DELETION_OPERATIONS } from "../main/services/datastore/deletion/worker-operations.ts";
 import { EMBEDDING_OPERATIONS } from "../main/services/embeddings/embedding-operations.ts";
 import { fillGraphQueue } from "../main/services/graph/jobs/graph-queue.ts";
+import { findLonePreviews } from "../main/services/link-previews/stores/find-lone-previews.ts";
 
 export interface UtilityTask {
   readonly operation: string;
@@ -22,7 +23,7 @@ const OPERATIONS = {
   ...{ walCheckpoint, compactDatabase, optimizeDatabase },
   ...DATASTORE_DELETION_OPERATIONS,
   ...EMBEDDING_OPERATIONS,
-  ...{ readWorkspaceHistory, fillGraphQueue },
+  ...{ readWorkspaceHistory, fillGraphQueue, findLonePreviews },
 };
 const BY_NAME = new Map(Object.entries(OPERATIONS));
 

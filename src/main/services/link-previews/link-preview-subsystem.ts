@@ -134,8 +134,9 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
   }
 
   async handleClearCache(request: ClearLinkPreviewsRequest): Promise<ClearedLinkPreviews> {
-    const { cache, vaultId } = await this.createRuntime(request.vaultId);
+    const { cache, resourceStore, vaultId } = await this.createRuntime(request.vaultId);
     await cache.clear();
+    await resourceStore.deleteUnused();
     this.publish(LinkPreviewEvent.CACHE_INVALIDATED, { vaultId, timestamp: Date.now() });
     return { cleared: true, vaultId };
   }

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { cpSync, existsSync, mkdirSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
@@ -143,6 +143,29 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
       "invalidate",
     ]);
     expect(events[3]?.[1]).toMatchObject({ deletedBlocks: LETTERS_BLOCKS, percentage: 100 });
+  });
+
+  it("takes away the previews of pages to which nothing else leads, with their pictures", async () => {
+    const { vault, remove, folder } = await open();
+    const pictures = join(folder, "../link-previews");
+    mkdirSync(pictures);
+    const pages = { ofLetters: [LETTERS], ofBoth: [LETTERS, NOTES], ofNotes: [NOTES] };
+    for (const [id, datastores] of Object.entries(pages)) {
+      const source_url = `https://site.example/${id}`;
+      for (const datastore of datastores) {
+        addRow(vault, "block", { datastore, container: null, root_id: null, content: `See ${source_url}` });
+      }
+      writeFileSync(join(pictures, `${id}.png`), "");
+      const storage_path = `vault://${VAULT}/link-previews/${id}.png`;
+      addRow(vault, "link_preview_resource", { sha256: id, storage_path });
+      addRow(vault, "link_preview", { id, source_url, image_resource_sha256: id });
+    }
+    await remove(LETTERS);
+    expect(vault.all("SELECT id FROM link_preview ORDER BY id")).toEqual([
+      { id: "ofBoth" },
+      { id: "ofNotes" },
+    ]);
+    expect(readdirSync(pictures).sort()).toEqual(["ofBoth.png", "ofNotes.png"]);
   });
 
   it("leaves the files where the user wants to keep them, also from tidying up", async () => {

@@ -4,18 +4,21 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { withSqliteRetry } from "../../../core/retry/sqlite-busy-retry.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { datastoreDeletionEventExists } from "../../../database/datastore-lookups.ts";
 import {
   type DatastoreToDelete,
   recordDatastoreDeletion,
 } from "../../../database/storage/datastore-lifecycle.ts";
-import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { toVaultId, vaultDatabaseName } from "../../../database/vault-names.ts";
 import type { RunInVault, VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
+import { LinkPreviewResourceStore } from "../../link-previews/stores/link-preview-resource-store.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
 import {
@@ -168,6 +171,7 @@ export class DeletionSweep {
     const runInTurn: RunInVault = (operation, params) => this.#inTurn(() => run(operation, params));
     let sweep: BlockSweepResult = { deleted: 0, aborted: false, batches: 0 };
     if (this.#ledger?.steps.blocks === undefined) {
+      await this.#forgetLinkPreviews(run);
       sweep = await this.#deleteBlocksChunked(run);
       if (sweep.aborted) return sweep;
       await this.#complete("blocks");
@@ -179,6 +183,27 @@ export class DeletionSweep {
     await runInTurn("deleteDatastoreRow", names);
     await this.#truncateLog(run);
     return sweep;
+  }
+
+  /** Must come before the blocks: they tell to which pages the datastore has led. */
+  async #forgetLinkPreviews(run: RunInVault): Promise<void> {
+    const connect = () => this.#api.vault(this.#vaultId);
+    const write = <Result>(work: (vault: QueryConnection) => Result) => writeWithoutStalling(connect, work);
+    const vault = { connect, write };
+    try {
+      const { _id: datastoreId } = this.#target.datastore;
+      let lone = await run("findLonePreviews", { datastoreId });
+      while (lone?.search) {
+        if (this.#services.isDeletionAbortRequested()) return;
+        lone = await run("findLonePreviews", { datastoreId, search: lone.search });
+      }
+      if (lone?.ids.length) await new LinkPreviewCache(vault).forget(lone.ids);
+      const place = { vaultId: toVaultId(this.#vaultId), fsApi: this.#openFiles(), vault };
+      await new LinkPreviewResourceStore(place).deleteUnused();
+    } catch (error) {
+      const details = { ...this.#names, error: messageOf(error) };
+      this.#logger.warn("[DatastoreService] Previews of web pages were left behind", details);
+    }
   }
 
   /** An import may write for longer than anybody waits for a locked database. */
@@ -283,8 +308,7 @@ export class DeletionSweep {
   async #deleteFiles(): Promise<boolean> {
     const folder = `vault://${vaultDatabaseName(this.#vaultId)}/datastores/${this.#target.datastore.guid}`;
     try {
-      const fileSystem = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
-      const files = new FileSystemAPI(this.#api.context, fileSystem);
+      const files = this.#openFiles();
       if (await files.exists(folder)) {
         await files.deleteDirectory(folder, { recursive: true });
         this.#logger.info("[DatastoreService] Datastore files deleted", this.#names);
@@ -297,6 +321,11 @@ export class DeletionSweep {
       this.#logger.error("[DatastoreService] Failed to delete datastore files", details);
       return false;
     }
+  }
+
+  #openFiles(): FileSystemAPI {
+    const fileSystem = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+    return new FileSystemAPI(this.#api.context, fileSystem);
   }
 }
 

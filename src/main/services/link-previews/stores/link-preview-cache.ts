@@ -42,15 +42,26 @@ export class LinkPreviewCache implements LinkPreviewCacheAdapter {
     const columns = Object.keys(row);
     const changes = columns.filter((column) => column !== "id" && column !== "created_at");
     const sql = `
-      INSERT INTO link_preview (${columns.join(", ")}) VALUES (${columns.map((column) => `@${column}`).join(", ")})
+      INSERT INTO link_preview (${columns.join(", ")}) VALUES (${columns.map(toValue).join(", ")})
       ON CONFLICT (id) DO UPDATE SET ${changes.map((column) => `${column} = excluded.${column}`).join(", ")}`;
     await this.#vault.write((vault) => vault.run(sql, row));
+  }
+
+  async forget(ids: readonly string[]): Promise<void> {
+    const sql = "DELETE FROM link_preview WHERE id IN (SELECT value FROM json_each(?))";
+    await this.#vault.write((vault) => vault.run(sql, JSON.stringify(ids)));
   }
 
   async clear(): Promise<void> {
     await this.#vault.write((vault) => vault.run("DELETE FROM link_preview"));
   }
 }
+
+/** No preview has used the picture until now, so that it may just have been deleted. */
+const toValue = (column: string): string =>
+  column.endsWith("_resource_sha256")
+    ? `(SELECT sha256 FROM link_preview_resource WHERE sha256 = @${column})`
+    : `@${column}`;
 
 function toRow(preview: LinkPreview): Row {
   const { finalUrl, image, favicon, provenance, rawMetadata } = preview;

@@ -25,11 +25,19 @@ export interface StoredPicture {
 
 interface StoreParts {
   readonly vaultId: string;
-  readonly fsApi: Pick<FileSystemAPI, "createDirectory" | "exists" | "validateForWindow" | "writeBuffer">;
+  readonly fsApi: Pick<
+    FileSystemAPI,
+    "createDirectory" | "deleteFile" | "exists" | "validateForWindow" | "writeBuffer"
+  >;
   readonly vault: Pick<UserVault, "connect" | "write">;
   /** Of one picture. */
   readonly maxBytes?: number;
 }
+
+const UNUSED = `
+  SELECT sha256, storage_path AS path FROM link_preview_resource WHERE sha256 NOT IN (
+    SELECT image_resource_sha256 FROM link_preview WHERE image_resource_sha256 IS NOT NULL
+    UNION SELECT favicon_resource_sha256 FROM link_preview WHERE favicon_resource_sha256 IS NOT NULL)`;
 
 /** Keeps the pictures of previews as files of the vault, each content once. */
 export class LinkPreviewResourceStore {
@@ -86,6 +94,18 @@ export class LinkPreviewResourceStore {
       this.#withCurrentUri(preview.favicon),
     ]);
     return { ...preview, ...(image && { image }), ...(favicon && { favicon }) };
+  }
+
+  /** Deletes the pictures that belong to no preview any more, each file before its row: a kill leaves none behind. */
+  async deleteUnused(): Promise<void> {
+    // The vault's files may be on a drive that isn't connected now.
+    if (!(await this.#fsApi.exists(this.#folder))) return;
+    for (const { sha256, path } of this.#vault.connect().all<{ sha256: string; path: string }>(UNUSED)) {
+      if (await this.#fsApi.exists(path)) await this.#fsApi.deleteFile(path);
+      await this.#vault.write((vault) =>
+        vault.run("DELETE FROM link_preview_resource WHERE sha256 = ?", sha256),
+      );
+    }
   }
 
   ensureResourceDirectory(): Promise<void> {
