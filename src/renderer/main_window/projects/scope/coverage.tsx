@@ -95,7 +95,12 @@ function RightNow({ project, rules }: RightNowProps) {
             </li>
           )}
           {searches.map((rule) => (
-            <SearchCoverage key={rule._id} rule={rule} count={foundBy(rule)} />
+            <SearchCoverage
+              key={rule._id}
+              rule={rule}
+              count={foundBy(rule)}
+              most={searches.length > 1 ? summary.searchBlockCount : 0}
+            />
           ))}
           {keptOut.map((source) => (
             <SourceCoverage key={source.guid} source={source} isKeptOut />
@@ -106,9 +111,18 @@ function RightNow({ project, rules }: RightNowProps) {
   );
 }
 
-function SearchCoverage({ rule, count }: { readonly rule: ScopeRuleResponse; readonly count: number }) {
+interface SearchCoverageProps {
+  readonly rule: ScopeRuleResponse;
+  /** What several searches find counts for the first of them alone. */
+  readonly count: number;
+  /** So much do all searches of the project find together, if there are others. */
+  readonly most: number;
+}
+
+function SearchCoverage({ rule, count: ownCount, most }: SearchCoverageProps) {
   const text = String(rule.metadata?.query ?? rule.targetId);
-  const { data: matches } = useMatches(text, count > 0);
+  const { data: matches } = useMatches(text, ownCount > 0 || most > 0);
+  const count = Math.max(ownCount, Math.min(matches?.count ?? 0, most));
   return (
     <CoverageRow
       icon={<Search aria-hidden className="size-4 shrink-0 text-text-tertiary" />}
