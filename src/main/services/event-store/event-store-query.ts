@@ -16,10 +16,11 @@ const THREAD_FIELDS = [
 ];
 const EMPTY_FIELD = `json_extract(data, '$."kestrune.tool.empty"')`;
 
-/** These tell in which vault an agent works, which most events don't. */
+/** These tell in which vault an agent works, which most events don't. What an outside assistant can't begin only fails. */
 const RUN_BEGINNINGS = [
-  ...[AgentRunEventType.EXECUTION_STARTED, AgentRunEventType.CONTEXT_ASSEMBLY],
-  ...[ExternalAgentEventType.TURN_STARTED, ExternalAgentEventType.CONTEXT_ASSEMBLY],
+  AgentRunEventType.EXECUTION_STARTED,
+  ExternalAgentEventType.SESSION_STARTED,
+  ExternalAgentEventType.TURN_FAILED,
 ];
 // The plus keeps it to the index of the types: a vault has far more events than runs.
 const OF_RUNS_IN_VAULT = `correlation IN (

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { InMemoryContextPersistence } from "../../../database/context/in-memory-context-persistence.ts";
@@ -83,7 +84,7 @@ describe("the events of a run", () => {
   }
 
   it("tell an agent what was done in its own vault, and no word of what was said or found", async () => {
-    const types = Object.values(AgentRunEventType);
+    const types = [...Object.values(AgentRunEventType), ...Object.values(ExternalAgentEventType)];
     const { connection, router, publish } = await openTestStore([...types, "import.started"]);
     const work = (executionId: string, vaultId: string) => {
       const fields = { executionId, refs: { threadId: "thread-1", runMode: "the secret" } };
@@ -96,6 +97,10 @@ describe("the events of a run", () => {
     };
     work("run-1", "vault-1");
     work("run-2", "vault-2");
+    const ofCodex = { executionId: "run-3", vaultId: "vault-1" };
+    publish("agent.external.session.started", ofCodex);
+    const answer = { isError: true, result: { content: [{ type: "text", text: "the secret" }] } };
+    publish("agent.external.tool.completed", { ...ofCodex, toolName: "project_create", ...answer });
     publish("import.started", { importId: "import-1", vaultId: "vault-1", rootPath: "/the secret" });
     router.dispose();
     const { run, query } = createEventActions(connection.raw);
@@ -109,13 +114,15 @@ describe("the events of a run", () => {
     const found = await invoke(query, { type: "agent.tool.result" }, agent);
     expect(found).toMatchObject({ events: [search], totalCount: 1 });
     const all = await invoke(query, {}, agent);
-    expect(all).toMatchObject({ totalCount: 3 });
+    expect(all).toMatchObject({ totalCount: 5 });
     const own = await invoke(run, { runId: "run-1", includePayloads: true }, agent);
     expect(own).toMatchObject({ operation: { status: "failed", data: null }, events: [{}, search, {}] });
     const foreign = await invoke(run, { runId: "run-2" }, agent);
     expect(foreign).toMatchObject({ operation: null, events: [], totalCount: 0 });
-    expect(JSON.stringify([found, all, own, foreign])).not.toContain("secret");
-    expect(await invoke(query, {}, userContext("vault-1"))).toMatchObject({ totalCount: 7 });
+    const outside = await invoke(run, { runId: "run-3" }, agent);
+    expect(outside).toMatchObject({ events: [{}, { data: { tool: "project_create", outcome: "failed" } }] });
+    expect(JSON.stringify([found, all, own, foreign, outside])).not.toContain("secret");
+    expect(await invoke(query, {}, userContext("vault-1"))).toMatchObject({ totalCount: 9 });
   });
 
   it("come page by page, with what they hold only where that is asked for", async () => {

@@ -47,8 +47,10 @@ const isName = (value: unknown): value is string => typeof value === "string" &&
 const findNamed = (data: PlainRecord, names: readonly string[]): string | undefined =>
   names.map((name) => data[name]).find(isName);
 
-function readSuccess(data: PlainRecord): string | undefined {
-  const success = data["kestrune.tool.success"] ?? data.success;
+function readSuccess({ isError, ...data }: PlainRecord): string | undefined {
+  // Outside assistants tell it the other way round.
+  const ofOutside = typeof isError === "boolean" ? !isError : undefined;
+  const success = data["kestrune.tool.success"] ?? data.success ?? ofOutside;
   if (typeof success !== "boolean") return undefined;
   return success ? "succeeded" : "failed";
 }
