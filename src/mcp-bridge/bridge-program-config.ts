@@ -16,6 +16,11 @@ export function readBridgeConfig({
   if (!socketPath) return ["KESTRUNE_SOCKET_PATH environment variable is required"];
   if (!tokenPath) return ["KESTRUNE_TOKEN_PATH environment variable is required"];
   if (!existsSync(tokenPath)) return [`Token file not found: ${tokenPath}`, IS_RUNNING];
-  const token = readFileSync(tokenPath, "utf8").trim();
+  const token = readToken(tokenPath);
   return token ? { socketPath, tokenPath, token } : ["Token file is empty"];
+}
+
+/** Empty where there is none. */
+export function readToken(tokenPath: string): string {
+  return existsSync(tokenPath) ? readFileSync(tokenPath, "utf8").trim() : "";
 }

@@ -94,3 +94,38 @@ it("passes on what it is asked, and says so when the application is gone", async
   expect(code).toBe(0);
   expect(log).toContain("Max reconnect attempts (3) exceeded");
 });
+
+it("goes on after the application has started anew, with its new token", async () => {
+  const [socketPath, tokenPath] = [tempFile("bridge.sock"), tempFile("bridge.token", "first")];
+  const given: string[] = [];
+  let token = "first";
+  const application = createServer((socket) => {
+    createInterface(socket).on("line", (line) => {
+      const { id, params } = JSON.parse(line);
+      given.push(params.authorization);
+      const isKnown = params.authorization === `Bearer ${token}`;
+      const answer = isKnown ? { result: {} } : { error: { code: "KESTRUNE_UNAUTHORIZED", message: "Who?" } };
+      socket.write(`${JSON.stringify({ id, ...answer })}\n`);
+    });
+  });
+  application.listen(socketPath);
+  await once(application, "listening");
+  const { program, ask } = startProgram({
+    KESTRUNE_SOCKET_PATH: socketPath,
+    KESTRUNE_TOKEN_PATH: tokenPath,
+  });
+  onTestFinished(() => {
+    program.kill();
+    application.close();
+  });
+  expect(await ask('{"id":1,"method":"tools/call"}')).toMatchObject({ result: {} });
+  token = "second";
+  writeFileSync(tokenPath, token);
+  expect(await ask('{"id":2,"method":"tools/call"}')).toMatchObject({ result: {} });
+  expect(await ask('{"id":3,"method":"tools/call"}')).toMatchObject({ result: {} });
+  expect(given).toEqual(["Bearer first", "Bearer first", "Bearer second", "Bearer second"]);
+  // Nothing is asked twice with the same token.
+  token = "third";
+  expect(await ask('{"id":4,"method":"tools/call"}')).toMatchObject({ error: { code: -32600 } });
+  expect(given).toHaveLength(5);
+});
