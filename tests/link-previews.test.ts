@@ -72,4 +72,13 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
   await ada.page.evaluate(() => history.back());
   await ada.read(title);
   expect(await ada.examine("button", "Fetch again")).toBeUndefined();
+
+  await ada.page.evaluate(() => history.forward());
+  await ada.read("1 page, with");
+  await ada.click("button", "Delete them");
+  await ada.click("button", "Delete previews");
+  await ada.read("There is nothing to clear.");
+  await ada.page.evaluate(() => history.back());
+  await ada.find("link", url);
+  await until(async () => !(await ada.examine("article", "Preview of the page")), 5_000);
 });

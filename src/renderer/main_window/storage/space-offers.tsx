@@ -1,18 +1,25 @@
 import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
-import { formatBytes } from "../formats/numbers.ts";
+import { countOf, formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
+import { DeletePreviewsDialog } from "./delete-previews-dialog.tsx";
 import { FreeSnapshotsDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
 import { freeingStore } from "./freeing.ts";
 import { FreeingNotice } from "./freeing-notice.tsx";
-import { type MeasuredSource, sumSpare } from "./storage-use.ts";
+import { type MeasuredLinkPreviews, type MeasuredSource, sumSpare } from "./storage-use.ts";
 
 /** Not worth a person's attention. */
 const LEAST_OFFERED_BYTES = 100_000;
 
+interface SpaceOffersProps {
+  readonly sources: readonly MeasuredSource[];
+  /** Those of the whole vault. */
+  readonly linkPreviews?: MeasuredLinkPreviews;
+}
+
 /** What could be freed, with a button for each kind of thing. */
-export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] }) {
-  const [asked, setAsked] = useState<"snapshots" | MeasuredSource | null>(null);
+export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
+  const [asked, setAsked] = useState<"snapshots" | "previews" | MeasuredSource | null>(null);
   const isFreeing = useStore(freeingStore) !== null;
   const { spareBytes, gatedBytes } = sumSpare(sources);
   const snapshotBytes = spareBytes + gatedBytes;
@@ -20,7 +27,9 @@ export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] })
     const bytes = (source.undone?.archiveBytes ?? 0) + (source.undone?.snapshotBytes ?? 0);
     return bytes >= LEAST_OFFERED_BYTES ? [{ source, bytes }] : [];
   });
-  const isNothing = snapshotBytes < LEAST_OFFERED_BYTES && undone.length === 0;
+  // However little they take: they tell where somebody has been.
+  const { count: previewCount = 0, pictureBytes = 0 } = linkPreviews ?? {};
+  const isNothing = snapshotBytes < LEAST_OFFERED_BYTES && undone.length === 0 && previewCount === 0;
   return (
     <div className="flex flex-col gap-3">
       <FreeingNotice />
@@ -43,8 +52,17 @@ export function SpaceOffers({ sources }: { sources: readonly MeasuredSource[] })
             onAsk={() => setAsked(source)}
           />
         ))}
+      {previewCount > 0 && (
+        <Offer
+          title="Previews of web pages"
+          hint={`${countOf(previewCount, "page")}, with ${formatBytes(pictureBytes)} in pictures.`}
+          label="Delete them"
+          onAsk={() => setAsked("previews")}
+        />
+      )}
+      {asked === "previews" && <DeletePreviewsDialog onClose={() => setAsked(null)} />}
       {asked === "snapshots" && <FreeSnapshotsDialog sources={sources} onClose={() => setAsked(null)} />}
-      {asked && asked !== "snapshots" && asked.undone && (
+      {typeof asked === "object" && asked?.undone && (
         <FreeUndoneDialog source={asked} undone={asked.undone} onClose={() => setAsked(null)} />
       )}
     </div>

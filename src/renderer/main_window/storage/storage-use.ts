@@ -11,6 +11,7 @@ const MATTER = "storage";
 export const HINT = "space-hint";
 
 export type MeasuredSource = StorageUse["datastores"][number];
+export type MeasuredLinkPreviews = StorageUse["linkPreviews"];
 
 /** What the vault takes on the disk, or one source of it. */
 export function useStorageUse(datastoreGuid?: string): UseQueryResult<StorageUse> {

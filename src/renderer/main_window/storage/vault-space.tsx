@@ -29,7 +29,7 @@ export function VaultSpace() {
           }}
         />
       )}
-      {data && <SpaceOffers sources={sources} />}
+      {data && <SpaceOffers sources={sources} linkPreviews={data.linkPreviews} />}
       {data && data.failedCount > 0 && (
         <p className="text-text-tertiary">
           Some sources could not be measured. Their folders may be missing.

@@ -25,7 +25,7 @@ const HISTORY_PAGE_ROWS = 100;
 /** The folder holds nothing but the vault's databases. */
 export async function measureDatabases(
   folder: string,
-): Promise<Omit<StorageUse, "datastores" | "failedCount">> {
+): Promise<Pick<StorageUse, "databaseBytes" | "vectorBytes">> {
   const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
   return { databaseBytes: (await directorySizeBytes(folder)) - vectorBytes, vectorBytes };
 }

@@ -28,6 +28,8 @@ export const MeasureStorageResponseSchema = z.object({
   /** The vault's database with its full text. */
   databaseBytes: Bytes,
   vectorBytes: Bytes,
+  /** Of web pages, with the size of their pictures. */
+  linkPreviews: z.object({ count: Bytes, pictureBytes: Bytes }),
   datastores: z.array(MeasuredDatastoreSchema.extend({ guid: z.string(), name: z.string() })),
   /** Those that could not be measured. */
   failedCount: Bytes,

@@ -9,6 +9,8 @@ import { listAllDatastores, locateForThread } from "../retention/prune-services.
 import type { MeasureStorageRequest, StorageUse } from "./storage-records.ts";
 
 const DATASTORES_AT_ONCE = 2;
+const LINK_PREVIEWS = `SELECT (SELECT count(*) FROM link_preview) AS count,
+  (SELECT ifnull(sum(byte_size), 0) FROM link_preview_resource) AS pictureBytes`;
 
 export interface StorageUseServices extends DatastoreServices {
   readonly datastores: Pick<DatastoreService, "listDatastores">;
@@ -40,6 +42,11 @@ export class StorageUses {
       }
     });
     const found = measured.filter((datastore) => datastore !== undefined);
-    return { ...databases, datastores: found, failedCount: measured.length - found.length };
+    const linkPreviews = vault.connect().get<StorageUse["linkPreviews"]>(LINK_PREVIEWS)!;
+    return {
+      ...databases,
+      linkPreviews,
+      ...{ datastores: found, failedCount: measured.length - found.length },
+    };
   };
 }
