@@ -82,7 +82,7 @@ export async function connectClient(bridge: MCPBridgeSubsystem, name = "Test cli
 export async function connectToSocket(bridge: MCPBridgeSubsystem): Promise<BridgeClient> {
   const { KESTRUNE_SOCKET_PATH: socketPath, KESTRUNE_TOKEN_PATH: tokenPath } =
     bridge.handleGetConfig().mcpServers.kestrune.env;
-  const client = new BridgeClient({ socketPath, token: readFileSync(tokenPath, "utf8") });
+  const client = new BridgeClient({ socketPath, tokenPath, token: readFileSync(tokenPath, "utf8") });
   onTestFinished(() => client.disconnect());
   await client.connect();
   return client;
