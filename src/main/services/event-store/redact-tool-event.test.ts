@@ -20,7 +20,6 @@ it.each([
     { result: { structuredContent: { content: "Dear Ada" } } },
     { result: redacted },
   ],
-  ["sources", { result: text, privateMeta: { citationMap: {} } }, { result: text }],
   ["why there is no answer", { result: { ...text, isError: true } }, { result: { isError: true } }],
   [
     "what was written, once",
@@ -30,4 +29,10 @@ it.each([
 ])("an assistant outside that used a tool leaves %s", (_, event, expected) => {
   expect(redact({ toolName: "file_read", ...event })).toMatchObject(expected);
   expect(redact({ toolName: "file_list", ...event })).toEqual({ toolName: "file_list", ...event });
+});
+
+it("keeps what an assistant outside has found, without what it looked for", () => {
+  const search = { ...reader, id: "vault.search.lexical" };
+  const called = { toolName: "vault_search_lexical", args: { query: "Ada" }, result: text };
+  expect(redactToolEvent(called, () => search)).toEqual({ ...called, args: { query: "[REDACTED]" } });
 });

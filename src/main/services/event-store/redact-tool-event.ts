@@ -16,8 +16,7 @@ export function redactToolEvent(data: unknown, findAction: FindRedactingAction):
     if (name in data) redacted[name] = redactArguments(toolName, data[name], findAction);
   }
   for (const name of RESULTS) {
-    const answer = { result: data[name], privateMeta: data.privateMeta };
-    if (name in data) redacted[name] = redactResult(toolName, answer, findAction);
+    if (name in data) redacted[name] = redactResult(toolName, data[name], findAction);
   }
   return redacted;
 }

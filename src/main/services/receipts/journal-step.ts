@@ -19,8 +19,6 @@ export interface JournalToolResult {
   /** Null where the call succeeded. */
   readonly error: string | null;
   readonly durationMs: number;
-  /** What the tool has told the application alone. */
-  readonly privateMeta?: unknown;
   /** Only tools that are actions leave one. */
   readonly invocationReceipt?: InvocationReceipt;
 }

@@ -12,6 +12,8 @@ export type RedactingAction = Pick<
 export type FindRedactingAction = (actionId: string) => RedactingAction | undefined;
 
 const REDACTED = { redacted: true };
+/** Models and programs read what these have found, without what was asked. */
+const TOLD_AS_SOURCES: ReadonlySet<string> = new Set(["vault.search.lexical", "vault.cite"]);
 
 /** What a tool was asked, as a receipt of the call would hold it. The tool may have either of its names. */
 export function redactArguments(toolName: string, args: unknown, findAction?: FindRedactingAction): unknown {
@@ -26,22 +28,13 @@ export function redactArguments(toolName: string, args: unknown, findAction?: Fi
   }
 }
 
-interface RecordedAnswer {
-  readonly result: unknown;
-  /** What the tool has told the application alone. */
-  readonly privateMeta?: unknown;
-}
-
 /** What a tool gave back, as a receipt of the call would hold it. */
-export function redactResult(
-  toolName: string,
-  { result, privateMeta }: RecordedAnswer,
-  findAction?: FindRedactingAction,
-): unknown {
+export function redactResult(toolName: string, result: unknown, findAction?: FindRedactingAction): unknown {
   const action = findAction?.(toActionId(toolName));
   if (!action?.sanitizeOutputForReceipt || !isRecord(result)) return result;
   // Actions know their own answers, but not what models and programs read in their place.
-  if (isRendered(result)) return isOfSources(privateMeta) || result.isError === true ? result : REDACTED;
+  if (isRendered(result))
+    return TOLD_AS_SOURCES.has(action.id) || result.isError === true ? result : REDACTED;
   try {
     return action.sanitizeOutputForReceipt(result);
   } catch {
@@ -51,6 +44,3 @@ export function redactResult(
 
 const isRendered = (result: PlainRecord): boolean =>
   "structuredContent" in result || Array.isArray(result.content);
-
-/** What was found is told there without what was asked. */
-const isOfSources = (privateMeta: unknown): boolean => isRecord(privateMeta) && "citationMap" in privateMeta;

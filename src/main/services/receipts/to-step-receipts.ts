@@ -60,9 +60,11 @@ function findArguments(
 }
 
 /** What the model has read, unless the action leaves some of it out of its receipt. */
-function describeResult(call: JournalToolResult, findAction?: FindRedactingAction): unknown {
-  const { toolName, result, invocationReceipt } = call;
-  const redacted = redactResult(toolName, call, findAction);
+function describeResult(
+  { toolName, result, invocationReceipt }: JournalToolResult,
+  findAction?: FindRedactingAction,
+): unknown {
+  const redacted = redactResult(toolName, result, findAction);
   return redacted === result ? result : (invocationReceipt?.outputs ?? redacted);
 }
 

@@ -32,7 +32,9 @@ export interface StepSources {
   readonly modelResponse: Pick<StepModelResponse, "promptProjection">;
 }
 
-export type StepToolResult = JournalToolResult;
+export interface StepToolResult extends JournalToolResult {
+  readonly privateMeta?: unknown;
+}
 
 /** One call of a model in a run, with what became of the tools that the model called. */
 export interface AgentStep {
