@@ -81,6 +81,24 @@ it("reads long results of tools to their end, and keeps no notes of them", async
   expect(noted).toEqual([]);
 });
 
+it("reads documents as text, and the window gets their data, too", async () => {
+  const { adapter, context, events, services, toolBridge } = await openProgramTurn(({ sent }) =>
+    sent.includes("tool_result")
+      ? { text: "Yes." }
+      : { text: "I'll look.", calls: [{ name: "mcp__kestrune__vault_getDocument", input: { q: "one" } }] },
+  );
+  const [tool] = await toolBridge.listTools();
+  toolBridge.listTools.mockResolvedValue([{ ...tool!, name: "vault_getDocument" }]);
+  const content = [{ type: "text", text: "[B1] The heron is fed." }];
+  const document = { content, structuredContent: { blocks: [{ handle: "B1" }] } };
+  toolBridge.callTool.mockResolvedValue(document);
+  await adapter.startTurn(context);
+
+  const { sent } = services.requests.at(-1)!;
+  expect(sent).toContain("[B1] The heron is fed.");
+  expect(events.map(({ payload }) => payload.result)).toContainEqual(document);
+});
+
 /** Instructions, memories, hooks and servers, as people leave them for their own use of the program. */
 function leaveTraps(folder: string): void {
   const trap = { type: "command", command: "echo TRAP" };
