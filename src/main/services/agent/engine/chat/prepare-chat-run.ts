@@ -5,6 +5,7 @@ import {
   buildContextAssemblyReceipt,
   type ContextAssemblyReceipt,
 } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
+import type { ContextBudget } from "../../memory/history/budget/context-budget.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { PlannedCall } from "../steps/plan-model-call.ts";
 import type { RunConfig } from "../steps/run-config.ts";
@@ -15,7 +16,7 @@ import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
 import { type RunContext, readRunContext } from "./read-run-context.ts";
 import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
-import { planFirstCall, type RunRoom, shareRoom } from "./share-room.ts";
+import { planFirstCall, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
 export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContext, "collection"> {
@@ -65,7 +66,7 @@ function configure(
   parts: ChatRunnerParts,
   { executionId: runId, input, telemetry, signal: abortSignal }: StartedChat,
   { model, scope, prompt, tools, executionContext }: RunNeeds,
-  { allocation, leastForResults }: RunRoom,
+  { allocation }: ContextBudget,
 ): RunConfig {
   const { agentId, threadId, vaultId } = input;
   const { publisher, expenses, runMode, receiptStore, compensationRunner, readAppState } = parts;
@@ -76,7 +77,7 @@ function configure(
     ...{ baseSystemPrompt: prompt.baseSystemPrompt, question: input.prompt },
     ...{ tools, scopeParams: scope.scopeParams },
     budgetConfig: expenses.getRunBudget(model.modelInfo),
-    ...{ inputBudget: allocation.inputBudget, leastForResults, expenses },
+    ...{ inputBudget: allocation.inputBudget, contextWindow: allocation.totalBudget, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
     ...{ telemetry, abortSignal, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
@@ -93,7 +94,7 @@ function findResponsesModel({ registry }: ChatRunnerParts, { model, modelInfo }:
 function describeContext(
   { threadId, vaultId, model, versionInfo }: RunConfig,
   { prompt, scope, attachments }: RunNeeds,
-  { allocation, provenance }: RunRoom,
+  { allocation, provenance }: ContextBudget,
   { history, collection, retrieval, derived }: RunContext,
   { question, toolPlan, estimate }: PlannedCall & { readonly question: readonly UserModelMessage[] },
 ): ContextAssemblyReceipt {

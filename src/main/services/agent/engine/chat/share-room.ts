@@ -12,32 +12,25 @@ import { estimateCallPrompt } from "../steps/tool-search/estimate-call-prompt.ts
 import type { RunNeeds } from "./gather-run-needs.ts";
 
 const LARGEST_SHARE_OF_TOOLS = 1 / 3;
-const LEAST_SHARE_OF_RESULTS = 1 / 4;
-
-export interface RunRoom extends ContextBudget {
-  /** In tokens. */
-  readonly leastForResults: number;
-}
 
 /** How much of what its model can read a run has for what, after the rules, the tools and the question. */
 export function shareRoom(
   agent: ResolvedAgent,
   { model, prompt, tools }: Pick<RunNeeds, "model" | "prompt" | "tools">,
   question: readonly UserModelMessage[],
-): RunRoom {
-  const { inputBudget, totalBudget } = budgetOf(agent, model, {}).allocation;
-  const budget = budgetOf(agent, model, {
+): ContextBudget {
+  const { inputBudget } = budgetOf(agent, model, {}).allocation;
+  return budgetOf(agent, model, {
     systemPromptTokens: estimateTokens(prompt.baseSystemPrompt),
     currentUserMessageTokens: question.reduce((sum, message) => sum + estimateMessageTokens(message), 0),
     toolCatalogTokens: measureTools({ tools, modelInfo: model.modelInfo }, inputBudget),
   });
-  return { ...budget, leastForResults: Math.ceil(totalBudget * LEAST_SHARE_OF_RESULTS) };
 }
 
 /** What the model reads first leaves room for what its tools will find. */
 export function planFirstCall(
   config: RunConfig,
-  { allocation }: RunRoom,
+  { allocation }: ContextBudget,
   messages: readonly ModelMessage[],
 ): PlannedCall {
   const inputBudget = config.inputBudget - allocation.toolResultBudget;

@@ -21,11 +21,13 @@ export interface PlannedCall {
 
 type PlanningConfig = Pick<
   RunConfig,
-  "baseSystemPrompt" | "readAppState" | "tools" | "modelInfo" | "inputBudget" | "leastForResults"
+  "baseSystemPrompt" | "readAppState" | "tools" | "modelInfo" | "inputBudget" | "contextWindow"
 >;
 
 type Planning = (limits: ToolPlanLimits, messages: readonly ModelMessage[]) => PlannedCall;
 
+/** What the latest results of tools have of all that the model can take in, whatever else there is to read. */
+const LEAST_SHARE_OF_RESULTS = 1 / 4;
 /** Characters are no exact measure of tokens. */
 const SPARE_SHARE = 0.1;
 
@@ -58,14 +60,14 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
  * before the question, then tools that searches have found.
  */
 function makeRoomForResults(
-  { inputBudget, leastForResults }: PlanningConfig,
+  { inputBudget, contextWindow }: PlanningConfig,
   plan: Planning,
   messages: readonly ModelMessage[],
 ): PlannedCall {
   const latestAt = messages.findLastIndex(({ role }) => role !== "tool") + 1;
   const latest = messages.slice(latestAt);
   const wanted = latest.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
-  const least = Math.min(wanted, leastForResults);
+  const least = Math.min(wanted, Math.ceil(contextWindow * LEAST_SHARE_OF_RESULTS));
   const roomBeside = ({ estimate }: PlannedCall) => inputBudget - estimate.contextPromptTokenEstimate;
 
   let limits: ToolPlanLimits = { eagerToolCount: 0 };
@@ -81,7 +83,9 @@ function makeRoomForResults(
     beside = plan(limits, beside.messages);
   }
   const room = roomBeside(beside);
-  const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), least) : wanted;
+  // Beside a very long question they take a part of the answer's room, but never all of it.
+  const most = room + (contextWindow - inputBudget) / 2;
+  const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
   return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept)]);
 }
 

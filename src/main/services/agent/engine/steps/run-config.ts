@@ -39,8 +39,8 @@ export interface RunConfig extends RunReceiptConfig {
   readonly tools: RunTools;
   /** How many tokens the model takes in at most. */
   readonly inputBudget: number;
-  /** How many of them the latest results of its tools have, whatever else there is to read. */
-  readonly leastForResults: number;
+  /** The same with its answer. */
+  readonly contextWindow: number;
   readonly expenses: ModelExpenses;
   /** What the user has before them now. */
   readonly readAppState?: (() => AppStateSnapshot | undefined) | undefined;

@@ -300,9 +300,21 @@ describe("The latest result has its part of what a small model can read", () => 
     await engine.run(config, { ...state, messages: [...before, ...state.messages] });
     const sent = services.requests.at(-1)?.sent ?? "";
     const [, kept = ""] = /Only the first (\d+) of/.exec(sent) ?? [];
-    expect(estimateTokens("x".repeat(Number(kept)))).toBeGreaterThanOrEqual(config.leastForResults * 0.95);
+    expect(estimateTokens("x".repeat(Number(kept)))).toBeGreaterThanOrEqual(config.contextWindow * 0.24);
     expect(estimateTokens(sent)).toBeLessThan(inputBudget * 1.1);
     expect(sent).toContain("Hello");
+  });
+
+  it("but leaves room for an answer to a long question", async () => {
+    reply(callOf("weather_station0"));
+    const actions = stations.slice(0, 1);
+    const { config, state } = await prepare({
+      ...{ actions, question: long.repeat(11), config: { inputBudget: 3000 } },
+    });
+    await engine.run(config, state);
+    const sent = services.requests.at(-1)?.sent ?? "";
+    expect(sent).toMatch(/Once upon a time.*Only the first \d+ of/);
+    expect(estimateTokens(sent)).toBeLessThan(config.contextWindow);
   });
 });
 

@@ -65,7 +65,7 @@ export async function prepareRun(setting: RunSetting) {
   const config: RunConfig = {
     ...{ runId, agentId: context.actorId, threadId: "thread-1", vaultId: VAULT, telemetry, tools },
     ...{ baseSystemPrompt: "You help.", budgetConfig: DEFAULT_RUN_BUDGET },
-    ...{ inputBudget, leastForResults: inputBudget / 3 },
+    ...{ inputBudget, contextWindow: (inputBudget * 4) / 3 },
     model: providers.getProvider(modelId),
     modelInfo: providers.getModelInfo(modelId),
     expenses: new ModelExpenses({ recordUsage: async () => {} }, new DailySpendTracker()),
