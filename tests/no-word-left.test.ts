@@ -107,7 +107,8 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
   await decide("Allow");
   await ada.find("heading", /^Chat /);
 
-  const databases = join(application.userDataFolder, "config/database");
+  const { userDataFolder } = application;
+  const databases = join(userDataFolder, "config/database");
   expect(findWords(databases)).not.toEqual([]);
   for (const name of [/questionquokka/, /codexquokka/]) {
     await ada.click("link", name, "right");
@@ -117,5 +118,5 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
   }
   await ada.page.close({ runBeforeUnload: true });
   await application.ended;
-  expect(findWords(databases)).toEqual([]);
+  expect(findWords(userDataFolder)).toEqual([]);
 });

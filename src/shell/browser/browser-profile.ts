@@ -1,12 +1,19 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { waitForPreviousBrowser } from "./previous-browser.ts";
 
-// A password manager's or form filler's bubble has no place over our own fields.
+// The titles of our pages tell what somebody reads and asks, also after that was deleted.
+const WITHOUT_HISTORY = { history: { saving_disabled: true } };
+
 const FIRST_PREFERENCES = {
+  ...WITHOUT_HISTORY,
+  // A password manager's or form filler's bubble has no place over our own fields.
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
+
+/** Where browsers keep titles and addresses of pages. */
+const HISTORY_FILES = ["History", "Top Sites", "Shortcuts"].flatMap((name) => [name, `${name}-journal`]);
 
 /** Makes the browser's profile folder ready for a start. The caller must be the only user of the user data. */
 export async function prepareProfile(userDataFolder: string): Promise<string> {
@@ -18,6 +25,26 @@ export async function prepareProfile(userDataFolder: string): Promise<string> {
     rmSync(join(profile, name), { force: true });
   }
   const preferences = join(profile, "Default", "Preferences");
-  if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
+  if (existsSync(preferences)) endHistory(preferences);
+  else writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
   return profile;
+}
+
+/** For the profile of an earlier version. */
+function endHistory(path: string): void {
+  const preferences = readPreferences(path);
+  if (!preferences || preferences.history?.saving_disabled) return;
+  for (const name of HISTORY_FILES) rmSync(join(dirname(path), name), { force: true });
+  const replacement = `${path}.new`;
+  writeFileSync(replacement, JSON.stringify({ ...preferences, ...WITHOUT_HISTORY }));
+  renameSync(replacement, path);
+}
+
+/** Nothing where they are damaged: the browser begins new ones then. */
+function readPreferences(path: string): Partial<typeof FIRST_PREFERENCES> | undefined {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch {
+    return undefined;
+  }
 }

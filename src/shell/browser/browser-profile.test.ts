@@ -1,0 +1,27 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { prepareProfile } from "./browser-profile.ts";
+
+it("has no browser write down which pages were open, and deletes what earlier versions had written", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kestrune-profile-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const profile = join(folder, "browser", "Default");
+  const [preferences, history] = [join(profile, "Preferences"), join(profile, "History")];
+  mkdirSync(profile, { recursive: true });
+  writeFileSync(preferences, JSON.stringify({ zoom: 2 }));
+  writeFileSync(history, "Where is my diary?");
+  await prepareProfile(folder);
+  expect(existsSync(history)).toBe(false);
+  expect(JSON.parse(readFileSync(preferences, "utf8"))).toEqual({
+    zoom: 2,
+    history: { saving_disabled: true },
+  });
+
+  writeFileSync(preferences, "damaged");
+  await prepareProfile(folder);
+  rmSync(preferences);
+  await prepareProfile(folder);
+  expect(JSON.parse(readFileSync(preferences, "utf8"))).toMatchObject({ history: { saving_disabled: true } });
+});
