@@ -107,7 +107,11 @@ it("tells all about an installation but secrets, private texts and the names of 
       level: "info",
       message: `The message “${KEPT_BACK.subject}” lacks its pictures: a.png, ${KEPT_BACK.picture}`,
     },
-    { level: "info", message: "Left out", details: { links: [KEPT_BACK.note], first: fileName } },
+    {
+      level: "info",
+      message: "Left out",
+      details: { links: [KEPT_BACK.note], first: `${fileName}:record-1` },
+    },
     { level: "info", message: `Stage warning: 2 files were not found: Plans, ${KEPT_BACK.note}` },
     { level: "info", message: "Unreadable", error: failureToParse(diary) },
     {

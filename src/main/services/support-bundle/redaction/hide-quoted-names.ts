@@ -1,7 +1,8 @@
 const EXTENSION =
   /\.(?:pdf|md|markdown|txt|rtf|docx?|odt|xlsx?|csv|pptx?|eml|emlx|mbox|pst|vcf|ics|enex|zip|png|jpe?g|gif|webp|heic|tiff?|svg|mp3|m4a|wav|ogg|opus|mp4|mov)\b/
     .source;
-const DOCUMENT = new RegExp(`${EXTENSION}$`, "i");
+/** Also one of its records, such as "Ada.vcf:record-1". */
+const DOCUMENT = new RegExp(`${EXTENSION}(?:$|:)`, "i");
 /** From where a sentence can begin to name it, since names hold blanks. */
 const NAMED_DOCUMENT = new RegExp(String.raw`(^|[:,;([{"'“\n]\s?)[^:,;([{"'“”\n]{1,200}(${EXTENSION})`, "gi");
 /** What an import had to do without stands at the end of its warnings. */

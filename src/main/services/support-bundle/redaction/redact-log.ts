@@ -10,9 +10,9 @@ const OWN_PATH = /[\\/]config[\\/](?:database|vaults|logs|temp|help|merge|source
 const GIVEN_NAME = /(?:name|title|label)s?$|^links$/i;
 /** What the application itself has names for. Those of vaults and sources help to understand a log. */
 const NAMED_BY_US =
-  "action|(?:actual|expected)?datasource|datastore|error|model|plugin|provider|subsystem|tool|vault";
+  "action|database|(?:actual|expected)?datasource|datastore|error|model|plugin|provider|subsystem|tool|vault";
 const OWN_NAME = new RegExp(
-  `^(?:${NAMED_BY_US}|app|database|db|event|logger|metric|package|renderer|scope|service)[-_.]?names?$`,
+  `^(?:${NAMED_BY_US}|app|db|event|logger|metric|package|renderer|scope|service)[-_.]?names?$`,
   "i",
 );
 /** Whose member "name" is such a name. */
