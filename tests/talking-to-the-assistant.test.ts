@@ -20,7 +20,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   const replies: ModelReply[] = [
     { reasoning: "First the notes.", calls: [{ name: "vault_search_lexical", input: { query: "ferry" } }] },
     { calls: [{ name: "memory_remember", input: FACT }] },
-    { text: ["It leaves ", "at **eight** [S1], as ever [S9]."] },
+    { text: ["It leaves ", "at **eight** [S1], as ever [S9], says {{block:2}}, not {{block:999}}."] },
   ];
   const unended: ModelReply = { text: "The crossing takes", ending: "never" };
   const services = await ModelServices.start(() => replies.shift() ?? unended);
@@ -49,6 +49,8 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.click("button", "Allow");
   await ada.read("It leaves at eight");
   await ada.page.waitForSelector('[title="The assistant has read no such source."]');
+  await ada.find("button", "The ferry leaves at eight.");
+  await ada.read("not entry 999");
   await ada.click("button", /^Source 1: /);
   await ada.find("treeitem", /^Timetable/);
 
