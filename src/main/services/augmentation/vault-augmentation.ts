@@ -13,7 +13,7 @@ import type { TempDbConsumerRegistry } from "./jobs/temp-db-consumer-registry.ts
 import type { ImportOperationCompleted } from "./operations/import-operation-completed.ts";
 import { OwedImports } from "./owed/owed-imports.ts";
 import { OwedRewinds, type OwedRewindsOutcome } from "./owed/owed-rewinds.ts";
-import { Turns } from "./owed/turns.ts";
+import { Turns } from "./turns.ts";
 
 export interface VaultAugmentationParts {
   readonly vaultId: string;

@@ -18,7 +18,9 @@ import {
   OUTPUT_TRUNCATED_WARNING,
   WorkerPoolUtilityGenerator,
 } from "../../../local-models/utility/worker-pool-utility-generator.ts";
+import { Turns } from "../../turns.ts";
 import {
+  CANCELLED,
   EMPTY_INPUT,
   refuse,
   type TextEngine,
@@ -77,6 +79,8 @@ export class LocalTextEngine {
   readonly #parts: LocalTextEngineParts;
   /** By the path of their model. */
   readonly #services = new Map<string, UtilityService>();
+  /** The service refuses whatever comes while it writes. */
+  readonly #turns = new Turns();
 
   constructor(parts: LocalTextEngineParts) {
     this.#parts = parts;
@@ -88,7 +92,7 @@ export class LocalTextEngine {
   }
 
   async #write(request: TextRequest, userId: string, trace: UtilityTrace): Promise<TextOutcome> {
-    const { task } = request;
+    const { task, signal } = request;
     const text = request.text.trim();
     const { maxInputChars } = UTILITY_TASKS[task];
     if (!text) return refuse(EMPTY_INPUT[task]);
@@ -98,8 +102,10 @@ export class LocalTextEngine {
     const service = this.#getService(settings.modelPath);
     if (!service) return refuse("Embedded GGUF utility worker pool is not available");
     try {
-      return toOutcome(task, await service.generate(describeTask({ ...request, text }, trace)));
+      const generate = () => service.generate(describeTask({ ...request, text }, trace));
+      return toOutcome(task, await this.#turns.run(settings.modelPath, generate, signal));
     } catch (error) {
+      if (signal.aborted) return refuse(CANCELLED);
       return refuse(messageOf(error) || "Local utility generation failed");
     }
   }

@@ -1,8 +1,10 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import { createTestProviders } from "../../../agent/testing/create-test-providers.ts";
 import { ModelServices } from "../../../agent/testing/model-services.ts";
 import { ModelExpenses } from "../../../agent/usage/model-expenses.ts";
+import type { GgufMetadata } from "../../../local-models/gguf/read-gguf-metadata.ts";
+import { LocalUtilityService } from "../../../local-models/utility/local-utility-service.ts";
 import { OUTPUT_TRUNCATED_WARNING } from "../../../local-models/utility/worker-pool-utility-generator.ts";
 import { LocalTextEngine } from "./local-text-engine.ts";
 import { redactProviderError } from "./redact-provider-error.ts";
@@ -10,6 +12,11 @@ import { RemoteTextEngine } from "./remote-text-engine.ts";
 import type { TextRequest } from "./text-engine.ts";
 
 const { signal } = new AbortController();
+
+const QWEN: GgufMetadata = {
+  ...{ modelPath: "/models/small.gguf", architecture: "qwen3", contextLength: 4096, raw: {} },
+  chatTemplate: "<|im_start|><|im_end|>",
+};
 
 it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
   ["nothing to read", { task: "summarize", text: "  " }, true, "Cannot summarize empty block content"],
@@ -30,6 +37,44 @@ it.each<[string, Pick<TextRequest, "task" | "text">, boolean, string]>([
   });
   const outcome = await engine.forUser("user-1", {}).write({ ...request, signal });
   expect(outcome).toEqual({ ok: false, reason: expect.stringContaining(reason) });
+});
+
+it("has the model of this computer write one text after the other, without those that are cancelled", async () => {
+  const settings = {
+    featureFlags: { "local-gguf-utility-enabled": true },
+    preferences: { "local-gguf-utility-model-path": "/models/small.gguf" },
+  };
+  const writing: (() => void)[] = [];
+  const service = new LocalUtilityService({
+    configuredModelPath: "/models/small.gguf",
+    metadataInspector: { inspect: async () => QWEN },
+    generator: {
+      generate: async ({ request }) => {
+        await new Promise<void>((resolve) => writing.push(resolve));
+        return { text: `${request.input.text}!` };
+      },
+    },
+  });
+  const engine = new LocalTextEngine({
+    getSettingsStorage: () => ({ getUserSettings: async () => settings as never }),
+    getWorkerPool: () => undefined,
+    eventBus: { publish: () => {} },
+    createUtilityService: () => service,
+  });
+  const { write } = engine.forUser("user-1", {});
+  const stop = new AbortController();
+  const first = write({ task: "translate", text: "one", signal });
+  await vi.waitFor(() => expect(writing).toHaveLength(1));
+  const cancelled = write({ task: "summarize", text: "two", signal: stop.signal });
+  const last = write({ task: "summarize", text: "three", signal });
+  stop.abort();
+  expect(await cancelled).toEqual({ ok: false, reason: "Action work was cancelled" });
+  expect(writing).toHaveLength(1);
+  writing[0]!();
+  expect(await first).toMatchObject({ ok: true, text: "one!" });
+  await vi.waitFor(() => expect(writing).toHaveLength(2));
+  writing[1]!();
+  expect(await last).toMatchObject({ ok: true, text: "three!" });
 });
 
 it("takes nothing from a service that fails or says nothing, and sends nothing that is too long or not allowed", async () => {
