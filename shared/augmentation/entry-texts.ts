@@ -51,21 +51,33 @@ export const KeptTextsSchema = z.object({
 });
 export type KeptTexts = z.infer<typeof KeptTextsSchema>;
 
-/** Texts of the open vault that are being written in the background, whoever has asked for them. */
+/** The source that holds the texts that are kept. */
+export const DERIVED_TEXTS_SOURCE = "Derived texts";
+
+/** Texts of the open vault that are or were written in the background, whoever has asked for them. The latest first. */
 export const TextJobsSchema = z.object({
   jobs: z
     .array(
       z.object({
         jobId: z.string(),
         task: z.enum(["summarize", "translate"]),
+        /** "interrupted": the application was closed meanwhile. */
+        state: z.enum(["working", "stopping", "completed", "failed", "cancelled", "interrupted"]),
+        /** How many entries have had their turn. */
         completed: z.int(),
         total: z.int(),
-        isStopping: z.boolean(),
+        /** How many texts are in the vault. */
+        kept: z.int(),
+        startedAt: z.int(),
+        endedAt: z.int().optional(),
+        /** Why it has failed. */
+        reason: z.string().optional(),
       }),
     )
     .readonly(),
 });
 export type TextJobs = z.infer<typeof TextJobsSchema>;
+export type TextJob = TextJobs["jobs"][number];
 
 /** What the user lets a service read in the open vault. */
 export const EgressConsentsSchema = z.object({

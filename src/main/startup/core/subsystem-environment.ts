@@ -122,6 +122,7 @@ let laterStart: Promise<void> | undefined;
 /** Starts what stands on the databases and the file system. A second run starts only what has failed before. */
 export async function setupSubsystemEnvironment(): Promise<void> {
   const barrier = getRuntimeShutdownBarrier();
+  barrier.stopFirst("action-work", async () => findService(ServiceTokens.ActionWorkRuntime)?.shutdown());
   barrier.stopFirst("subsystem-environment", shutdownSubsystemEnvironment);
   container.rebind(ServiceTokens.AgentRestart, { restartAgents }, { type: "singleton" });
   const receipts = await initializeReceiptStores(container, logger);

@@ -1,6 +1,6 @@
 import { keepPreviousData, useInfiniteQuery, useQueryClient } from "@tanstack/react-query";
 import { ListChecks } from "lucide-react";
-import { useMemo } from "react";
+import { type ReactNode, useMemo } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ExportEventType } from "../../../../shared/channels/export.ts";
@@ -38,7 +38,9 @@ import { nameSource } from "../sources/name-source.ts";
 import { describeTask } from "./describe-task.ts";
 import { ActiveJobs } from "./jobs/active-jobs.tsx";
 import { JOB_KINDS } from "./jobs/describe-job.ts";
+import { describeTextJob, isUnderWay } from "./jobs/describe-text-job.ts";
 import { isActiveJob, type Job } from "./jobs/job.ts";
+import { useTextJobs } from "./jobs/text-jobs.tsx";
 import { useJobs } from "./jobs/use-jobs.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
@@ -114,6 +116,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   const { id: vaultId } = useVault();
   const tasks = useTasks(filters);
   const { data: jobs } = useJobs();
+  const { data: textJobs } = useTextJobs();
   const { data: latestScan } = useLatestScan();
   const { data: datastores } = useDatastores();
   const { data: vaults } = useVaults(useAccount().user.id);
@@ -139,10 +142,15 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     });
     // Older ones come with their page.
     const since = tasks.hasNextPage ? (told.at(-1)?.time ?? 0) : 0;
-    const ended = (jobs ?? [])
-      .filter((job) => !isActiveJob(job) && (!filters.state || job.status === filters.state))
-      .map((job) => describeEndedJob(job, datastores))
-      .filter(({ time }) => time >= since);
+    const isChosen = (state: string) => !filters.state || state === filters.state;
+    const ended = [
+      ...(jobs ?? [])
+        .filter((job) => !isActiveJob(job) && isChosen(job.status))
+        .map((job) => describeEndedJob(job, datastores)),
+      ...(textJobs ?? [])
+        .filter((job) => !isUnderWay(job) && isChosen(job.state === "interrupted" ? "failed" : job.state))
+        .map((job) => ({ ...describeTextJob(job, datastores), badge: toBadge(job.state) })),
+    ].filter(({ time }) => time >= since);
     return ended.length === 0 ? told : [...told, ...ended].sort((one, other) => other.time - one.time);
   }, [
     tasks.data,
@@ -153,6 +161,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     vaultId,
     vaults,
     jobs,
+    textJobs,
     datastores,
     filters.state,
   ]);
@@ -171,7 +180,10 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   if (!tasks.data) return <TimelineSkeleton />;
   if (happenings.length === 0) {
     const isBusy =
-      listActive(runs).length > 0 || jobs?.some(isActiveJob) || latestScan?.status === "scanning";
+      listActive(runs).length > 0 ||
+      jobs?.some(isActiveJob) ||
+      textJobs?.some(isUnderWay) ||
+      latestScan?.status === "scanning";
     return isBusy ? null : <NoTasks isFiltered={filters.state !== undefined} />;
   }
   return (
@@ -186,6 +198,11 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   );
 }
 
+function toBadge(state: string): ReactNode {
+  const [label, tone] = BADGES[state] ?? [];
+  return label && <Badge tone={tone}>{label}</Badge>;
+}
+
 function toHappening(
   operation: UiOperation,
   runs: ImportRuns,
@@ -194,7 +211,6 @@ function toHappening(
   const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
   const { name, icon, details } = describeTask(operation, scheduledNames);
   const state = operation.reason ?? operation.status;
-  const [label, tone] = BADGES[state] ?? [];
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
   const run = isImport ? runs.find(({ importId }) => importId === _id) : undefined;
@@ -208,7 +224,7 @@ function toHappening(
     icon,
     subject: datastoreName ? nameSource(datastoreName) : name,
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
-    ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
+    badge: toBadge(state),
     note: [
       // Not every message of the main part ends as a sentence.
       mishap?.reason.replace(/[^.?]$/, "$&.") ??
@@ -226,7 +242,6 @@ function describeEndedJob(job: Job, datastores: readonly UiDatastore[] = []): Ha
   const { jobId, augmentationType, status, createdAt, updatedAt, datastoreGuid, failedTasks } = job;
   const { name, icon } = JOB_KINDS[augmentationType];
   const source = datastores.find(({ guid }) => guid === datastoreGuid);
-  const [label, tone] = BADGES[status] ?? [];
   const isIncomplete = status === "completed" && failedTasks > 0;
   return {
     key: jobId,
@@ -235,7 +250,7 @@ function describeEndedJob(job: Job, datastores: readonly UiDatastore[] = []): Ha
     text: [source && name, status === "completed" && formatDuration(updatedAt - createdAt)]
       .filter(Boolean)
       .join(" · "),
-    ...(label && { badge: <Badge tone={tone}>{label}</Badge> }),
+    badge: toBadge(status),
     ...(isIncomplete && { note: "Some texts could not be read." }),
     href: augmentationType === "embedding" ? hrefTo("/settings/meaning") : undefined,
   };

@@ -75,3 +75,9 @@ export interface ActionWorkResult {
 export function isTerminal({ status }: Pick<ActionWorkJob, "status">): boolean {
   return status === "succeeded" || status === "failed" || status === "canceled";
 }
+
+/** Why a job has failed that an earlier process has left behind. */
+export const INTERRUPTION = "Kestrune was closed before this work was done";
+
+export const wasInterrupted = ({ error }: Pick<ActionWorkJob, "error">): boolean =>
+  error?.message === INTERRUPTION;

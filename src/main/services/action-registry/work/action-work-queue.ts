@@ -5,6 +5,7 @@ export class ActionWorkQueue {
   #idle: PromiseWithResolvers<void> | undefined;
   #running = 0;
   #isPumpScheduled = false;
+  #isClosed = false;
 
   constructor(concurrency: number) {
     this.#concurrency = Math.max(Math.trunc(concurrency), 1);
@@ -16,8 +17,16 @@ export class ActionWorkQueue {
 
   /** The task sees to its own failures. */
   add(task: () => Promise<void>): void {
+    if (this.#isClosed) return;
     this.#waiting.push(task);
     this.#schedulePump();
+  }
+
+  /** Starts nothing any more, and waits for what it has started. */
+  close(): Promise<void> {
+    this.#isClosed = true;
+    this.#waiting.length = 0;
+    return this.drain();
   }
 
   async drain(): Promise<void> {

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { describe, expect, it, vi } from "vitest";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { agentContext, appContext, userContext } from "../../../database/testing/test-contexts.ts";
@@ -164,6 +165,25 @@ describe("ActionWorkRuntime", () => {
     });
     expect(await runtime.getJob(second.job!.jobId, invocation)).toMatchObject({ status: "succeeded" });
     runtime.replaceStore(new InMemoryActionWorkStore());
+  });
+
+  it("leaves what a shutdown interrupts to the next start, as if it still went on", async () => {
+    const { runtime, handler, execute } = start();
+    const { promise: begun, resolve: begin } = Promise.withResolvers<void>();
+    handler.mockImplementation(async ({ signal }) => {
+      begin();
+      await once(signal, "abort");
+      return "half of it";
+    });
+    await execute();
+    await execute();
+    await begun;
+    await runtime.shutdown();
+    await execute();
+    expect((await runtime.store.listJobs()).map(({ status }) => status)).toEqual([
+      ...["queued", "queued", "running"],
+    ]);
+    expect(handler).toHaveBeenCalledOnce();
   });
 });
 

@@ -51,6 +51,7 @@ export class ActionWorkRuntime {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.action-work");
   #store: ActionWorkStore;
   #lastChange: Promise<unknown> = Promise.resolve();
+  #isShutDown = false;
 
   constructor(options: ActionWorkRuntimeOptions = {}) {
     this.descriptors = options.descriptorRegistry ?? new ActionWorkDescriptorRegistry();
@@ -101,6 +102,16 @@ export class ActionWorkRuntime {
   /** Waits until nothing is queued and nothing of the queue is worked on. */
   drainQueue(): Promise<void> {
     return this.#queue.drain();
+  }
+
+  /**
+   * Stops all work. The jobs stay as they are: like those of a process that was killed, they are found by the next start,
+   * which says that they were interrupted.
+   */
+  async shutdown(): Promise<void> {
+    this.#isShutDown = true;
+    for (const controller of this.#controllers.values()) controller.abort();
+    await this.#queue.close();
   }
 
   async getJob(jobId: string, actionContext: ActionWorkContext): Promise<ActionWorkJob> {
@@ -160,12 +171,12 @@ export class ActionWorkRuntime {
       const job = await this.#change(jobId, (current) =>
         isCanceled(current) ? canceled() : { status: "running", startedAt: current.startedAt ?? Date.now() },
       );
-      if (isTerminal(job)) return describeOutcome(queuedValueOf(work, job), job);
+      if (isTerminal(job) || this.#isShutDown) return describeOutcome(queuedValueOf(work, job), job);
 
       const reportProgress = this.#progressReporter(jobId);
       const value = await descriptor.handler({ ...requestOf(work, job), signal, reportProgress });
       const handled = await this.#change(jobId, (current) => (isCanceled(current) ? canceled() : undefined));
-      if (isTerminal(handled)) return describeOutcome(value, handled);
+      if (isTerminal(handled) || this.#isShutDown) return describeOutcome(value, handled);
 
       await this.#persist(work, handled, value);
       const progress = { completed: 1, total: 1, message: "Completed" };
@@ -224,7 +235,7 @@ export class ActionWorkRuntime {
     const change = this.#lastChange.then(async () => {
       const job = await this.#store.getJob(jobId);
       if (!job) throw new ActionWorkRuntimeError("job-not-found", `Job '${jobId}' not found`);
-      const patch = isTerminal(job) ? undefined : decide(job);
+      const patch = isTerminal(job) || this.#isShutDown ? undefined : decide(job);
       return patch ? this.#store.updateJob(jobId, patch) : job;
     });
     this.#lastChange = change.catch(() => {});

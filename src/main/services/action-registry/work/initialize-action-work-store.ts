@@ -3,11 +3,11 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ReplaceableDatabase } from "../../../database/replaceable-database.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { INTERRUPTION } from "./action-work-job.ts";
 import { ActionWorkRuntime } from "./action-work-runtime.ts";
 import { SqliteActionWorkStore } from "./sqlite-action-work-store.ts";
 
 const FIRST_VERSION_WITH_JOBS = 6;
-const INTERRUPTED = "Kestrune was closed before this work was done";
 
 /** Has the jobs of long actions outlive the process. Until then, and where it fails, they are kept in memory. */
 export async function initializeActionWorkStore(
@@ -31,7 +31,7 @@ export async function initializeActionWorkStore(
     // A repeated start finds the jobs of this very process.
     if (runtime.store instanceof SqliteActionWorkStore) return;
     const store = new SqliteActionWorkStore(() => database.connect());
-    await store.endUnfinishedJobs(INTERRUPTED);
+    await store.endUnfinishedJobs(INTERRUPTION);
     runtime.replaceStore(store);
     container.rebind(ServiceTokens.ActionWorkRuntime, runtime, { type: "singleton" });
     logger.info("Action work runtime store initialized", { path });

@@ -1,5 +1,4 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
@@ -18,12 +17,11 @@ import {
   type HydratedBlocks,
   type SelectedBlock,
 } from "./hydration/apply-block-hydration-policy.ts";
-import { buildContextProvenance } from "./hydration/context-provenance.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
 import { readWholeText } from "./hydration/read-whole-text.ts";
 import { resolveHydrationScopeAuthority } from "./hydration/resolve-hydration-scope-authority.ts";
+import { TextKeeper } from "./text-keeper.ts";
 import type { TextServices } from "./text-services.ts";
-import { type DerivedBlockRecord, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
 
 interface Run {
   readonly request: ActionWorkHandlerRequest;
@@ -32,11 +30,6 @@ interface Run {
   readonly engine: EngineDecision;
   /** Whether the texts are kept in the vault. */
   readonly persists: boolean;
-}
-
-interface BlockOutcome {
-  readonly block: SelectedBlock;
-  readonly outcome: TextOutcome;
 }
 
 const MOST_REASONS = 3;
@@ -64,24 +57,48 @@ export async function deriveTexts(
   const run = { request, descriptor, vaultId, engine, persists };
   const textEngine = engines.open(engine, { actionId: descriptor.actionId, vaultId }, actionContext);
   const hydrated = hydrate(run, blockIds, connect());
-  const outcomes = await writeTexts(run, hydrated.selected, textEngine);
-
-  const results = new Map<number, AugmentedBlockResult>();
-  for (const skipped of hydrated.skipped) results.set(skipped.sourceBlockId, skipped);
-  for (const { block, outcome } of outcomes) {
-    results.set(block.id, toReturnedResult(block.id, outcome));
-  }
-  const records = persists ? toDerivedBlockRecords(run, hydrated, outcomes) : [];
-  if (records.length > 0) {
-    // The vault may have been deleted meanwhile, and would come back as an empty one.
-    const reconnect = await services.openVault(vaultId);
-    const kept = await writeWithoutStalling(reconnect, (vault) => writeAugmentationBlocks(vault, records));
-    for (const result of kept) results.set(result.sourceBlockId, result);
-    services.publishBlocksInvalidation(vaultId);
+  const results = new Map(hydrated.skipped.map((skipped) => [skipped.sourceBlockId, skipped]));
+  for await (const result of writeTexts(run, hydrated, textEngine, services)) {
+    results.set(result.sourceBlockId, result);
   }
   const augmentedBlocks = blockIds.map((id) => results.get(id)!);
   if (job) failWithoutAnyText(augmentedBlocks);
   return { augmentedBlocks };
+}
+
+/** One after the other, each once. What was written before a cancellation is not thrown away. */
+async function* writeTexts(
+  run: Run,
+  { selected, receipt }: HydratedBlocks,
+  engine: TextEngine,
+  services: TextServices,
+): AsyncGenerator<AugmentedBlockResult> {
+  const { signal, reportProgress } = run.request;
+  const blocks = [...new Map(selected.toReversed().map((block) => [block.id, block])).values()].reverse();
+  const total = blocks.length;
+  const keeper = run.persists && new TextKeeper({ ...run, receipt }, services);
+  reportProgress({ completed: 0, total });
+  for (const [index, block] of blocks.entries()) {
+    const refusal = signal.aborted
+      ? toReturnedResult(block.id, refuse(CANCELLED))
+      : await findRefusal(run, block, services);
+    if (refusal) yield refusal;
+    else {
+      const outcome = await writeText(run.descriptor, block, engine, signal);
+      yield outcome.ok && keeper ? await keeper.keep(block, outcome) : toReturnedResult(block.id, outcome);
+    }
+    reportProgress({ completed: index + 1, total });
+  }
+}
+
+/** The texts before it may have taken hours: its source can be closed or deleted by now. */
+async function findRefusal(
+  run: Run,
+  { id }: SelectedBlock,
+  { openVault }: TextServices,
+): Promise<AugmentedBlockResult | undefined> {
+  const connect = await openVault(run.vaultId);
+  return hydrate(run, [id], connect()).skipped[0];
 }
 
 /** Nobody waits for the results of work in the background: what others see of it is how it has ended. */
@@ -111,22 +128,6 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
   });
 }
 
-/** One after the other, each once. What was written before a cancellation is not thrown away. */
-async function writeTexts(
-  { request: { signal, reportProgress }, descriptor }: Run,
-  selected: readonly SelectedBlock[],
-  engine: TextEngine,
-): Promise<BlockOutcome[]> {
-  const blocks = [...new Map(selected.toReversed().map((block) => [block.id, block])).values()].reverse();
-  const outcomes: BlockOutcome[] = [];
-  for (const block of blocks) {
-    const outcome = signal.aborted ? refuse(CANCELLED) : await writeText(descriptor, block, engine, signal);
-    outcomes.push({ block, outcome });
-    reportProgress({ completed: outcomes.length, total: blocks.length });
-  }
-  return outcomes;
-}
-
 async function writeText(
   { actionId, task }: AugmentationDescriptor,
   { id, content: text, isTrimmed, resourceUri }: SelectedBlock,
@@ -146,28 +147,4 @@ function toReturnedResult(sourceBlockId: number, outcome: TextOutcome): Augmente
   return outcome.ok
     ? { ...result, status: "created", outputText: outcome.text }
     : { ...result, status: "failed", reason: outcome.reason };
-}
-
-function toDerivedBlockRecords(
-  { request, descriptor, engine }: Run,
-  { receipt }: HydratedBlocks,
-  outcomes: readonly BlockOutcome[],
-): DerivedBlockRecord[] {
-  const { actionId, entitySubtype } = descriptor;
-  const entityVariant = engine.kind === "remote" ? engine.entityVariant : descriptor.entityVariant;
-  const provenance = buildContextProvenance({ ...request, actionId }, receipt);
-  const origin = { action_id: actionId, produced_at: new Date().toISOString() };
-  return outcomes.flatMap(({ block: source, outcome }) => {
-    if (!outcome.ok) return [];
-    const { text: content, serviceMetadata } = outcome;
-    return {
-      ...{ source, content, entitySubtype, entityVariant },
-      augmentationMetadata: {
-        ...{ source_block_id: source.id, source_uid: source.sourceUid },
-        ...origin,
-        ...provenance,
-      },
-      entityProperties: { ...origin, model: entityVariant, ...serviceMetadata, ...provenance },
-    };
-  });
 }

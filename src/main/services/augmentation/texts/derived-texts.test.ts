@@ -68,13 +68,37 @@ it("tells how work in the background goes on, and what has come of it", async ()
   const input = { blockIds: [page, addBlock(datastore, "zwei")] };
   await registry.invoke("augment.translate", input, user, { surface: "in-app" });
   const { jobId } = (await workRuntime.listJobs({}, { ctx: user }))[0]!;
-  expect(await texts.listJobs()).toMatchObject({ jobs: [{ jobId, task: "translate", isStopping: false }] });
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ jobId, task: "translate", state: "working" }] });
   await workRuntime.drainQueue();
-  expect(await texts.listJobs()).toEqual({ jobs: [] });
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ jobId, state: "completed", kept: 1, total: 2 }] });
   expect(await texts.readKept({ jobId })).toEqual({
     ...{ state: "done", texts: [{ sourceBlockId: input.blockIds[1], content: "ZWEI" }] },
     reasons: [expect.stringContaining("Only a part of this block could be read")],
   });
+});
+
+it("keeps each text as soon as it is there, and those of a source that is closed meanwhile are not written", async () => {
+  const steps: unknown[] = [];
+  const { addDatastore, addBlock, run, vault, texts, listDerived } = await openTexts({
+    beforeText: async (text) => {
+      const [job] = (await texts.listJobs()).jobs;
+      steps.push([text, listDerived().length, job!.kept]);
+      if (text === "zwei") vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", other);
+    },
+  });
+  const [datastore, other] = [addDatastore(), addDatastore()];
+  const blockIds = [
+    ...["eins", "zwei"].map((text) => addBlock(datastore, text)),
+    addBlock(other, "geheim"),
+    addBlock(datastore, "drei"),
+  ];
+  await run("augment.translate", { blockIds });
+  expect(steps).toEqual([
+    ["eins", 0, 0],
+    ["zwei", 1, 1],
+    ["drei", 2, 2],
+  ]);
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 4 }] });
 });
 
 it("begins nothing in the background once it is cancelled", async () => {

@@ -17,7 +17,7 @@ export interface TextServices extends Pick<LocalTextEngineParts, "createUtilityS
   readonly getSettingsStorage: () => Pick<SettingsStorage, "getUserSettings"> | undefined;
   readonly getWorkerPool: () => Pick<WorkerPoolSubsystem, "runTask"> | undefined;
   /** The records of what is done in the background. */
-  readonly getJobs: () => Pick<ActionWorkStore, "getJob" | "listJobs"> | undefined;
+  readonly getJobs: () => Pick<ActionWorkStore, "getJob" | "listJobs" | "updateJob"> | undefined;
   readonly getProviders: () => Promise<TextProviders | undefined>;
   readonly openExpenses: () => Pick<ModelExpenses, "begin" | "getRunBudget">;
   readonly getConfigFolder: () => string;

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { digestOf } from "../../agent/memory/digest.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
@@ -20,7 +21,6 @@ export interface AugmentationWriteResult {
 }
 
 const DATASOURCE_NAME = "Kestrune";
-const DATASTORE_NAME = "Derived texts";
 
 const RENEW_NAMES = `
   WITH name AS MATERIALIZED (
@@ -90,14 +90,14 @@ export function ensureAugmentationDatastore(vault: QueryConnection): {
   // One that the user is deleting takes with it whatever is written into it.
   const existing = vault.get<{ id: number }>(
     "SELECT _id AS id FROM datastore WHERE datasource = ? AND name = ? AND status <> 'deleting'",
-    ...[datasourceId, DATASTORE_NAME],
+    ...[datasourceId, DERIVED_TEXTS_SOURCE],
   );
   if (existing) return { datasourceId, datastoreId: existing.id };
   const description = "App-generated augmentation blocks (transcriptions, OCR, summaries, translations)";
   const { lastInsertRowid } = vault.run(
     `INSERT INTO datastore (guid, name, description, status, ctime, mtime, datasource)
      VALUES (?, ?, ?, 'active', ?, ?, ?)`,
-    ...[randomUUID(), DATASTORE_NAME, description, now, now, datasourceId],
+    ...[randomUUID(), DERIVED_TEXTS_SOURCE, description, now, now, datasourceId],
   );
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
 }

@@ -11,6 +11,7 @@ import { PackageRow } from "../../packages/package-row.tsx";
 import { isAtWork, usePackages } from "../../packages/packages.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
+import { isUnderWay } from "./describe-text-job.ts";
 import { isActiveJob } from "./job.ts";
 import { JobRow } from "./job-row.tsx";
 import { TextJobRow, useTextJobs } from "./text-jobs.tsx";
@@ -25,7 +26,7 @@ export function ActiveJobs() {
   const imports = listActive(useStore(runStore));
   const exports = useStore(exportRuns).filter(({ state }) => state === "running");
   const packages = (usePackages().data ?? []).filter(isAtWork);
-  const { data: textJobs = [] } = useTextJobs();
+  const textJobs = (useTextJobs().data ?? []).filter(isUnderWay);
   const { data: scan } = useLatestScan();
   const scans = scan?.status === "scanning" ? [scan] : [];
   if ([active, imports, exports, packages, textJobs, scans].every(({ length }) => length === 0)) return null;

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from "@tanstack/react-query";
 import { Languages, X } from "lucide-react";
-import type { TextJobs } from "../../../../../shared/augmentation/entry-texts.ts";
+import type { TextJob, TextJobs } from "../../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import { ask } from "../../bridge/ask.ts";
 import { runAction } from "../../bridge/run-action.ts";
@@ -10,15 +10,9 @@ import { Progress } from "../../primitives/progress.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
-
-type TextJob = TextJobs["jobs"][number];
+import { TEXT_TASK_NAMES } from "./describe-text-job.ts";
 
 const LOOK_AGAIN_MS = 2000;
-
-const NAMES: Readonly<Record<TextJob["task"], string>> = {
-  summarize: "Summing up entries",
-  translate: "Translating entries",
-};
 
 /** Nothing tells when an agent begins with one. */
 export function useTextJobs() {
@@ -32,8 +26,8 @@ export function useTextJobs() {
 }
 
 export function TextJobRow({ job }: { readonly job: TextJob }) {
-  const { jobId, task, completed, total, isStopping } = job;
-  const name = NAMES[task];
+  const { jobId, task, completed, total, state } = job;
+  const name = TEXT_TASK_NAMES[task];
   const stopping = useMutation({
     mutationFn: () => runAction("action.work.cancel", { jobId }),
     onError: (error) => notify("error", `It could not be stopped. ${explainBriefly(error)}`),
@@ -52,7 +46,7 @@ export function TextJobRow({ job }: { readonly job: TextJob }) {
       <IconButton
         icon={X}
         label={`Stop “${name}”`}
-        disabled={isStopping || stopping.isPending}
+        disabled={state === "stopping" || stopping.isPending}
         onClick={() => stopping.mutate()}
       />
     </li>

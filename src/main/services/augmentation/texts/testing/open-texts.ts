@@ -20,8 +20,11 @@ import { createTextActions, registerTextWork } from "../text-actions.ts";
 
 export const VAULT = "vault-1";
 
-/** A vault with entries, and all that derives texts from them. The model of this computer puts them into capitals. */
-export async function openTexts() {
+/**
+ * A vault with entries, and all that derives texts from them. The model of this computer puts them into capitals, once it
+ * is let to.
+ */
+export async function openTexts({ beforeText = async (_text: string) => {} } = {}) {
   const vault = tempVault();
   const services = await ModelServices.start(() => ({ text: " Written far away. " }));
   onTestFinished(() => services.close());
@@ -43,7 +46,12 @@ export async function openTexts() {
     publishBlocksInvalidation: (vaultId) => void invalidated.push(vaultId),
     eventBus: { publish: () => {} },
     logger: OTelLoggerFactory.getLogger("kestrune.test"),
-    createUtilityService: () => ({ generate: async (request) => capitalize(request) as never }),
+    createUtilityService: () => ({
+      generate: async (request) => {
+        await beforeText(request.input.text);
+        return capitalize(request) as never;
+      },
+    }),
   });
   const registry = new ActionRegistry();
   const workRuntime = new ActionWorkRuntime({
