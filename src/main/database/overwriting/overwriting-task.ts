@@ -13,8 +13,9 @@ export interface OverwritingTask {
   readonly work: "texts" | "file";
 }
 
-const MERGE_STEP_PAGES = 500;
-const STEP_PAUSE_MS = 5;
+const MERGE_STEP_PAGES = 250;
+/** Long enough for those who try again and again to write. */
+const STEP_PAUSE_MS = 25;
 
 const TEXT_INDEXES =
   "SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE 'CREATE VIRTUAL TABLE%fts5(%'";
@@ -36,7 +37,7 @@ export async function runOverwritingTask({ databasePath, work }: OverwritingTask
 
 /**
  * A text index only notes what was deleted, and drops it when its parts are joined. Its own option to overwrite at once
- * takes a tenth of a second for each long text; joining all parts takes as long for a thousand texts as for one.
+ * takes a tenth of a second for each long text; joining all parts takes seconds, but as long for a thousand texts as for one.
  */
 async function overwriteDeletedTexts({ raw }: WorkerDbClient): Promise<void> {
   const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();

@@ -100,13 +100,15 @@ export class ConversationTraces {
     try {
       const memory = await this.#parts.openMemory();
       const erased: ForgottenThread[] = [];
-      const forgotten = listForgotten(memory);
-      for (const thread of forgotten) {
+      let hasDeleted = false;
+      for (const thread of listForgotten(memory)) {
         if (this.#isClosed) break;
+        hasDeleted = true;
         if (await this.#eraseThread(memory, thread)) erased.push(thread);
         await letOthersWork();
       }
-      if (forgotten.length > 0) await overwriteDeletedTexts(this.#parts.connectionManager);
+      // Until then, the note stays: the words could still be read in the files.
+      if (hasDeleted) await overwriteDeletedTexts(this.#parts.connectionManager);
       for (const thread of erased) {
         await writeWithoutStalling(
           () => memory,
