@@ -1,4 +1,4 @@
-import { setImmediate as letOthersWork } from "node:timers/promises";
+import { setImmediate as letOthersWork, setTimeout as sleep } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
@@ -33,6 +33,7 @@ const EVENTS = "eventstore.db";
 const RECEIPTS = "agent-receipts.db";
 /** A stopped answer has told its last words by then. */
 const LAST_WORDS_MS = 15_000;
+const LAST_WAIT_MS = 5_000;
 const STEPS_AT_ONCE = 5;
 
 const RUNS = "SELECT run_id AS id FROM agent_runs WHERE thread_id = ? AND started_at <= ?";
@@ -89,8 +90,9 @@ export class ConversationTraces {
     await this.erase();
   }
 
-  /** What isn't done yet is made up for at the next start. */
+  /** Whoever deletes something and quits wants it gone. What takes longer is made up for at the next start. */
   async close(): Promise<void> {
+    await Promise.race([this.#running, sleep(LAST_WAIT_MS, undefined, { ref: false })]);
     this.#isClosed = true;
     clearTimeout(this.#timer);
     await this.#running;

@@ -4,7 +4,7 @@ import { writeWithoutStalling } from "../../../database/write-without-stalling.t
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 
 // Some hold all that a model has read, and the text index forgets each word of it.
-const EVENTS_AT_ONCE = 10;
+const EVENTS_AT_ONCE = 5;
 
 // That the user let a program read the vault is also true without the conversation in which they were asked.
 const OF_THREAD = [

@@ -145,7 +145,7 @@ test("a cleared conversation starts anew, and what is no command goes to the age
   const cleared: string[] = [];
   const chat = startChat({ threads: { clearThread: async (key) => void cleared.push(key) } });
   expect(await chat.write("clear")).toEqual([
-    "The conversation is cleared. Your next message starts a new one.",
+    "Your next message starts a new conversation. The former one is archived in Kestrune.",
   ]);
   expect(cleared).toEqual(["telegram:1"]);
   await chat.write("debug");

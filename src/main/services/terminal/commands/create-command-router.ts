@@ -46,7 +46,10 @@ async function clearConversation(context: CommandContext): Promise<void> {
     throw error;
   }
   context.updateSession({ threadId: undefined });
-  await reply(context, "The conversation is cleared. Your next message starts a new one.");
+  await reply(
+    context,
+    "Your next message starts a new conversation. The former one is archived in Kestrune.",
+  );
 }
 
 async function toggleDebugMode(context: CommandContext): Promise<void> {

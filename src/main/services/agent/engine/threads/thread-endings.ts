@@ -113,7 +113,8 @@ export class ThreadEndings {
   async #deleteRemains(): Promise<void> {
     const { stores, workspaces, traces } = this.#parts;
     await workspaces?.deleteLeftovers(async () => stores.connection);
-    await traces.erase();
+    // After long conversations this takes a while, and nobody has to wait for it.
+    void traces.erase();
   }
 
   async #copyFiles(from: string, to: string): Promise<void> {
