@@ -33,19 +33,12 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   const hear = (text: string) =>
     expect.poll(() => telegram.messages.map((message) => message.text), PATIENCE).toContain(text);
 
-  await ada.click("link", "Settings");
-  await ada.click("link", "Connections");
+  await openConnections(ada);
   await ada.click("button", "Set up the Telegram bot");
   await ada.fill("Your token for Telegram", "12:wrong");
   await ada.press("Enter");
   await ada.read("Telegram doesn’t know this token");
-  await ada.fill("Your token for Telegram", BotApiServer.TOKEN);
-  await ada.press("Enter");
-  await ada.read("/link ");
-  const [command] = await ada.page.$$eval("code", (codes) => codes.map(({ textContent }) => textContent));
-  telegram.write(ADA, command!);
-  await ada.read("@kes_bot answers you from now on");
-  await ada.read("Connected to Telegram");
+  await linkBot(ada, telegram);
 
   telegram.write(ADA, "Hello");
   await hear("Hello Ada.");
@@ -69,8 +62,7 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   telegram.write(ADA, "/search lighthouse");
   await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain("is white");
 
-  await ada.click("link", "Settings");
-  await ada.click("link", "Connections");
+  await openConnections(ada);
   telegram.isTokenRevoked = true;
   telegram.write(ADA, "Still there?");
   await ada.read("Telegram no longer accepts this token");
@@ -82,3 +74,74 @@ it("A person talks with their assistant on Telegram, and allows there what it as
   expect(logs.some((path) => path.includes("terminal-"))).toBe(true);
   expect(logs.map((path) => readFileSync(path, "utf8")).join("")).not.toContain(BotApiServer.TOKEN);
 });
+
+it("Messages are answered on Telegram although Kestrune ended meanwhile", { timeout: 120_000 }, async () => {
+  const services = await ModelServices.start(() => ({ text: "One moment", ending: "never" }));
+  onTestFinished(() => services.close());
+  const telegram = await BotApiServer.start();
+  onTestFinished(() => telegram.close());
+  const environment = { ...services.environment, KESTRUNE_E2E_BOT_API: telegram.apiRoot };
+  const first = startApplication({ environment });
+  const { userDataFolder } = first;
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await openSecureStorage(ada.page);
+  await openConnections(ada);
+  await ada.click("button", "Set up the Telegram bot");
+  await linkBot(ada, telegram);
+  const restart = async () => {
+    const application = startApplication({ environment, userDataFolder });
+    const person = new Person(await application.mainPage());
+    await openSecureStorage(person.page);
+    await openConnections(person);
+    return { application, person };
+  };
+  const isAsked = (text: string) =>
+    expect.poll(() => services.requests.some(({ sent }) => sent.includes(text)), PATIENCE).toBe(true);
+  const repliesTo = (messageId: number) =>
+    telegram.messages.filter(({ replyTo }) => replyTo === messageId).map(({ text }) => text);
+
+  const killed = telegram.write(ADA, "When does the ferry leave?");
+  await isAsked("When does the ferry leave?");
+  first.process.kill("SIGKILL");
+  await first.ended;
+  // Written before its bot runs again.
+  services.reply = () => ({ text: "At six." });
+  const { application: second, person: secondAda } = await restart();
+  await secondAda.click("link", "Ask");
+  await secondAda.click("link", /When does the ferry/);
+  await secondAda.read("At six.");
+  await openConnections(secondAda);
+  await secondAda.click("button", "Start the Telegram bot");
+  await expect.poll(() => repliesTo(killed), PATIENCE).toEqual(["At six."]);
+
+  services.reply = () => ({ text: "One moment", ending: "never" });
+  const quit = telegram.write(ADA, "I take the early ferry");
+  await isAsked("I take the early ferry");
+  second.process.kill("SIGTERM");
+  await second.ended;
+  const replies: ModelReply[] = [{ calls: [{ name: "memory_remember", input: FACT }] }, { text: "Noted." }];
+  services.reply = () => replies.shift() ?? { text: "Again." };
+  const { person: lastAda } = await restart();
+  await lastAda.find("link", /question/);
+  await lastAda.click("button", "Start the Telegram bot");
+  await expect.poll(() => telegram.messages.at(-1)?.text, PATIENCE).toContain(FACT.content);
+  telegram.press(ADA, "Approve");
+  await expect.poll(() => repliesTo(quit), PATIENCE).toEqual(["Noted."]);
+  expect(telegram.messages.filter(({ text }) => /^Sorry|At six/.test(text))).toHaveLength(1);
+});
+
+async function openConnections(ada: Person): Promise<void> {
+  await ada.click("link", "Settings");
+  await ada.click("link", "Connections");
+}
+
+async function linkBot(ada: Person, telegram: BotApiServer): Promise<void> {
+  await ada.fill("Your token for Telegram", BotApiServer.TOKEN);
+  await ada.press("Enter");
+  await ada.read("/link ");
+  const [command] = await ada.page.$$eval("code", (codes) => codes.map(({ textContent }) => textContent));
+  telegram.write(ADA, command!);
+  await ada.read("@kes_bot answers you from now on");
+  await ada.read("Connected to Telegram");
+}

@@ -9,6 +9,7 @@ import type {
   ConnectionAgentConfig,
   ConnectionAgentConfigPatch,
 } from "./engine/threads/connection-agent-settings.ts";
+import type { OwedReply } from "./jobs/owed-reply.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import type { ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import type { ThreadMetadata } from "./memory/threads/agent-thread.ts";
@@ -43,6 +44,12 @@ export interface AgentService extends ProviderManagerOwner {
   cancelExecution?(executionId: string): Promise<boolean>;
   /** What an answer cites, by the handles in its text. */
   getSources?(threadId: string, executionId: string): Promise<HistoryMessage["sources"]>;
+  /** The answers that chats outside the application still wait for, the oldest first. */
+  listOwedReplies?(): Promise<readonly OwedReply[]>;
+  /** The answer was sent to the chat that waited for it. */
+  noteReply?(executionId: string): Promise<void>;
+  /** Nothing as long as the answer is wanted or written. Fails where there will be none. */
+  findAnswer?(threadId: string, executionId: string): Promise<string | undefined>;
   createThread?(request: CreateThreadRequest): Promise<AgentThreadSummary>;
   archiveThread?(threadId: string): Promise<void>;
   /** The conversation that goes on in a chat outside the application. */

@@ -37,6 +37,7 @@ import type {
 } from "./engine/threads/connection-agent-settings.ts";
 import { registerAgentEvents } from "./events/register-agent-events.ts";
 import { FormerConversations } from "./forgetting/former-conversations.ts";
+import type { OwedReply } from "./jobs/owed-reply.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
@@ -152,6 +153,18 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   /** What an answer cites, by the handles in its text. */
   async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
     return (await this.engine.open()).engine.getSources(threadId, executionId);
+  }
+
+  async listOwedReplies(): Promise<readonly OwedReply[]> {
+    return (await this.getJobStore()).listOwedReplies();
+  }
+
+  async noteReply(executionId: string): Promise<void> {
+    await (await this.getJobStore()).noteReply(executionId);
+  }
+
+  async findAnswer(threadId: string, executionId: string): Promise<string | undefined> {
+    return (await this.engine.open()).engine.findAnswer(threadId, executionId);
   }
 
   async createThread(request: CreateThreadRequest): Promise<AgentThreadSummary> {

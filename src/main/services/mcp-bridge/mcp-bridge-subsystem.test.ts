@@ -8,6 +8,7 @@ import {
   McpBridgeEventType,
   McpBridgeIpcChannel,
 } from "../../../../shared/channels/mcp-bridge.ts";
+import { BridgeClient } from "../../../mcp-bridge/bridge-client.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
@@ -271,7 +272,7 @@ it("asks the actions for what only they can read", async () => {
   }
 });
 
-it("can be switched off and on, and asks for a new token then", async () => {
+it("can be switched off and on, and admits then who reads its new token", async () => {
   const { bridge, eventBus } = await startBridge(() => [testAction({ ...MCP_READ_PRESET })]);
   const events: string[] = [];
   eventBus.subscribe(({ type }) => {
@@ -285,9 +286,12 @@ it("can be switched off and on, and asks for a new token then", async () => {
   await expect(client.listTools()).rejects.toThrow("Not connected to Kestrune app");
   expect(await ask(McpBridgeIpcChannel.START)).toMatchObject({ accepted: true });
   await vi.waitFor(() => expect(bridge.handleGetStatus().startedAt).not.toBeNull());
-  await expect(client.listTools()).rejects.toThrow("Invalid or missing authorization token");
-  expect(bridge.handleGetStatus().clients).toMatchObject([{ isRefused: true }]);
-  expect((await (await connectClient(bridge)).listTools()).tools).toHaveLength(1);
+  expect((await client.listTools()).tools).toHaveLength(1);
+  const { KESTRUNE_SOCKET_PATH: socketPath } = bridge.handleGetConfig().mcpServers.kestrune.env;
+  const stranger = new BridgeClient({ socketPath, tokenPath: "/nowhere", token: "former" });
+  onTestFinished(() => stranger.disconnect());
+  await expect(stranger.request("tools/list", {})).rejects.toThrow("Invalid or missing authorization token");
+  expect(bridge.handleGetStatus().clients).toMatchObject([{ isRefused: false }, { isRefused: true }]);
   expect(events).toEqual([McpBridgeEventType.SERVER_STOPPED, McpBridgeEventType.SERVER_STARTED]);
 });
 

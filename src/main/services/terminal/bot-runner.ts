@@ -146,6 +146,10 @@ export class BotRunner {
         if (!agents) throw new Error("The assistant has ended");
         await agents.respondToConnectionHITL(requestId, accepted);
       },
+      listOpenRequests: async () => {
+        const manager = await findAgents()?.getHITLManager();
+        return manager?.queryRequests({ status: "pending" }) ?? [];
+      },
     });
     bridge.start();
     terminal.setHitlBridge(bridge);

@@ -48,7 +48,10 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
   const terminal = new KestruneTerminalSubsystem(eventBus, {
     externalDeps: {
       ...{ ...kept, logger },
-      agentEngine: { handlesTimeouts: true, chat, getOrCreateThread: async () => "thread-1" },
+      agentEngine: {
+        ...{ handlesTimeouts: true, chat, getOrCreateThread: async () => "thread-1" },
+        ...{ listOwedReplies: async () => [], resumeChat: vi.fn(), endReply: async () => {} },
+      },
       models: { getAvailableModels: async () => [] },
       threads: { clearThread: async () => {} },
     },

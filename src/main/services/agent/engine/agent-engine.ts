@@ -24,6 +24,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { messageOf } from "../../../libs/message-of.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { AgentVersionInfo } from "../events/agent-version-info.ts";
+import { type ReplyTarget, ReplyTargetSchema } from "../jobs/owed-reply.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { AgentThread, ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { MetadataPatch } from "../memory/threads/thread-manager.ts";
@@ -56,6 +57,8 @@ export interface JobOrigin {
   readonly threadId?: string | undefined;
   /** Of a workflow: its vault, scope, conversation and agent, and the answer during which it was called. */
   readonly context?: Readonly<Record<string, unknown>>;
+  /** Until the answer was sent there. */
+  readonly replyTo?: ReplyTarget | undefined;
 }
 
 const JOB_SOURCE = "agent";
@@ -148,7 +151,8 @@ export class AgentEngine {
   /** Has a message answered in its turn. Gives the id of the answer. */
   async submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string> {
     if (request.threadId) await this.#parts.stores.threadManager.touch(request.threadId);
-    return this.#submit("chat", { ...request }, { contextMetadata });
+    const { data: replyTo } = ReplyTargetSchema.safeParse(request.context?.metadata);
+    return this.#submit("chat", { ...request }, { contextMetadata, replyTo });
   }
 
   async submitWorkflow({ workflowId, input }: WorkflowRequest, origin: JobOrigin = {}): Promise<string> {
@@ -248,6 +252,16 @@ export class AgentEngine {
   async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
     await this.#parts.jobManager.waitForEnd(executionId);
     return this.#parts.history.getSources(threadId, executionId);
+  }
+
+  /** Nothing as long as the answer is wanted or written. Fails where there will be none. */
+  async findAnswer(threadId: string, executionId: string): Promise<string | undefined> {
+    const text = await this.#parts.history.findAnswer(threadId, executionId);
+    if (text !== undefined) return text;
+    const status = (await this.#options.executionStore.getJob(executionId))?.status;
+    if (status && OPEN_STATUSES.includes(status)) return undefined;
+    if (status === "completed") return "";
+    throw new Error("There is no answer");
   }
 
   branchThread(request: BranchThreadRequest): Promise<AgentThreadSummary> {

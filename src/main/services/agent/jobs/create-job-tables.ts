@@ -30,6 +30,8 @@ const STATEMENTS = [
    WHERE status IN ('running', 'pending', 'paused')`,
   "CREATE INDEX IF NOT EXISTS idx_assistant_jobs_input_thread ON assistant_jobs(input ->> '$.threadId')",
   "CREATE INDEX IF NOT EXISTS idx_assistant_jobs_metadata_thread ON assistant_jobs(metadata ->> '$.threadId')",
+  `CREATE INDEX IF NOT EXISTS idx_assistant_jobs_owed ON assistant_jobs(created_at)
+   WHERE metadata -> '$.replyTo' IS NOT NULL`,
   `CREATE TABLE IF NOT EXISTS hitl_requests (
     id TEXT PRIMARY KEY NOT NULL,
     execution_id TEXT NOT NULL,

@@ -72,6 +72,17 @@ describe("the jobs of a SQLiteJobStore", () => {
     expect(await found("thread-1", ["failed", "cancelled"])).toEqual(["by-input"]);
   });
 
+  it("know which message their answer is for until it was sent", async () => {
+    const replyTo = { chatId: "7", messageId: 4 };
+    await store.createJob({ ...CHAT, id: "first", metadata: { replyTo } });
+    await store.createJob({ ...CHAT, id: "second", metadata: { replyTo: { ...replyTo, messageId: 5 } } });
+    await store.createJob({ ...CHAT, id: "of-the-window", metadata: {} });
+    await store.noteReply("first");
+    expect(await store.listOwedReplies()).toEqual([
+      { executionId: "second", threadId: "thread-1", chatId: "7", messageId: 5 },
+    ]);
+  });
+
   it("leave their thread what they did there when they are deleted", async () => {
     const { id: jobId } = await store.createJob(CHAT);
     const artifact = { jobId, threadId: "thread-1", executionId: jobId };

@@ -4,6 +4,7 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import type { AgentJob, AgentJobPatch, AgentJobStatus, NewAgentJob } from "./agent-job.ts";
 import { createJobTables } from "./create-job-tables.ts";
+import type { OwedReply } from "./owed-reply.ts";
 import { RunArtifactStore } from "./run-artifact-store.ts";
 import { RecordFormat, type StoredRow, withoutSecrets } from "./stored-record.ts";
 
@@ -141,6 +142,22 @@ export class SQLiteJobStore extends RunArtifactStore {
          input ->> '$.threadId' AS threadId, input ->> '$.prompt' AS prompt
        FROM assistant_jobs WHERE status IN ('running', 'pending', 'paused') AND type = 'chat'
        ORDER BY status = 'running' DESC, status = 'paused', priority DESC, created_at, rowid`,
+    );
+  }
+
+  /** The answers that chats outside the application still wait for, the oldest first. */
+  async listOwedReplies(): Promise<OwedReply[]> {
+    return this.connection.all<OwedReply>(
+      `SELECT id AS executionId, coalesce(input ->> '$.threadId', metadata ->> '$.threadId') AS threadId,
+         metadata ->> '$.replyTo.chatId' AS chatId, metadata ->> '$.replyTo.messageId' AS messageId
+       FROM assistant_jobs WHERE metadata -> '$.replyTo' IS NOT NULL ORDER BY created_at, rowid`,
+    );
+  }
+
+  async noteReply(id: string): Promise<void> {
+    await this.change(
+      "UPDATE assistant_jobs SET metadata = json_remove(metadata, '$.replyTo') WHERE id = ?",
+      id,
     );
   }
 

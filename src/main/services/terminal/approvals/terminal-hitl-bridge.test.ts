@@ -17,6 +17,7 @@ async function start() {
   const send = vi.fn(async (_message: { chatId: string; text: string }) => {});
   const bridge = new TerminalHITLBridge({
     ...{ eventBus, send, logger: OTelLoggerFactory.getLogger("test") },
+    listOpenRequests: () => manager.queryRequests({ status: "pending" }),
     respondToConnectionHITL: (requestId, accepted) => desk.respondToConnectionHITL(requestId, accepted),
   });
   bridge.start();
@@ -66,6 +67,20 @@ it("tells what exactly would be allowed, with a sign for what is hidden in it", 
     ...["Approval required: Delete a note", "", "Concerns: Garden", "File: notes\uFFFDtxt.exe"],
     ...["Text: Dear Bo… (900 characters in all)", "", "Kestrune shows all of it on your computer."],
     ...["", "This can’t be undone."],
+  ]);
+});
+
+it("asks what a run has asked while no bot was there", async () => {
+  const { ask, bridge, manager, send } = await start();
+  const { id } = await ask();
+  const { id: withdrawn } = await ask();
+  await manager.cancelRequest(withdrawn);
+  await ask("connection:vault-1", "run-2");
+  expect(send).not.toHaveBeenCalled();
+  bridge.resumeTurn("run-1", "7", "telegram:7");
+  await vi.waitFor(() => expect(send).toHaveBeenCalled());
+  expect(send.mock.calls).toMatchObject([
+    [{ chatId: "7", keyboard: { inline_keyboard: [[{ callback_data: `c:${id}:a` }, {}]] } }],
   ]);
 });
 

@@ -17,6 +17,7 @@ export interface TerminalHITLBridgeParts {
   readonly send: (message: ApprovalMessage) => Promise<void>;
   /** Fails when the request isn't open any more. */
   readonly respondToConnectionHITL: (requestId: string, accepted: boolean) => Promise<void>;
+  readonly listOpenRequests: () => Promise<readonly HITLRequest[]>;
   readonly logger: NamedLogger;
 }
 
@@ -66,6 +67,12 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
     this.#tracked.set(runExecutionId, { chatId, sessionKey });
   }
 
+  /** Also asks what the run has asked while no bot was there. */
+  resumeTurn(runExecutionId: string, chatId: string, sessionKey: string): void {
+    this.trackTurn(runExecutionId, chatId, sessionKey);
+    void this.#askAgain(runExecutionId);
+  }
+
   clearTurn(runExecutionId: string): void {
     this.#tracked.delete(runExecutionId);
     for (const [requestId, run] of this.#pendingByRequest) {
@@ -85,6 +92,18 @@ export class TerminalHITLBridge implements ApprovalAnswers, TurnTracker {
       return false;
     } finally {
       this.#forget(requestId);
+    }
+  }
+
+  async #askAgain(runExecutionId: string): Promise<void> {
+    const { listOpenRequests, logger } = this.#parts;
+    try {
+      const open = await listOpenRequests();
+      for (const request of open) {
+        if (request.metadata?.runExecutionId === runExecutionId) this.#handleCreated(request);
+      }
+    } catch (error) {
+      logger.warn("Earlier questions are left to the window", { runExecutionId, error: messageOf(error) });
     }
   }
 

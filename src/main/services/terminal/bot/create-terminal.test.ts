@@ -8,6 +8,12 @@ const OWNER = 42;
 const STRANGER = 666;
 const QUICK = { debounceWindowMs: 30, fragmentCoalesceWindowMs: 60, albumBufferTimeoutMs: 60 };
 
+const NOTHING_OWED = {
+  listOwedReplies: async () => [],
+  resumeChat: () => Promise.reject(new Error("Nothing is owed")),
+  endReply: async () => {},
+} satisfies Partial<TerminalEngine>;
+
 /** A bot that talks to a server on this machine; its agent answers with `answer`. */
 async function startBot(options: {
   answer?: (prompt: string, modelId?: string) => string | Promise<string>;
@@ -24,6 +30,7 @@ async function startBot(options: {
       return { text: (await options.answer?.(prompt, modelId)) ?? `You said: ${prompt}` };
     },
     getOrCreateThread: async (sessionKey) => `thread of ${sessionKey}`,
+    ...NOTHING_OWED,
   };
   const onFailure = vi.fn<(error: Error) => void>();
   const terminal = createTerminal(
@@ -242,6 +249,7 @@ describe("how answers arrive", () => {
           handlesTimeouts: false,
           chat: () => new Promise(() => {}),
           getOrCreateThread: async () => "thread",
+          ...NOTHING_OWED,
         },
       },
       config: { agentTimeoutMs: 600 },
@@ -250,6 +258,52 @@ describe("how answers arrive", () => {
     await until(() =>
       expect(texts()).toEqual(["Sorry, the AI took too long to respond (>1s). Please try again."]),
     );
+  });
+});
+
+describe("a bot whose predecessor has left something unanswered", () => {
+  const owed = { executionId: "run-1", threadId: "thread-1", chatId: String(OWNER), messageId: 5 };
+  const startOwing = (resumeChat: TerminalEngine["resumeChat"]) => {
+    const endReply = vi.fn(async () => {});
+    const agentEngine: TerminalEngine = {
+      handlesTimeouts: true,
+      chat: async () => ({ text: "Hello" }),
+      getOrCreateThread: async () => "thread",
+      listOwedReplies: async (chatId) => [owed].filter((reply) => reply.chatId === chatId),
+      resumeChat,
+      endReply,
+    };
+    return { endReply, agentEngine };
+  };
+
+  test("answers that message", async () => {
+    const { endReply, agentEngine } = startOwing(async (_reply, { onSubmit }) => {
+      onSubmit?.("run-1");
+      return { text: "At *six*." };
+    });
+    const { server } = await startBot({ deps: { agentEngine } });
+    await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", true));
+    expect(server.messages).toMatchObject([{ text: "At six.", chatId: String(OWNER), replyTo: 5 }]);
+  });
+
+  test("owes the answer on if Telegram doesn’t take it", async () => {
+    const server = await BotApiServer.start();
+    const refusal = { error_code: 403, description: "Forbidden: bot was blocked by the user" };
+    for (let attempt = 0; attempt < 2; attempt++) server.refuseNext("sendMessage", refusal);
+    const { endReply, agentEngine } = startOwing(async (_reply, { onSubmit }) => {
+      onSubmit?.("run-1");
+      return { text: "At six." };
+    });
+    await startBot({ server, deps: { agentEngine } });
+    await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", false));
+  });
+
+  test("tells nothing to a new owner", async () => {
+    const { agentEngine } = startOwing(async () => ({ text: "At six." }));
+    const { server } = await startBot({ deps: { agentEngine }, config: { authorizedUserId: STRANGER } });
+    server.write(STRANGER, "Hello");
+    await until(() => expect(server.messages).toHaveLength(1));
+    expect(server.messages).toMatchObject([{ text: "Hello" }]);
   });
 });
 

@@ -40,6 +40,8 @@ class Terminal implements TerminalInstance {
   readonly #deps: TerminalDeps;
   readonly #keeper = new BotStateKeeper();
   readonly #queue: TerminalSessionQueue;
+  readonly #agent: TerminalAgentBridge;
+  readonly #ownerId: number | null;
   readonly #texts: TextDebounceBuffer;
   readonly #fragments: FragmentCoalescer;
   readonly #albums: AlbumBuffer;
@@ -51,18 +53,20 @@ class Terminal implements TerminalInstance {
     const { logger, onFailure, onReachable } = deps;
     this.#deps = deps;
     this.#queue = new TerminalSessionQueue(config.maxQueueDepth, logger);
-    const agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger);
-    this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, text) => {
-      void agent.processText(key, text, toChatId(key), this.#keeper.getSession(key), this.#dispatch);
+    this.#ownerId = config.authorizedUserId;
+    this.#agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger);
+    this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, text, messageId) => {
+      const session = this.#keeper.getSession(key);
+      void this.#agent.processText(key, text, toChatId(key), session, this.#dispatch, messageId);
     });
-    this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, { text }) =>
-      this.#texts.add(key, text),
+    this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, { text, messageId }) =>
+      this.#texts.add(key, text, messageId),
     );
     this.#albums = new AlbumBuffer(config.albumBufferTimeoutMs, (key, album) => {
-      void agent.handleEvent(key, album, this.#keeper.getSession(key), this.#dispatch);
+      void this.#agent.handleEvent(key, album, this.#keeper.getSession(key), this.#dispatch);
     });
     this.#router = createCommandRouter(async ({ event, sessionKey }) =>
-      this.#texts.add(sessionKey, `/${event.command} ${event.args}`.trim()),
+      this.#texts.add(sessionKey, `/${event.command} ${event.args}`.trim(), event.messageId),
     );
     this.botInstance = createTerminalBot({
       ...{ config, logger, onFailure, onReachable, client },
@@ -77,6 +81,8 @@ class Terminal implements TerminalInstance {
   async start(): Promise<void> {
     this.#keeper.setStartedAt(Date.now());
     this.botInstance.start();
+    // A private chat has the number of the person in it. Who is no longer the owner gets no answers.
+    if (this.#ownerId !== null) void this.#agent.resumeReplies(String(this.#ownerId), this.#dispatch);
     this.botInstance.bot.api
       .setMyCommands(this.#router.getTelegramCommands())
       .catch((error: unknown) =>

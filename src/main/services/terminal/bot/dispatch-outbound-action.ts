@@ -8,7 +8,10 @@ import type { OutboundAction, OutboundMedia, OutboundText } from "./outbound-act
 export const MAX_MESSAGE_LENGTH = 4_096;
 
 interface MessageExtras {
-  readonly reply_parameters?: { readonly message_id: number };
+  readonly reply_parameters?: {
+    readonly message_id: number;
+    readonly allow_sending_without_reply: true;
+  };
   readonly reply_markup?: InlineKeyboardMarkup;
 }
 
@@ -19,7 +22,9 @@ export async function dispatchOutboundAction(action: OutboundAction, api: Api): 
   switch (action.kind) {
     case "sendText": {
       const { replyToMessageId: target } = action;
-      const extras = target === undefined ? {} : { reply_parameters: { message_id: target } };
+      // The message may have been deleted.
+      const reply = { message_id: target ?? 0, allow_sending_without_reply: true } as const;
+      const extras = target === undefined ? {} : { reply_parameters: reply };
       return sendPieces(api, action.chatId, await toPieces(action), () => extras);
     }
     case "sendKeyboard": {

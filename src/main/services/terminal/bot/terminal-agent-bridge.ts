@@ -4,12 +4,21 @@ import { AgentTimeoutError } from "./agent-timeout-error.ts";
 import type { SessionState } from "./bot-state.ts";
 import type { InboundEvent, MediaEvent } from "./inbound-event.ts";
 import type { OutboundDispatcher } from "./outbound-action.ts";
+import { toSessionKey } from "./session-key.ts";
 import type { AgentChatOptions, TerminalEngine } from "./terminal-services.ts";
 
 const QUEUE_WAIT_NOTICE = "The assistant is still busy with something else. Your answer will follow.";
 const FAILURE = "Sorry, something went wrong while processing your message. Please try again.";
 /** Telegram refuses an empty text. To call that a failure would have the owner ask for the same thing again. */
 const NO_WORDS = "The assistant has finished without writing an answer.";
+
+interface ReplyPlace {
+  readonly sessionKey: string;
+  readonly chatId: string;
+  readonly replyToMessageId?: number;
+}
+
+type Ask = (options: AgentChatOptions) => Promise<{ readonly text: string }>;
 
 /** Puts what the owner writes to the agent, and sends its answer back. */
 export class TerminalAgentBridge {
@@ -31,7 +40,7 @@ export class TerminalAgentBridge {
   ): Promise<void> {
     switch (event.kind) {
       case "text":
-        return this.processText(sessionKey, event.text, event.chatId, session, dispatch);
+        return this.processText(sessionKey, event.text, event.chatId, session, dispatch, event.messageId);
       case "media":
         return this.processMedia(sessionKey, event, session, dispatch);
       case "command":
@@ -46,7 +55,8 @@ export class TerminalAgentBridge {
     session: SessionState,
     dispatch: OutboundDispatcher,
   ): Promise<void> {
-    await this.processText(sessionKey, describeMedia(event), event.chatId, session, dispatch);
+    const { chatId, messageId } = event;
+    await this.processText(sessionKey, describeMedia(event), chatId, session, dispatch, messageId);
   }
 
   async processText(
@@ -55,60 +65,85 @@ export class TerminalAgentBridge {
     chatId: string,
     session: SessionState,
     dispatch: OutboundDispatcher,
+    messageId?: number,
   ): Promise<void> {
     // A sign of life only: the answer doesn't depend on it.
     dispatch({ kind: "typing", chatId }).catch((error: unknown) =>
       this.#logger.warn("The typing sign could not be sent", { sessionKey, error: messageOf(error) }),
     );
-    try {
-      const send = (markdown: string) =>
-        dispatch({ kind: "sendText", chatId, text: markdown, format: "markdown" });
+    const onQueueWait = sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE }));
+    await this.#answer({ sessionKey, chatId }, dispatch, async (options) => {
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
-      const answer = await this.#ask(threadId, text, session.selectedModel, {
-        source: "kestrune-terminal",
-        chatId,
-        sessionKey,
-        onQueueWait: sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE })),
-        onLateAnswer: send,
-      });
-      await send(answer.trim() || NO_WORDS);
+      const chatOptions = { ...options, messageId, onQueueWait };
+      return this.#engine.chat(threadId, text, session.selectedModel, chatOptions);
+    });
+  }
+
+  /** Sends the answers that an earlier bot could not send any more, each as a reply to its message. Never fails. */
+  async resumeReplies(chatId: string, dispatch: OutboundDispatcher): Promise<void> {
+    const sessionKey = toSessionKey(chatId);
+    try {
+      const owed = await this.#engine.listOwedReplies(chatId);
+      const answers = owed.map((reply) =>
+        this.#answer({ sessionKey, chatId, replyToMessageId: reply.messageId }, dispatch, (options) =>
+          this.#engine.resumeChat(reply, options),
+        ),
+      );
+      await Promise.all(answers);
     } catch (error) {
-      this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
-      await this.#apologise(error, sessionKey, chatId, dispatch);
+      this.#logger.error("Earlier messages stay unanswered", { sessionKey, error: messageOf(error) });
     }
   }
 
-  async #ask(
-    threadId: string,
-    prompt: string,
-    modelId: string | undefined,
-    options: AgentChatOptions,
-  ): Promise<string> {
-    const answer = this.#engine.chat(threadId, prompt, modelId, options);
-    if (this.#engine.handlesTimeouts) return (await answer).text;
+  async #answer(place: ReplyPlace, dispatch: OutboundDispatcher, ask: Ask): Promise<void> {
+    const { sessionKey, ...target } = place;
+    const send = (text: string) => dispatch({ kind: "sendText", ...target, text, format: "markdown" });
+    let executionId: string | undefined;
+    let isSent = true;
+    try {
+      const { text } = await this.#withinTime(
+        ask({
+          ...{ source: "kestrune-terminal", chatId: place.chatId, sessionKey, onLateAnswer: send },
+          onSubmit: (id) => {
+            executionId = id;
+          },
+        }),
+      );
+      await send(text.trim() || NO_WORDS);
+    } catch (error) {
+      this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
+      isSent = await this.#apologise(error, place, dispatch);
+    }
+    if (executionId !== undefined) await this.#engine.endReply(executionId, isSent);
+  }
+
+  async #withinTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    if (this.#engine.handlesTimeouts) return answer;
     const { promise: timeout, reject } = Promise.withResolvers<never>();
     const timer = setTimeout(() => reject(new AgentTimeoutError(this.#timeoutMs)), this.#timeoutMs);
     try {
-      return (await Promise.race([answer, timeout])).text;
+      return await Promise.race([answer, timeout]);
     } finally {
       clearTimeout(timer);
     }
   }
 
+  /** Whether that could be sent. */
   async #apologise(
     reason: unknown,
-    sessionKey: string,
-    chatId: string,
+    { sessionKey, ...target }: ReplyPlace,
     dispatch: OutboundDispatcher,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const text =
       reason instanceof AgentTimeoutError
         ? `Sorry, the AI took too long to respond (>${Math.round(reason.timeoutMs / 1_000)}s). Please try again.`
         : FAILURE;
     try {
-      await dispatch({ kind: "sendText", chatId, text });
+      await dispatch({ kind: "sendText", ...target, text });
+      return true;
     } catch (error) {
       this.#logger.error("The apology could not be sent", { sessionKey, error: messageOf(error) });
+      return false;
     }
   }
 }

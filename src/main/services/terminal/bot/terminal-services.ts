@@ -1,9 +1,14 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
 
 export interface AgentChatOptions {
   readonly source: "kestrune-terminal";
   readonly chatId: string;
   readonly sessionKey: string;
+  /** What is answered, for a reply that only a later bot can send. */
+  readonly messageId?: number | undefined;
+  /** Called as soon as the answer is sure to be written, even if the application ends meanwhile. */
+  readonly onSubmit?: (executionId: string) => void;
   /** Called when the run waits long for its turn. */
   readonly onQueueWait?: (run: { readonly executionId: string; readonly threadId: string }) => Promise<void>;
   /** Called with what the answer has promised for later. */
@@ -21,6 +26,12 @@ export interface TerminalEngine {
     options: AgentChatOptions,
   ): Promise<{ readonly text: string }>;
   getOrCreateThread(sessionKey: string): Promise<string>;
+  /** What waits for an answer in a chat, and for which no bot of this application cares. */
+  listOwedReplies(chatId: string): Promise<readonly OwedReply[]>;
+  /** Waits for the answer, if it isn't written yet. */
+  resumeChat(reply: OwedReply, options: AgentChatOptions): Promise<{ readonly text: string }>;
+  /** To be called once the answer was sent, or can't be. In the latter case it is still owed. */
+  endReply(executionId: string, isSent: boolean): Promise<void>;
 }
 
 export interface TerminalThreads {

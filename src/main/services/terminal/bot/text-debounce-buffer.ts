@@ -1,15 +1,18 @@
 interface PendingTexts {
   readonly texts: readonly string[];
+  readonly lastMessageId: number;
   readonly timer: NodeJS.Timeout;
 }
+
+type TextReceiver = (sessionKey: string, text: string, lastMessageId: number) => void;
 
 /** Gathers texts that follow each other quickly into one prompt. */
 export class TextDebounceBuffer {
   readonly #windowMs: number;
-  readonly #onFlush: (sessionKey: string, text: string) => void;
+  readonly #onFlush: TextReceiver;
   readonly #sessions = new Map<string, PendingTexts>();
 
-  constructor(windowMs: number, onFlush: (sessionKey: string, text: string) => void) {
+  constructor(windowMs: number, onFlush: TextReceiver) {
     this.#windowMs = windowMs;
     this.#onFlush = onFlush;
   }
@@ -22,11 +25,13 @@ export class TextDebounceBuffer {
     return this.#sessions.has(sessionKey);
   }
 
-  add(sessionKey: string, text: string): void {
+  add(sessionKey: string, text: string, messageId: number): void {
     const pending = this.#sessions.get(sessionKey);
     clearTimeout(pending?.timer);
     const timer = setTimeout(() => this.flush(sessionKey), this.#windowMs);
-    this.#sessions.set(sessionKey, { texts: [...(pending?.texts ?? []), text], timer });
+    this.#sessions.set(sessionKey, {
+      ...{ texts: [...(pending?.texts ?? []), text], lastMessageId: messageId, timer },
+    });
   }
 
   flush(sessionKey: string): void {
@@ -34,7 +39,7 @@ export class TextDebounceBuffer {
     if (!pending) return;
     clearTimeout(pending.timer);
     this.#sessions.delete(sessionKey);
-    this.#onFlush(sessionKey, pending.texts.join("\n"));
+    this.#onFlush(sessionKey, pending.texts.join("\n"), pending.lastMessageId);
   }
 
   flushAll(): void {

@@ -13,6 +13,8 @@ export interface AnswerWaitParts {
   readonly queueNoticeDelayMs: number;
   readonly sendQueueNotice: (() => Promise<void>) | undefined;
   readonly cancelRun: () => Promise<unknown>;
+  /** For a run that may have ended before anybody waited for it. */
+  readonly findAnswer?: (() => Promise<string | undefined>) | undefined;
 }
 
 interface RunEvent {
@@ -64,6 +66,7 @@ export class AnswerWait {
       this.#follow(AgentRunEventType.HITL_REQUESTED, () => this.#suspend()),
       this.#follow(AgentRunEventType.HITL_RESOLVED, () => this.#resume()),
     ];
+    if (parts.findAnswer) void this.#lookForAnswer(parts.findAnswer);
   }
 
   get answer(): Promise<{ readonly text: string }> {
@@ -101,6 +104,15 @@ export class AnswerWait {
     if (this.#openApprovals > 0 || !this.#hasStarted) return;
     this.#armSafetyTimer();
     this.#log("info", "HITL resolved — safety timer restarted");
+  }
+
+  async #lookForAnswer(findAnswer: () => Promise<string | undefined>): Promise<void> {
+    try {
+      const text = await findAnswer();
+      if (text !== undefined && !this.#hasEnded) this.#complete(text);
+    } catch (error) {
+      if (!this.#hasEnded) this.#fail("No answer", new Error(messageOf(error), { cause: error }));
+    }
   }
 
   #complete(finalText: unknown): void {

@@ -4,6 +4,7 @@ import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-t
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
 import { AgentTimeoutError } from "../bot/agent-timeout-error.ts";
 import { convertMarkdownToTelegram } from "../format/convert-markdown-to-telegram.ts";
 import type { TerminalAgents } from "./terminal-agents.ts";
@@ -23,6 +24,7 @@ function start() {
   const eventBus = new CentralEventBus();
   const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
     [];
+  const owed: OwedReply[] = [];
   const state = { vaultId: "vault-1", hasModel: true, isDegraded: true };
   const agents = {
     wakeProviders: async () => {
@@ -49,6 +51,15 @@ function start() {
       for (const one of threads) if (one.id === threadId) one.isArchived = true;
     },
     respondToConnectionHITL: async () => {},
+    getHITLManager: vi.fn(),
+    listOwedReplies: async () => owed,
+    findAnswer: vi.fn(async (): Promise<string | undefined> => undefined),
+    noteReply: vi.fn(async (executionId: string) => {
+      owed.splice(
+        owed.findIndex((reply) => reply.executionId === executionId),
+        1,
+      );
+    }),
   } satisfies TerminalAgents;
   const createAdapter = () =>
     new TerminalEngineAdapter({
@@ -59,12 +70,12 @@ function start() {
     eventBus.publish(
       createBusEvent({ ...{ type, category: "SYSTEM", severity: "info" }, data: { executionId, ...data } }),
     );
-  return { adapter: createAdapter(), agents, createAdapter, state, tell, threads };
+  return { adapter: createAdapter(), agents, createAdapter, owed, state, tell, threads };
 }
 
 it("answers with what the run writes, in the order in which it comes", async () => {
   const { adapter, agents, tell } = start();
-  const bridge = { trackTurn: vi.fn(), clearTurn: vi.fn() };
+  const bridge = { trackTurn: vi.fn(), resumeTurn: vi.fn(), clearTurn: vi.fn() };
   adapter.setHitlBridge(bridge);
   const answer = adapter.chat("thread-1", "Hello", "openai/gpt-5.5", OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
@@ -118,6 +129,42 @@ it("passes on what an answer has promised for later, and nothing that was asked 
   tellLate("Too late", "run-1");
   await vi.advanceTimersByTimeAsync(0);
   expect(onLateAnswer).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^Two \[1\]\.\n\n\[1\] herbs/));
+});
+
+it("owes an answer until it is sent, also after the application has ended", async () => {
+  const { adapter, agents, createAdapter, owed, tell } = start();
+  const reply = { executionId: "run-1", threadId: "thread-1", chatId: "7", messageId: 4 };
+  owed.push(reply, { ...reply, executionId: "run-2", chatId: "8" });
+  const onSubmit = vi.fn((executionId: string) => expect(executionId).toBe("run-1"));
+  const options = { ...OPTIONS, messageId: 4, onSubmit };
+  const lost = adapter.chat("thread-1", "Hello", undefined, options);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onSubmit).toHaveBeenCalledOnce();
+  expect(agents.streamChat.mock.calls[0]?.[0]).toMatchObject({ context: { metadata: { messageId: 4 } } });
+  // Another bot of the same application leaves it to this one.
+  expect(await adapter.listOwedReplies("7")).toEqual([]);
+
+  const later = createAdapter();
+  const bridge = { trackTurn: vi.fn(), resumeTurn: vi.fn(), clearTurn: vi.fn() };
+  later.setHitlBridge(bridge);
+  expect(await later.listOwedReplies("7")).toEqual([reply]);
+  const answer = later.resumeChat(reply, OPTIONS);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(bridge.resumeTurn).toHaveBeenCalledExactlyOnceWith("run-1", "7", "telegram:7");
+  tell(AgentEventType.STREAM_COMPLETE, { finalText: "Good day" });
+  expect(await answer).toEqual({ text: "Good day" });
+  await lost;
+  // It could not be sent.
+  await later.endReply("run-1", false);
+  expect(await later.listOwedReplies("7")).toEqual([reply]);
+
+  agents.findAnswer.mockResolvedValueOnce("Good day");
+  expect(await later.resumeChat(reply, OPTIONS)).toEqual({ text: "Good day" });
+  await later.endReply("run-1", true);
+  expect(await later.listOwedReplies("7")).toEqual([]);
+
+  agents.findAnswer.mockRejectedValueOnce(new Error("There is no answer"));
+  await expect(later.resumeChat(reply, OPTIONS)).rejects.toThrow("There is no answer");
 });
 
 it("waits for another attempt where there is one, and else fails as the run did", async () => {

@@ -7,6 +7,7 @@ import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ConnectionAgent } from "../../agent/agent-service.ts";
+import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
 import type { AgentChatOptions, TerminalEngine, TerminalThreads } from "../bot/terminal-services.ts";
 import { AnswerWait } from "./answer-wait.ts";
 import type { TerminalAgents } from "./terminal-agents.ts";
@@ -14,6 +15,8 @@ import type { TerminalAgents } from "./terminal-agents.ts";
 /** Learns which chat a run belongs to. */
 export interface TurnTracker {
   trackTurn(runExecutionId: string, chatId: string, sessionKey: string): void;
+  /** For a run that may have asked something before. */
+  resumeTurn(runExecutionId: string, chatId: string, sessionKey: string): void;
   clearTurn(runExecutionId: string): void;
 }
 
@@ -42,6 +45,10 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   #hitlBridge: TurnTracker | null = null;
   /** Each ends the wait for what one of the last runs has promised. */
   readonly #endsOfWaits: (() => void)[] = [];
+  /** The chats of the runs that are waited for. */
+  readonly #turns = new Map<string, Pick<AgentChatOptions, "chatId" | "sessionKey">>();
+  /** The runs whose answers are waited for or being sent. */
+  readonly #inHand = new Set<string>();
 
   constructor(parts: TerminalEngineParts) {
     this.#parts = parts;
@@ -51,6 +58,7 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   setHitlBridge(bridge: TurnTracker | null): void {
     this.#hitlBridge = bridge;
     if (!bridge) for (const endWait of this.#endsOfWaits.splice(0)) endWait();
+    for (const [run, { chatId, sessionKey }] of this.#turns) bridge?.resumeTurn(run, chatId, sessionKey);
   }
 
   async chat(
@@ -66,28 +74,62 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
     const agent = await agents.getOrCreateConnectionAgent();
-    const { chatId, sessionKey, onLateAnswer } = options;
+    const { chatId, sessionKey, messageId } = options;
     const { executionId } = await agents.streamChat({
       ...{ threadId, prompt, ...agent },
       ...(modelId && { modelId }),
-      context: { threadId, resourceId: SOURCE, metadata: { chatId, sessionKey, source: SOURCE } },
+      context: { threadId, resourceId: SOURCE, metadata: { chatId, sessionKey, messageId, source: SOURCE } },
     });
+    this.#takeInHand(executionId, options);
     if (agent) this.#hitlBridge?.trackTurn(executionId, chatId, sessionKey);
-    if (onLateAnswer) this.#awaitLateAnswers(executionId, onLateAnswer);
     const { logger } = this.#parts;
     logger.info("Chat submitted to agent queue", { executionId, threadId, agentId: agent?.agentId });
     const { text } = await this.collectStream(executionId, threadId, options);
     return { text: await this.#nameSources(text, threadId, executionId) };
   }
 
+  async listOwedReplies(chatId: string): Promise<readonly OwedReply[]> {
+    const owed = await this.#parts.getAgentSubSystem().listOwedReplies();
+    return owed.filter((reply) => reply.chatId === chatId && !this.#inHand.has(reply.executionId));
+  }
+
+  async resumeChat(
+    { executionId, threadId }: OwedReply,
+    options: AgentChatOptions,
+  ): Promise<{ readonly text: string }> {
+    this.#takeInHand(executionId, options);
+    this.#hitlBridge?.resumeTurn(executionId, options.chatId, options.sessionKey);
+    const findAnswer = () => this.#parts.getAgentSubSystem().findAnswer(threadId, executionId);
+    const { text } = await this.collectStream(executionId, threadId, options, findAnswer);
+    return { text: await this.#nameSources(text, threadId, executionId) };
+  }
+
+  async endReply(executionId: string, isSent: boolean): Promise<void> {
+    try {
+      if (isSent) await this.#parts.getAgentSubSystem().noteReply(executionId);
+    } catch (error) {
+      this.#parts.logger.warn("An answer may be sent again", { executionId, error: messageOf(error) });
+    }
+    this.#inHand.delete(executionId);
+  }
+
+  #takeInHand(executionId: string, { chatId, sessionKey, onSubmit, onLateAnswer }: AgentChatOptions): void {
+    this.#inHand.add(executionId);
+    this.#turns.set(executionId, { chatId, sessionKey });
+    onSubmit?.(executionId);
+    if (onLateAnswer) this.#awaitLateAnswers(executionId, onLateAnswer);
+  }
+
+  /** `findAnswer` is for a run that may have ended already. */
   async collectStream(
     executionId: string,
     threadId: string,
     { onQueueWait }: Pick<AgentChatOptions, "onQueueWait"> = {},
+    findAnswer?: () => Promise<string | undefined>,
   ): Promise<{ readonly text: string }> {
     const { eventBus, logger, streamSafetyTimeoutMs, queueNoticeDelayMs } = this.#parts;
     const wait = new AnswerWait({
-      ...{ eventBus, logger, executionId },
+      ...{ eventBus, logger, executionId, findAnswer },
       streamSafetyTimeoutMs: streamSafetyTimeoutMs ?? STREAM_SAFETY_TIMEOUT_MS,
       queueNoticeDelayMs: queueNoticeDelayMs ?? QUEUE_NOTICE_DELAY_MS,
       sendQueueNotice: onQueueWait && (() => onQueueWait({ executionId, threadId })),
@@ -96,6 +138,7 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     try {
       return await wait.answer;
     } finally {
+      this.#turns.delete(executionId);
       this.#hitlBridge?.clearTurn(executionId);
     }
   }

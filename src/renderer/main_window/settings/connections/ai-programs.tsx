@@ -89,7 +89,7 @@ const Connected = ({ clients }: { clients: readonly McpBridgeClient[] }) => (
     label="Connected now"
     hint={
       clients.length === 0
-        ? "No program. One that was started before Kestrune has to be started again."
+        ? "No program. One that was started while Kestrune was closed has to be started again."
         : undefined
     }
   >

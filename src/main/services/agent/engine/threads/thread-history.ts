@@ -3,6 +3,7 @@ import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared
 import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { findAnswerSources } from "../turns/find-answer-sources.ts";
@@ -44,6 +45,12 @@ export class ThreadHistory {
   async getSources(threadId: string, executionId: string): Promise<HistoryMessage["sources"]> {
     const answer = await this.#stores.messageStore.getMessage(threadId, answerIdOf(executionId));
     return answer ? (await this.#show(answer, new Map())).sources : undefined;
+  }
+
+  /** The words of a finished answer. */
+  async findAnswer(threadId: string, executionId: string): Promise<string | undefined> {
+    const answer = await this.#stores.messageStore.getMessage(threadId, answerIdOf(executionId));
+    return answer ? messageContentToText(answer.content) : undefined;
   }
 
   async #read({ threadId, limit = PAGE_SIZE, before }: GetHistoryRequest): Promise<ThreadHistoryPage> {
