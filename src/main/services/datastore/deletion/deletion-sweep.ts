@@ -191,19 +191,26 @@ export class DeletionSweep {
     const write = <Result>(work: (vault: QueryConnection) => Result) => writeWithoutStalling(connect, work);
     const vault = { connect, write };
     try {
-      const { _id: datastoreId } = this.#target.datastore;
-      let lone = await run("findLonePreviews", { datastoreId });
-      while (lone?.search) {
-        if (this.#services.isDeletionAbortRequested()) return;
-        lone = await run("findLonePreviews", { datastoreId, search: lone.search });
+      if (connect().get("SELECT 1 FROM link_preview LIMIT 1")) {
+        const ids = await this.#findLonePreviews(run);
+        if (ids.length > 0) await new LinkPreviewCache(vault).forget(ids);
       }
-      if (lone?.ids.length) await new LinkPreviewCache(vault).forget(lone.ids);
       const place = { vaultId: toVaultId(this.#vaultId), fsApi: this.#openFiles(), vault };
       await new LinkPreviewResourceStore(place).deleteUnused();
     } catch (error) {
       const details = { ...this.#names, error: messageOf(error) };
       this.#logger.warn("[DatastoreService] Previews of web pages were left behind", details);
     }
+  }
+
+  /** None when the application ends meanwhile: whoever takes up the deletion looks for them again. */
+  async #findLonePreviews(run: RunInVault): Promise<readonly string[]> {
+    const { _id: datastoreId } = this.#target.datastore;
+    let lone = await run("findLonePreviews", { datastoreId });
+    while (lone?.search && !this.#services.isDeletionAbortRequested()) {
+      lone = await run("findLonePreviews", { datastoreId, search: lone.search });
+    }
+    return lone?.ids ?? [];
   }
 
   /** An import may write for longer than anybody waits for a locked database. */
