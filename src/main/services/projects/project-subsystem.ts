@@ -87,9 +87,8 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
     if (activeVaultId) void this.#scanVault(toVaultId(activeVaultId));
     for (const event of OCCASIONS_TO_SEARCH) {
-      this.subscribe<{ vaultId?: string }>(event, async ({ vaultId }) => {
-        const changed = vaultId ?? (await findService(ServiceTokens.VaultSubsystem)?.resolveActiveVaultId());
-        if (changed) this.#savedSearches.request(toVaultId(changed));
+      this.subscribe<{ vaultId: string }>(event, ({ vaultId }) => {
+        this.#savedSearches.request(toVaultId(vaultId));
       });
     }
     answerProjectRequests(this, this.#service, this.#handlers);
