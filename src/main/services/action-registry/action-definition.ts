@@ -56,8 +56,8 @@ export type ActionDataScopePolicy =
       readonly field: "scope" | "filter";
       readonly stripProjectPredicate?: boolean;
     }
-  /** It sees to that itself. */
-  | { readonly kind: "custom" };
+  /** It sees to that itself. Whoever may read no datastore at all is refused, unless the action reads none. */
+  | { readonly kind: "custom"; readonly readsNoDatastore?: boolean };
 
 /** Which callers must name the datastores that they search, in the input's `scope`. */
 export interface ActionScopePolicy {

@@ -55,6 +55,7 @@ describe("enforceActionDataScope", () => {
     const input = { filter: { predicates: [datastores(9)] } };
     expect(enforce(undefined, input, byFilter)).toEqual({ allowed: true, input });
     expect(enforce(["1"], input, { kind: "custom" })).toEqual({ allowed: true, input });
+    expect(enforce([], input, { kind: "custom", readsNoDatastore: true })).toEqual({ allowed: true, input });
     expect(enforce(["1"], input, undefined, "write")).toEqual({ allowed: true, input });
   });
 });

@@ -24,10 +24,11 @@ export function enforceActionDataScope(
   context: Pick<ExecutionContext, "capabilities">,
 ): DataScopeVerdict {
   const { datastoreScope } = context.capabilities.data;
-  if (!datastoreScope) return { allowed: true, input };
+  const { dataScope } = definition;
+  const readsNoDatastore = dataScope?.kind === "custom" && dataScope.readsNoDatastore;
+  if (!datastoreScope || readsNoDatastore) return { allowed: true, input };
   if (normalizeIds(datastoreScope.datastoreIds).length === 0) return deny("datastore-scope-empty");
   if (refusesLimitedActors(definition)) return deny("missing-data-scope-policy");
-  const { dataScope } = definition;
   if (!dataScope || dataScope.kind === "custom") return { allowed: true, input };
   return narrowToDatastores(input, dataScope, datastoreScope);
 }

@@ -11,9 +11,10 @@ import {
   type WorkspaceManifestEntry,
 } from "./agent-workspace.ts";
 import { AgentWorkspaceError } from "./agent-workspace-error.ts";
-import type { AgentWorkspaceStore, WorkspaceScope } from "./agent-workspace-store.ts";
+import type { AgentWorkspaceStore, WorkspacePlace, WorkspaceScope } from "./agent-workspace-store.ts";
 import { checkWorkspaceRoot } from "./check-workspace-root.ts";
 import { nameMaterializedFile } from "./name-materialized-file.ts";
+import { refuseBeyondLimit } from "./refuse-beyond-limit.ts";
 import { validateLogicalPath } from "./validate-logical-path.ts";
 import {
   type FileEdit,
@@ -169,14 +170,10 @@ export class AgentWorkspaceService {
   async readManifestFile({ workspaceId, logicalPath, maxBytes = 0, now = Date.now() }: FileRead) {
     const workspace = await this.#requireActiveWorkspace(workspaceId);
     const entry = await this.#changes.requireEntry(workspaceId, validateLogicalPath(logicalPath));
-    const refuseBeyondLimit = (byteCount: number) => {
-      if (maxBytes <= 0 || byteCount <= maxBytes) return;
-      throw new AgentWorkspaceError("read_too_large", `Workspace file exceeds ${maxBytes} byte read limit`);
-    };
-    refuseBeyondLimit(entry.byteCount ?? 0);
+    refuseBeyondLimit(entry.byteCount ?? 0, maxBytes);
     const path = join(workspace.rootPath, logicalPath);
     const bytes = await readFile(await assertMaterializedFileInsideWorkspace(workspace.rootPath, path));
-    refuseBeyondLimit(bytes.byteLength);
+    refuseBeyondLimit(bytes.byteLength, maxBytes);
     await this.#store.updateWorkspace({ workspaceId, lastUsedAt: now });
     return { workspace, entry, bytes };
   }
@@ -240,17 +237,29 @@ export class AgentWorkspaceService {
     return this.#store.listManifestEntries(workspaceId);
   }
 
-  /** What is known of a file that is there. */
-  async findFile(workspaceId: string, logicalPath: string): Promise<WorkspaceManifestEntry | null> {
-    await this.#requireActiveWorkspace(workspaceId);
-    return this.#store.findManifestEntry(workspaceId, logicalPath);
-  }
-
   getWorkspace(workspaceId: string): Promise<AgentWorkspace | null> {
     return this.#store.getWorkspace(workspaceId);
   }
 
-  /** The folder of a conversation that has one. */
+  /** The folder that was first made for a conversation. */
+  async findFirstWorkspace(place: WorkspacePlace): Promise<AgentWorkspace | null> {
+    const [first = null] = await this.#store.listActiveByPlace(place);
+    return first;
+  }
+
+  /** The files of a conversation, the first one first. They lie in one folder for each scope that it has had. */
+  async listAttached(place: WorkspacePlace): Promise<WorkspaceManifestEntry[]> {
+    const workspaces = await this.#store.listActiveByPlace(place);
+    const manifests = await Promise.all(
+      workspaces.map(({ workspaceId }) => this.#store.listManifestEntries(workspaceId)),
+    );
+    return manifests
+      .flat()
+      .filter(({ revokedAt }) => revokedAt === null)
+      .sort((one, other) => one.materializedAt - other.materializedAt);
+  }
+
+  /** The folder for one scope, where there is any. */
   findWorkspace(scope: WorkspaceScope): Promise<AgentWorkspace | null> {
     return this.#store.findActiveByScope(scope);
   }

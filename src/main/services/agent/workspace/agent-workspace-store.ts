@@ -10,6 +10,7 @@ import {
 } from "./agent-workspace.ts";
 
 export type WorkspaceScope = Pick<AgentWorkspace, "vaultId" | "threadId" | "projectId" | "scopeLockHash">;
+export type WorkspacePlace = Omit<WorkspaceScope, "scopeLockHash">;
 
 const WORKSPACES = { table: "agent_workspaces", key: "workspace_id" };
 const ENTRIES = { table: "agent_workspace_manifest_entries", key: "entry_id" };
@@ -52,6 +53,18 @@ export class AgentWorkspaceStore {
       workspaceId,
     );
     return row ? toWorkspace(row) : null;
+  }
+
+  /** Whatever the conversation may read, the oldest first. */
+  async listActiveByPlace({ vaultId, threadId, projectId }: WorkspacePlace): Promise<AgentWorkspace[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        `SELECT * FROM agent_workspaces
+         WHERE vault_id = ? AND thread_id = ? AND project_id IS ? AND status = 'active'
+         ORDER BY created_at, workspace_id`,
+        ...[vaultId, threadId, projectId],
+      )
+      .map(toWorkspace);
   }
 
   /** Those of conversations, not those of projects. */

@@ -9,7 +9,9 @@ import { pathExists } from "../../../libs/path-exists.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import type { ResolveProjectWorkspace } from "./actions/authorize-workspace-access.ts";
 import { createWorkspaceHistoryAction } from "./actions/workspace-history-action.ts";
+import type { WorkspaceManifestEntry } from "./agent-workspace.ts";
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
+import type { WorkspacePlace } from "./agent-workspace-store.ts";
 import { createWorkspaceFold } from "./fold/create-workspace-fold.ts";
 import { submitReconcile } from "./fold/submit-reconcile.ts";
 import { locateAgentWorkspaces } from "./locate-agent-workspaces.ts";
@@ -54,6 +56,11 @@ export class AgentWorkspaces {
       throw error;
     });
     return this.#service;
+  }
+
+  /** The files of a conversation. Who never had any has no database opened to look for them. */
+  async listAttached(place: WorkspacePlace): Promise<WorkspaceManifestEntry[]> {
+    return (await hasFiles()) ? (await this.open()).listAttached(place) : [];
   }
 
   /** Deletes the files of conversations that were deleted or forgotten. Never fails: what stays goes the next time. */
@@ -123,7 +130,6 @@ export class AgentWorkspaces {
   };
 }
 
-/** Who never had any has no database opened to look for them. */
 async function hasFiles(): Promise<boolean> {
   return pathExists(locateAgentWorkspaces());
 }

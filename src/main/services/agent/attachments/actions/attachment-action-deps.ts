@@ -6,7 +6,8 @@ export interface AttachmentServices {
   readonly grantService: Pick<AttachmentGrantService, "createGrant" | "assertGrantActive">;
   readonly workspaceService: Pick<
     AgentWorkspaceService,
-    "findFile" | "findWorkspace" | "getWorkspace" | "listManifest" | "readManifestFile"
+    | ("findFirstWorkspace" | "findWorkspace" | "getWorkspace")
+    | ("listAttached" | "listManifest" | "readManifestFile")
   >;
 }
 

@@ -1,15 +1,17 @@
 import { expect, it } from "vitest";
+import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
 import { AGENT, agentOf, USER, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
 import { fileRef, startAttachments, underScope } from "../testing/start-attachments.ts";
 
 const RUN = { vaultId: VAULT, threadId: "thread-1", projectId: null, ...underScope({}) };
+const PDF = tinyPdf([textAt(9, 9, "Feed the heron")]);
 const UNAVAILABLE = "Workspace is not available";
 
 async function attachFiles() {
   const attachments = await startAttachments();
   const { registry, resolve, runScopes } = attachments;
-  const { workspace, grants } = await resolve([fileRef("a.md", "1 < 2"), fileRef("b.pdf", "%PDF-1.7", "")]);
+  const { workspace, grants } = await resolve([fileRef("a.md", "1 < 2"), fileRef("b.pdf", PDF, "")]);
   const { workspaceId } = workspace!;
   runScopes.begin("run-1", RUN);
   runScopes.begin("run-2", { ...RUN, threadId: "thread-2" });
@@ -38,9 +40,12 @@ it("lets the agent of a conversation read again what was attached to it", async 
     attachmentId: "attachment-1",
   });
   expect(projectToolResult("fs.workspace.read", answer)?.structuredContent).toEqual(answer);
-  expect(await askInRun("run-1", "fs.workspace.read", { workspaceId, logicalPath: pdf })).toMatchObject({
-    ...{ encoding: "base64", content: Buffer.from("%PDF-1.7").toString("base64") },
+  const document = { workspaceId, logicalPath: pdf };
+  expect(await askInRun("run-1", "fs.workspace.read", { ...document, maxBytes: 14 })).toMatchObject({
+    ...{ encoding: "utf8", content: "Feed the heron", byteCount: PDF.length },
   });
+  const asBytes = await askInRun("run-1", "fs.workspace.read", { ...document, encoding: "base64" });
+  expect(asBytes).toMatchObject({ encoding: "base64", content: PDF.toString("base64") });
   expect(await askInRun("run-1", "fs.workspace.read", { ...read, maxBytes: 4 })).toContain("exceeds 4 byte");
   expect(await ask("fs.workspace.read", read, USER)).toMatchObject({ content: "1 < 2" });
 
@@ -49,6 +54,29 @@ it("lets the agent of a conversation read again what was attached to it", async 
   expect(await askInRun("run-2", "fs.workspace.list", {})).toEqual({ workspaceId: null, files: [] });
   expect(await ask("fs.workspace.read", read, AGENT)).toContain(UNAVAILABLE);
   expect(await ask("fs.workspace.read", read, { ...USER, surface: "mcp" })).toContain(UNAVAILABLE);
+});
+
+it("keeps a conversation's files together, whatever its sources become", async () => {
+  const { askInRun, runScopes, resolve, text, pdf, workspaceId } = await attachFiles();
+  const narrowed = underScope({ datastoreIds: ["1"] });
+  const later = await resolve([fileRef("c.md", "Later")], narrowed);
+  expect(later.workspace?.workspaceId).not.toBe(workspaceId);
+  runScopes.begin("run-3", { ...RUN, ...narrowed });
+  for (const run of ["run-1", "run-3"]) {
+    const listed = await askInRun(run, "fs.workspace.list", {});
+    const files = listed.files as { logicalPath: string }[];
+    const paths = files.map(({ logicalPath }) => logicalPath);
+    expect(paths).toEqual(expect.arrayContaining([text, pdf]));
+    expect(paths).toHaveLength(3);
+    const contents = await Promise.all(
+      paths.map((logicalPath) =>
+        askInRun(run, "fs.workspace.read", { workspaceId: listed.workspaceId, logicalPath }),
+      ),
+    );
+    expect(contents.map(({ content }) => content).sort()).toEqual(["1 < 2", "Feed the heron", "Later"]);
+  }
+  runScopes.begin("run-4", { ...RUN, projectId: "7" });
+  expect(await askInRun("run-4", "fs.workspace.list", {})).toMatchObject({ files: [] });
 });
 
 it("gives no file whose attachment was taken back", async () => {

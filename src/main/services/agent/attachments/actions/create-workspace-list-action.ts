@@ -4,7 +4,12 @@ import type { ActionDefinition } from "../../../action-registry/action-definitio
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
 import { toWorkspaceFileListing, WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
-import { findOwnWorkspace, findProjectWorkspace, requireAccessibleWorkspace } from "./workspace-access.ts";
+import {
+  findOwnWorkspace,
+  findProjectWorkspace,
+  listFiles,
+  requireAccessibleWorkspace,
+} from "./workspace-access.ts";
 
 export function createWorkspaceListAction({
   openServices,
@@ -31,7 +36,7 @@ export function createWorkspaceListAction({
     vaultScoped: true,
     longRunning: false,
     idempotent: true,
-    dataScope: { kind: "custom" },
+    dataScope: { kind: "custom", readsNoDatastore: true },
     tags: ["agent", "attachment", "workspace", "read"],
     execute: async ({ workspaceId }, invocation) => {
       const services = await openServices();
@@ -42,8 +47,7 @@ export function createWorkspaceListAction({
       const ofProject = workspaceId ? null : await findProjectWorkspace(invocation, run, services);
       const project = ofProject && { projectWorkspaceId: ofProject.workspaceId };
       if (!workspace) return { workspaceId: null, files: [], ...project };
-      const entries = await services.workspaceService.listManifest(workspace.workspaceId);
-      const files = entries.filter(({ revokedAt }) => revokedAt === null).map(toWorkspaceFileListing);
+      const files = (await listFiles(workspace, services)).map(toWorkspaceFileListing);
       return { workspaceId: workspace.workspaceId, files, ...project };
     },
   });

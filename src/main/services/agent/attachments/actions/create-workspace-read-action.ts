@@ -1,16 +1,13 @@
-import { isUtf8 } from "node:buffer";
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
+import { EncodingSchema, readForModel } from "./read-for-model.ts";
 import { WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
-import { deriveAskingScope, requireAccessibleWorkspace } from "./workspace-access.ts";
+import { deriveAskingScope, listFiles, requireAccessibleWorkspace } from "./workspace-access.ts";
 
 const DEFAULT_MAX_BYTES = 256 * 1024;
-const TEXTUAL = /^(?:text\/|application\/(?:json|xml|yaml|javascript)$|.*\+(?:json|xml)$)/;
-
-const EncodingSchema = z.enum(["utf8", "base64"]);
 
 const InputSchema = z.object({
   workspaceId: z.string().min(1),
@@ -20,7 +17,9 @@ const InputSchema = z.object({
     .positive()
     .optional()
     .describe(`Larger files are refused. ${DEFAULT_MAX_BYTES} by default`),
-  encoding: EncodingSchema.optional().describe("Files that hold no text always come as base64"),
+  encoding: EncodingSchema.optional().describe(
+    "Texts come as utf8 unless base64 is asked for, also those of PDFs and Office documents. Other files always come as base64",
+  ),
 });
 
 const OutputSchema = WorkspaceFileListingSchema.pick({
@@ -49,14 +48,15 @@ export function createWorkspaceReadAction({
     vaultScoped: true,
     longRunning: false,
     idempotent: true,
-    dataScope: { kind: "custom" },
+    dataScope: { kind: "custom", readsNoDatastore: true },
     tags: ["agent", "attachment", "workspace", "read"],
     execute: async (input, invocation) => {
       const { workspaceId, logicalPath, maxBytes = DEFAULT_MAX_BYTES } = input;
       const services = await openServices();
       const run = runScopes.find(invocation);
       const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
-      const entry = await services.workspaceService.findFile(workspaceId, logicalPath);
+      const files = await listFiles(workspace, services);
+      const entry = files.find((file) => file.logicalPath === logicalPath);
       if (!entry) throw new Error("Workspace file is not available");
       const { attachmentId, grantId, sourceKind, custodyTier, mimeType } = entry;
       // What an agent wrote itself was never attached.
@@ -66,17 +66,10 @@ export function createWorkspaceReadAction({
           owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
         });
       }
-      const { bytes } = await services.workspaceService.readManifestFile({
-        workspaceId,
-        logicalPath,
-        maxBytes,
-      });
-      const isTextual = mimeType === null ? isUtf8(bytes) : TEXTUAL.test(mimeType);
-      const isText = input.encoding !== "base64" && isTextual;
-      const encoding = isText ? "utf8" : "base64";
       return {
         ...{ workspaceId, logicalPath, attachmentId, grantId, sourceKind, custodyTier, mimeType },
-        ...{ byteCount: bytes.length, encoding, content: bytes.toString(encoding), truncated: false },
+        ...(await readForModel(entry, { maxBytes, encoding: input.encoding }, services)),
+        truncated: false,
       };
     },
     sanitizeInputForReceipt: ({ maxBytes = DEFAULT_MAX_BYTES, encoding = "utf8", ...input }) => ({

@@ -4,9 +4,8 @@ import type { ActionInvocationContext } from "../../../action-registry/action-de
 import { getFlagCache } from "../../../settings/flag-cache.ts";
 import type { AskingScope } from "../../memory/attachments/attachment-scope.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
-import { computeScopeLockHash } from "../../memory/scope/compute-scope-lock-hash.ts";
 import { toScopeParams } from "../../memory/scope/scope-params.ts";
-import type { AgentWorkspace } from "../../workspace/agent-workspace.ts";
+import type { AgentWorkspace, WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import { toProjectWorkspaceScope } from "../../workspace/project-workspace-scope.ts";
 import type { AttachmentServices } from "./attachment-action-deps.ts";
 import type { RunScope } from "./run-scopes.ts";
@@ -39,7 +38,7 @@ export async function requireAccessibleWorkspace(
   return workspace;
 }
 
-/** The files of the caller's own conversation, where it has any. */
+/** A workspace of the caller's own conversation, where it has any. */
 export async function findOwnWorkspace(
   invocation: Invocation,
   run: RunScope | undefined,
@@ -47,10 +46,18 @@ export async function findOwnWorkspace(
 ): Promise<AgentWorkspace | null> {
   const { vaultId, threadId, projectId = null } = findCallersPlace(invocation, run);
   if (!getFlagCache().isEnabled(FEATURE) || !vaultId || !threadId) throw new WorkspaceUnavailableError();
-  const { scopeAuthority } = deriveAskingScope({ vaultId, projectId }, invocation, run);
-  const scopeLockHash = computeScopeLockHash(scopeAuthority);
-  const workspace = await workspaceService.findWorkspace({ vaultId, threadId, projectId, scopeLockHash });
+  const workspace = await workspaceService.findFirstWorkspace({ vaultId, threadId, projectId });
   return workspace && isAccessible(workspace, invocation, run) ? workspace : null;
+}
+
+/** Each workspace of a conversation stands for all of them, so that callers need to know of one only. */
+export async function listFiles(
+  workspace: AgentWorkspace,
+  { workspaceService }: AttachmentServices,
+): Promise<WorkspaceManifestEntry[]> {
+  if (workspace.threadId !== PROJECT_WORKSPACE_THREAD_ID) return workspaceService.listAttached(workspace);
+  const entries = await workspaceService.listManifest(workspace.workspaceId);
+  return entries.filter(({ revokedAt }) => revokedAt === null);
 }
 
 /** The files that the agent of the caller's project has written, where there are any. */

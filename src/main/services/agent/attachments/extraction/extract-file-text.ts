@@ -1,3 +1,4 @@
+import { OFFICE_TYPES, PDF } from "./document-types.ts";
 import { extractPdfText } from "./extract-pdf-text.ts";
 import { extractDocxText, extractPptxText, extractXlsxText } from "./office-text.ts";
 
@@ -14,20 +15,18 @@ interface DocumentKind {
   extract(bytes: Uint8Array, fileName: string): Promise<string>;
 }
 
-const OFFICE = "application/vnd.openxmlformats-officedocument";
-
 const DOCUMENT_KINDS: readonly DocumentKind[] = [
-  { label: "PDF", mimeType: "application/pdf", extension: ".pdf", extract: extractPdfText },
+  { label: "PDF", mimeType: PDF, extension: ".pdf", extract: extractPdfText },
   {
-    ...{ label: "DOCX", mimeType: `${OFFICE}.wordprocessingml.document`, extension: ".docx" },
+    ...{ label: "DOCX", mimeType: OFFICE_TYPES.document, extension: ".docx" },
     extract: extractDocxText,
   },
   {
-    ...{ label: "XLSX", mimeType: `${OFFICE}.spreadsheetml.sheet`, extension: ".xlsx" },
+    ...{ label: "XLSX", mimeType: OFFICE_TYPES.workbook, extension: ".xlsx" },
     extract: extractXlsxText,
   },
   {
-    ...{ label: "PPTX", mimeType: `${OFFICE}.presentationml.presentation`, extension: ".pptx" },
+    ...{ label: "PPTX", mimeType: OFFICE_TYPES.presentation, extension: ".pptx" },
     extract: extractPptxText,
   },
 ];

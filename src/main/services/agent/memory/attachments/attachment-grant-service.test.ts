@@ -79,8 +79,8 @@ it.each<[string, Partial<AttachmentGrantRequest>]>([
 ])("lets users attach %s, and the agent read it", async (_, request) => {
   const { grants } = await openGrants();
   await grants.createGrant({ ...UPLOAD, ...request });
-  const { scopeAuthority, effectiveScopeParams } = request;
-  const use = { ...USE, scopeAuthority, effectiveScopeParams };
+  const { scopeAuthority, effectiveScopeParams, projectId = null } = request;
+  const use = { ...USE, scopeAuthority, effectiveScopeParams, owner: { ...OWNER, projectId } };
   expect(await grants.assertGrantActive(use)).toMatchObject({ scopeStatus: "selected" });
 });
 
@@ -118,8 +118,14 @@ it.each<[string, object, object, string]>([
   ["for more than was allowed", {}, { operation: "process" }, "does not allow operation: process"],
   ["without telling the scope", {}, { scopeAuthority: undefined }, "Current scope authority is required"],
   ["without telling whose it is", {}, { owner: undefined }, "owner metadata is required"],
-  ["under another scope", {}, LETTERS, "does not match attachment grant authority"],
+  ["under another scope, where it is an entry", BLOCK, LETTERS, "does not match attachment grant authority"],
   ["in another vault", {}, { effectiveVaultId: "vault-2" }, "no longer inside active scope authority"],
+  [
+    "in another project",
+    {},
+    { owner: { ...OWNER, projectId: "7" } },
+    "no longer inside active scope authority",
+  ],
   ["outside without consent", EGRESS, { operation: "egress" }, "Active egress consent metadata is required"],
   [
     "outside with a model that nobody agreed to",
@@ -137,6 +143,12 @@ it.each<[string, object, object, string]>([
   const { grants } = await openGrants();
   await grants.createGrant({ ...UPLOAD, ...request });
   await expect(grants.assertGrantActive({ ...USE, ...use })).rejects.toThrow(message);
+});
+
+it("leaves a file to its conversation, whatever else that may read by now", async () => {
+  const { grants } = await openGrants();
+  await grants.createGrant(UPLOAD);
+  expect(await grants.assertGrantActive({ ...USE, ...LETTERS })).toMatchObject({ grantId: "grant-1" });
 });
 
 it("sends attachments to the program that the user agreed to, until the last moment", async () => {

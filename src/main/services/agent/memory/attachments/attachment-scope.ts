@@ -1,3 +1,4 @@
+import { toVaultId } from "../../../../database/vault-names.ts";
 import type { ScopeAuthority } from "../scope/build-scope-authority.ts";
 import { computeScopeLockHash } from "../scope/compute-scope-lock-hash.ts";
 import { decideSlotState, type SlotScopeDecision } from "../scope/decide-slot-state.ts";
@@ -24,6 +25,8 @@ export interface SourceToGrant extends AskingScope {
 
 export type CurrentUse = Partial<AskingScope> & { readonly owner?: ContextOwner };
 
+type JudgedUse = Required<AskingScope> & { readonly owner: ContextOwner };
+
 type Admission = Pick<SlotScopeDecision, "reason" | "boundaryDimensions"> & {
   readonly status: "selected" | "narrowed";
 };
@@ -46,11 +49,20 @@ export function admitSource(source: SourceToGrant): Admission {
   );
 }
 
-/** Fails where a conversation may read something else now than when the source was attached. */
+/**
+ * Fails where a conversation may read something else now than when an entry was attached. Files belong to their conversation,
+ * whatever else it may read.
+ */
 export function assertGrantScopeForUse(grant: AttachmentGrant, use: CurrentUse): void {
   const { scopeAuthority, owner, effectiveScopeParams = {}, effectiveVaultId = grant.vaultId } = use;
   if (!scopeAuthority) throw denied("Current scope authority is required to use attachment grant");
   if (!owner) throw denied("Current source owner metadata is required to use attachment grant");
+  if (grant.sourceKind === "pending_upload") assertSamePlace(grant, owner, effectiveVaultId);
+  else assertSameScope(grant, { scopeAuthority, effectiveScopeParams, effectiveVaultId, owner });
+}
+
+function assertSameScope(grant: AttachmentGrant, use: JudgedUse): void {
+  const { scopeAuthority, effectiveScopeParams, owner } = use;
   if (scopeAuthority.decision.status === "denied") {
     throw denied("Current scope authority denies attachment grant use");
   }
@@ -59,12 +71,17 @@ export function assertGrantScopeForUse(grant: AttachmentGrant, use: CurrentUse):
   }
   assertRawEffectiveScope(scopeAuthority, effectiveScopeParams);
   admit(
-    {
-      ...{ scopeAuthority, effectiveVaultId, owner },
-      effectiveScopeParams: askOnlyWhatIsKnown(effectiveScopeParams, owner),
-    },
+    { ...use, effectiveScopeParams: askOnlyWhatIsKnown(effectiveScopeParams, owner) },
     "Attachment grant is no longer inside active scope authority",
   );
+}
+
+/** Whoever asks has found the file in the folders of a conversation, which may be a branch of the one it was attached to. */
+function assertSamePlace(grant: AttachmentGrant, owner: ContextOwner, effectiveVaultId: string): void {
+  const vaultIds = [effectiveVaultId, owner.vaultId ?? grant.vaultId].map(toVaultId);
+  const isOfVault = vaultIds.every((vaultId) => vaultId === toVaultId(grant.vaultId));
+  if (isOfVault && (owner.projectId ?? null)?.toString() === grant.projectId?.toString()) return;
+  throw denied("Attachment grant is no longer inside active scope authority: outside-effective-authority");
 }
 
 /** An empty list is an answer, too. */
