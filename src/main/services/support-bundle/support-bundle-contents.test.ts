@@ -126,6 +126,7 @@ it("tells all about an installation but secrets, private texts and the names of 
         ...{ project: { name: KEPT_BACK.project }, artifactName: KEPT_BACK.inboxFile },
         ...{ toolName: "vault_search", datasourceName: "word", datastore: { name: "Letters" } },
         error: `No job for artifact "${KEPT_BACK.inboxFile}": can't open '/life/Inbox/${KEPT_BACK.inboxFile}'`,
+        reason: `ENOENT: no such file or directory, rename '/scans/${KEPT_BACK.inboxFile}' -> '/a/config/temp/b'`,
       },
     },
     { level: "info", message: "Read", attributes: { count: 2, stage: "parsing", fileName } },
@@ -165,6 +166,7 @@ it("tells all about an installation but secrets, private texts and the names of 
     '"toolName":"vault_search"',
     '"datasourceName":"word"',
     '"Letters"',
+    "rename '/scans/[name]' -> '/a/config/temp/b'",
   ]) {
     expect(files.get(`logs/${log}`)).toContain(named);
   }

@@ -9,7 +9,12 @@ const NAMED_DOCUMENT = new RegExp(String.raw`(^|[:,;([{"'“\n]\s?)[^:,;([{"'“
 const NAMES_AT_END = /^(Stage warning: [^:]*: ).+/s;
 /** Of files that were put into the inbox. */
 const INBOX_FILE = /(\bartifact "|[\\/]Inbox[\\/])[^"'”\n]+/g;
+/** As errors name it. The inbox can be any folder. */
+const QUOTED_FILE = /'((?:[a-z]:)?[\\/](?:[^'\n]*[\\/])?)[^'\\/\n]+'/gi;
 const IDENTIFIER = /^[\w:.@*+/-]*$/;
+
+/** Where the application keeps its own files. */
+export const OWN_PATH = /[\\/]config[\\/](?:database|vaults|logs|temp|help|merge|sourceData)\b/;
 
 export const isDocumentName = (text: string): boolean => DOCUMENT.test(text);
 
@@ -18,6 +23,7 @@ export function hideQuotedNames(text: string): string {
   return text
     .replace(NAMES_AT_END, "$1[names]")
     .replace(INBOX_FILE, "$1[name]")
+    .replace(QUOTED_FILE, (path, folder) => (OWN_PATH.test(path) ? path : `'${folder}[name]'`))
     .replace(/“[^”]*”/g, "“[name]”")
     .replace(/"([^"]*)"/g, (quoted, name) => (IDENTIFIER.test(name) ? quoted : '"[name]"'))
     .replace(NAMED_DOCUMENT, "$1[name]$2");

@@ -1,11 +1,10 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
-import { hideQuotedNames, isDocumentName } from "./hide-quoted-names.ts";
+import { hideQuotedNames, isDocumentName, OWN_PATH } from "./hide-quoted-names.ts";
 import { redactDiagnosticObject, redactDiagnosticString } from "./redact-diagnostics.ts";
 
 /** Members whose texts are the application's own words. All other prose can be the user's. */
 const OWN_WORDS = /^(?:body|message|error|reason|cause|details?|note|warning|stack|exception\..+)$/i;
 const CODE_WORD = /^[\w:.@*+-]{0,100}$/;
-const OWN_PATH = /[\\/]config[\\/](?:database|vaults|logs|temp|help|merge|sourceData)\b/;
 /** What the user's things are called, which may be a single word. */
 const GIVEN_NAME = /(?:name|title|label)s?$|^links$/i;
 /** What the application itself has names for. Those of vaults and sources help to understand a log. */
