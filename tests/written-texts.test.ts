@@ -1,9 +1,8 @@
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
-import { FilesystemIpcChannel } from "../shared/channels/filesystem.ts";
-import { SettingsIpcChannel } from "../shared/channels/settings.ts";
 import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -20,11 +19,16 @@ import { until } from "./support/until.ts";
 it("A person has an entry summed up on this computer, and translated by a service once that is allowed", async () => {
   const services = await ModelServices.start(() => ({ text: "The keeper counts ships." }));
   onTestFinished(() => services.close());
-  services.localModels = [];
-  const environment = { ...services.environment, LOCAL_LLAMA_THREADS: "1" };
+  const folder = tempFolder();
+  const [dialogs, path] = [join(folder, "dialogs.json"), join(folder, "tiny.gguf")];
+  writeFileSync(dialogs, JSON.stringify({ "Select Utility GGUF Model": [path] }));
+  writeChatModel(path, { family: "qwen3", replies: [{ text: "Ships are counted." }] });
+  const environment = {
+    ...services.environment,
+    ...{ KESTRUNE_E2E_DIALOGS: dialogs, LOCAL_LLAMA_THREADS: "1" },
+  };
   const ada = new Person(await startApplication({ environment }).mainPage());
   await settleIn(ada);
-  const folder = tempFolder();
   writeFiles(folder, { "Notes/keeper.md": "Der Wärter zählt Schiffe." });
   await beginImport(ada, "markdown");
   await ada.drop(join(folder, "Notes"));
@@ -37,15 +41,14 @@ it("A person has an entry summed up on this computer, and translated by a servic
 
   await ada.click("link", "Browse");
   await open();
-  await ada.read("No model on this computer is ready");
-  await ada.press("Escape");
-  const { userId } = await ada.page.evaluate(() => window.kestrune.initialFlags());
-  const flag = { userId, flag: "local-gguf-utility-enabled", value: true };
-  await ask(ada.page, SettingsIpcChannel.SET_FEATURE_FLAG, flag);
-  const path = join(folder, "tiny.gguf");
-  writeChatModel(path, { family: "qwen3", replies: [{ text: "Ships are counted." }] });
-  await ask(ada.page, FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL, { userId, path });
-  await open();
+  await ada.read(
+    "The model that answers you can’t write these texts. They need a model file in Kestrune, or a service.",
+  );
+  await ada.click("button", "Choose a model");
+  await until(async () => (await ada.examine("button", "Choose file for small tasks"))?.focused);
+  await ada.press("Enter");
+  await ada.read(path);
+  await ada.click("link", "Back to the entries");
   await ada.read("Nothing leaves this computer");
   await ada.click("button", "Sum up");
   await ada.read("Ships are counted.");

@@ -26,7 +26,12 @@ export const TextPlanSchema = z.object({
   /** Of some entries, only the beginning is read. */
   isShortened: z.boolean(),
   writer: z.discriminatedUnion("kind", [
-    z.object({ kind: z.literal("local"), isReady: z.boolean() }),
+    z.object({
+      kind: z.literal("local"),
+      isReady: z.boolean(),
+      /** While none is ready: the file that answers in conversations, where it can write these texts, too. */
+      chatModelPath: z.string().optional(),
+    }),
     z.object({
       kind: z.literal("remote"),
       providerKind: z.string(),

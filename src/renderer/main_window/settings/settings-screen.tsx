@@ -35,7 +35,7 @@ export default function SettingsScreen() {
   const { parts, params } = useRoute();
   const { id, title } = findSection(parts[1] ?? params.tab);
   const Page = PAGES[id];
-  const scroller = useKeptScroll(`settings/${id}`);
+  const scroller = useKeptScroll(["settings", id, params.field].join("/"));
   return (
     <Screen title={`${title}, Settings`} heading="Settings" width="full">
       <div className="@container h-full">

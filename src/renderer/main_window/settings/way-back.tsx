@@ -7,13 +7,14 @@ const PLACES = [
   ["#/browse", "Back to the entries"],
   ["#/activity", "Back to the questions"],
   ["#/settings/assistant", "Back to the assistant"],
+  ["#/", "Back to where you were"],
 ] as const;
 
-/** For who came here from a list that needed a setting. */
-export function WayBack() {
-  const { back } = useRoute().params;
+/** For who came here from a list that needed a setting. It stands beside the field to which they were led, if to one. */
+export function WayBack({ field }: { readonly field?: string }) {
+  const { back, field: wanted } = useRoute().params;
   const place = PLACES.find(([address]) => back?.startsWith(address));
-  if (!place) return null;
+  if (!place || wanted !== field) return null;
   return (
     <a
       href={back}

@@ -5,6 +5,7 @@ import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 import { estimateRunCost } from "./egress/build-egress-approval-payload.ts";
 import type { TextEngines } from "./engines/text-engines.ts";
+import { findChatModelFile } from "./find-chat-model-file.ts";
 import { measureTexts } from "./measure-texts.ts";
 import type { TextServices } from "./text-services.ts";
 
@@ -27,8 +28,10 @@ export async function planTexts(
   const amount = { blockIds, titles, chars, isShortened: lengths.some((length) => length > most) };
   const engine = await engines.decide(actionId);
   if (engine.kind === "local") {
-    const { ok: isReady } = await resolveLocalUtilitySettings(services, services.getUserId() ?? "");
-    return { ...amount, writer: { kind: "local", isReady } };
+    const userId = services.getUserId() ?? "";
+    const { ok: isReady } = await resolveLocalUtilitySettings(services, userId);
+    const chatModelPath = isReady ? undefined : await findChatModelFile(services.getSettingsStorage, userId);
+    return { ...amount, writer: { kind: "local", isReady, ...(chatModelPath && { chatModelPath }) } };
   }
   const { providerKind, providerModelId: modelId } = engine;
   const isAllowed = await engines.isAllowed(engine, { actionId, vaultId });

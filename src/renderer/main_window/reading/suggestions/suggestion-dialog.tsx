@@ -11,6 +11,7 @@ import { Progress } from "../../primitives/progress.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
+import { SMALL_TASKS_FIELD } from "../../settings/models/local-utility-gguf-picker.tsx";
 import { askForSuggestion, type Suggestion } from "./ask-for-suggestion.ts";
 import { explainRefusal } from "./explain-refusal.ts";
 import { dropSuggestion, type SuggestionSubject, suggestionRequest } from "./suggestion-request.ts";
@@ -103,7 +104,7 @@ function Refused({ error, onRetry }: { error: unknown; onRetry: () => void }) {
           <Button
             size="small"
             kind={canRetry ? "normal" : "primary"}
-            onClick={() => goTo("/settings/models", { back: window.location.hash })}
+            onClick={() => goTo("/settings/models", { field: SMALL_TASKS_FIELD, back: window.location.hash })}
           >
             Choose a model
           </Button>

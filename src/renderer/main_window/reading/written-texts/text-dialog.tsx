@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { Copy } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import {
   MOST_ENTRIES_AT_ONCE,
   type TextPlan,
@@ -19,29 +19,41 @@ import { Segments } from "../../primitives/segments.tsx";
 import { useSubmission } from "../../primitives/use-submission.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
-import { goTo } from "../../routing/route.ts";
+import { useRoute } from "../../routing/route.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
-import { textRequest } from "./text-request.ts";
+import { MissingWriter } from "./missing-writer.tsx";
+import { type TextTaskId, textRequest } from "./text-request.ts";
 import { type WrittenTexts, writeTexts } from "./write-texts.ts";
 import { WriterChoice } from "./writer-choice.tsx";
 
 const TASKS = [
   { value: "augment.summarize", label: "Summary", verb: "Sum up" },
   { value: "augment.translate", label: "Translation into English", verb: "Translate" },
-] as const;
-type TaskId = (typeof TASKS)[number]["value"];
+] as const satisfies readonly { readonly value: TextTaskId; readonly label: string; readonly verb: string }[];
 
 const close = () => textRequest.set(null);
 
+/** Who leaves it to choose a model finds it again on the way back. */
 export default function TextDialog() {
-  const entries = useStore(textRequest);
-  return entries && <TextsFor entries={entries} />;
+  const request = useStore(textRequest);
+  const isInSettings = useRoute().parts[0] === "settings";
+  const leftAt = request?.leftAt;
+  const isAway = leftAt !== undefined && leftAt !== window.location.hash;
+  useEffect(() => {
+    if (isAway && !isInSettings) close();
+    if (!isAway && leftAt !== undefined) textRequest.set((left) => left && { ...left, leftAt: undefined });
+  }, [leftAt, isAway, isInSettings]);
+  return request && !isAway && <TextsFor entries={request.entries} task={request.task} />;
+}
+
+interface TextsForProps {
+  readonly entries: ChosenEntries;
+  readonly task: TextTaskId;
 }
 
 /** Says what goes where, and what it costs, before anything is read. */
-function TextsFor({ entries }: { entries: ChosenEntries }) {
+function TextsFor({ entries, task }: TextsForProps) {
   const { id: vaultId } = useVault();
-  const [task, setTask] = useState<TaskId>("augment.summarize");
   const { data: plan, ...planning } = useQuery({
     queryKey: ["text-plan", vaultId, task, entries],
     queryFn: () => planFor(task, entries),
@@ -88,7 +100,7 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
         <Texts {...written} />
       ) : (
         <div className="flex flex-col gap-4 pb-1">
-          <Segments label="What is written" value={task} options={TASKS} onChange={setTask} />
+          <Segments label="What is written" value={task} options={TASKS} onChange={chooseTask} />
           {plan && <WriterChoice writer={plan.writer} onChange={() => void planning.refetch()} />}
           {plan && <Destination task={task} plan={plan} onChange={() => void planning.refetch()} />}
           {planning.error && <Problem what="The entries can’t be read." error={planning.error} />}
@@ -101,7 +113,7 @@ function TextsFor({ entries }: { entries: ChosenEntries }) {
 }
 
 interface DestinationProps {
-  readonly task: TaskId;
+  readonly task: TextTaskId;
   readonly plan: TextPlan;
   readonly onChange: () => void;
 }
@@ -141,21 +153,7 @@ function Destination({ task, plan: { blockIds, chars, isShortened, writer }, onC
       </p>
     );
   }
-  return (
-    <div>
-      <p className="text-text-secondary">No model on this computer is ready for this yet.</p>
-      <Button
-        size="small"
-        className="mt-2"
-        onClick={() => {
-          close();
-          goTo("/settings/models", { back: window.location.hash });
-        }}
-      >
-        Choose a model
-      </Button>
-    </div>
-  );
+  return <MissingWriter {...{ blockIds, onChange }} chatModelPath={writer.chatModelPath} />;
 }
 
 const Texts = ({ texts, reasons }: WrittenTexts) => (
@@ -182,6 +180,8 @@ const Texts = ({ texts, reasons }: WrittenTexts) => (
     )}
   </div>
 );
+
+const chooseTask = (task: TextTaskId) => textRequest.set((request) => request && { ...request, task });
 
 async function planFor(actionId: string, { readBlockIds, readUids }: ChosenEntries): Promise<TextPlan> {
   const entries = readBlockIds ? await readBlockIds() : await readUids();

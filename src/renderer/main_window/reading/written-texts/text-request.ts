@@ -4,11 +4,20 @@ import type { MenuItem } from "../../primitives/menu.tsx";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
 
+export type TextTaskId = "augment.summarize" | "augment.translate";
+
+interface TextRequest {
+  readonly entries: ChosenEntries;
+  readonly task: TextTaskId;
+  /** The address from which somebody went to choose a model. There they find the request again. */
+  readonly leftAt?: string | undefined;
+}
+
 /** Of which entries a model is to write a summary or a translation, if of any. */
-export const textRequest = new Store<ChosenEntries | null>(null);
+export const textRequest = new Store<TextRequest | null>(null);
 
 export const writeAboutThese = (entries: ChosenEntries): MenuItem => ({
   label: "Sum up or translate",
   icon: Languages,
-  onSelect: () => onceFocusReturned(() => textRequest.set(entries)),
+  onSelect: () => onceFocusReturned(() => textRequest.set({ entries, task: "augment.summarize" })),
 });

@@ -1,5 +1,5 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import {
   FilesystemIpcChannel,
   type ModelFileAnswer,
@@ -9,6 +9,7 @@ import { SettingsIpcChannel } from "../../../../../shared/channels/settings.ts";
 import type { UserSettingsInfo } from "../../../../main/database/storage/settings-storage.ts";
 import { ask } from "../../bridge/ask.ts";
 import { Button } from "../../primitives/button.tsx";
+import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { useAccount } from "../../queries/account.ts";
 import { SettingRow } from "../setting-list.tsx";
@@ -23,10 +24,13 @@ export interface ModelFileProps {
   readonly preference: string;
   /** Which file is wanted, and where it comes from. */
   readonly advice: ReactNode;
+  /** Whether somebody was led here to choose one. */
+  readonly isWanted?: boolean;
+  readonly onChosen?: () => Promise<unknown>;
 }
 
 /** The file of a model that runs inside the application, or why the one just chosen can't be it. */
-export function ModelFile({ model, channel, preference, advice }: ModelFileProps) {
+export function ModelFile({ model, channel, preference, advice, isWanted, onChosen }: ModelFileProps) {
   const { id: userId } = useAccount().user;
   const queries = useQueryClient();
   const queryKey = ["model-file", userId, preference];
@@ -34,10 +38,14 @@ export function ModelFile({ model, channel, preference, advice }: ModelFileProps
   const choice = useMutation({
     mutationFn: async () => {
       const { ok, error } = await ask<ModelFileAnswer>(channel, { userId });
-      if (ok) await queries.invalidateQueries({ queryKey });
+      if (ok) await Promise.all([queries.invalidateQueries({ queryKey }), onChosen?.()]);
       return error ? explainModelFile(error) : null;
     },
   });
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isWanted) onceFocusReturned(() => button.current?.focus());
+  }, [isWanted]);
   const refusal = choice.error ? `No file could be chosen. ${explainBriefly(choice.error)}` : choice.data;
   return (
     <SettingRow
@@ -56,7 +64,12 @@ export function ModelFile({ model, channel, preference, advice }: ModelFileProps
         </>
       }
     >
-      <Button busy={choice.isPending} onClick={() => choice.mutate()} aria-label={`Choose file for ${model}`}>
+      <Button
+        ref={button}
+        busy={choice.isPending}
+        onClick={() => choice.mutate()}
+        aria-label={`Choose file for ${model}`}
+      >
         Choose file
       </Button>
     </SettingRow>

@@ -1,0 +1,74 @@
+import { useMutation } from "@tanstack/react-query";
+import type { TextPlan } from "../../../../../shared/augmentation/entry-texts.ts";
+import { FilesystemIpcChannel, type ModelFileAnswer } from "../../../../../shared/channels/filesystem.ts";
+import { useAnswerer } from "../../ask/composer/use-answerer.ts";
+import { ask } from "../../bridge/ask.ts";
+import { isOutsideModel } from "../../models/model-id.ts";
+import { modelMenuOptions } from "../../models/model-menu-options.ts";
+import { notify } from "../../notifications/notify.ts";
+import { Button } from "../../primitives/button.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { useAccount } from "../../queries/account.ts";
+import { goTo } from "../../routing/route.ts";
+import { explainModelFile } from "../../settings/model-files/explain-model-file.ts";
+import { switchModelOn } from "../../settings/model-files/switch-model-on.ts";
+import { SMALL_TASKS_FIELD, SMALL_TASKS_FLAG } from "../../settings/models/local-utility-gguf-picker.tsx";
+import { textRequest } from "./text-request.ts";
+
+const NEW_CONVERSATION = { text: "", attachments: [] };
+
+interface MissingWriterProps {
+  readonly blockIds: TextPlan["blockIds"];
+  /** The file that answers in conversations, where it can write these texts, too. */
+  readonly chatModelPath: string | undefined;
+  readonly onChange: () => void;
+}
+
+/** Says which model is missing, and leads to where one is chosen. */
+export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWriterProps) {
+  const { id: userId } = useAccount().user;
+  const { model } = useAnswerer(undefined, NEW_CONVERSATION, false);
+  const isOfService =
+    model && !isOutsideModel(model) && modelMenuOptions([model]).every(({ place }) => !place.isLocal);
+  const taking = useMutation({
+    mutationFn: async (path: string) => {
+      const channel = FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL;
+      const { ok, error = "" } = await ask<ModelFileAnswer>(channel, { userId, path });
+      if (ok) await switchModelOn(userId, SMALL_TASKS_FLAG);
+      else notify("error", explainModelFile(error));
+    },
+    onError: (error) => notify("error", `The choice could not be saved. ${explainBriefly(error)}`),
+    onSettled: onChange,
+  });
+  return (
+    <div>
+      <p className="text-text-secondary">
+        {chatModelPath
+          ? "The model that answers you can write these texts, too."
+          : model && !isOfService
+            ? "The model that answers you can’t write these texts. They need a model file in Kestrune, or a service."
+            : "These texts need a model file in Kestrune, or a service."}
+      </p>
+      <div className="mt-2 flex flex-wrap gap-2">
+        {chatModelPath && (
+          <Button size="small" busy={taking.isPending} onClick={() => taking.mutate(chatModelPath)}>
+            Use it for this, too
+          </Button>
+        )}
+        <Button size="small" onClick={() => goAndChoose(blockIds)}>
+          Choose a model
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** The list where the entries were chosen is gone then: only their ids tell what they were. */
+function goAndChoose(blockIds: readonly number[]): void {
+  const leftAt = window.location.hash || "#/";
+  goTo("/settings/models", { field: SMALL_TASKS_FIELD, back: leftAt });
+  const readBlockIds = async () => blockIds;
+  textRequest.set(
+    (request) => request && { ...request, leftAt, entries: { ...request.entries, readBlockIds } },
+  );
+}
