@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import type { Table } from "@lancedb/lancedb";
+import type { OptimizeStats, Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { parseCollectionName } from "../collection-manager.ts";
@@ -22,6 +22,7 @@ import {
 } from "./collection-rows.ts";
 import { isOwnVersion, recallIds, rememberIds } from "./known-ids.ts";
 import type { LanceFolder } from "./lance-folder.ts";
+import { loosenDeletedRows } from "./loosen-deleted-rows.ts";
 import { matchValues } from "./match-values.ts";
 import { takeTurns } from "./take-turns.ts";
 import { tidyTable } from "./tidy-table.ts";
@@ -141,17 +142,19 @@ export class LanceCollection {
     });
   }
 
+  /** No text of a deleted row is left in the newest version of the table, however few they are. */
   optimize({ cleanupOlderThanMs, deleteUnverified }: VectorOptimizeOptions): Promise<VectorOptimizeStats> {
-    const options = {
-      ...(cleanupOlderThanMs !== undefined && { cleanupOlderThan: new Date(cleanupOlderThanMs) }),
-      ...(deleteUnverified !== undefined && { deleteUnverified }),
-    };
+    const keptMs = cleanupOlderThanMs === undefined ? undefined : Date.now() - cleanupOlderThanMs;
+    const compact = (table: Table) =>
+      table.optimize({
+        ...(keptMs !== undefined && { cleanupOlderThan: new Date(Date.now() - keptMs) }),
+        ...(deleteUnverified !== undefined && { deleteUnverified }),
+      });
     return this.#change(() =>
       this.read(NOTHING_OPTIMIZED, async (table) => {
-        const { compaction, prune } = await table.optimize(options);
-        const { fragmentsRemoved, fragmentsAdded } = compaction;
-        const { oldVersionsRemoved, bytesRemoved } = prune;
-        return { fragmentsRemoved, fragmentsAdded, oldVersionsRemoved, bytesRemoved };
+        const runs = [await compact(table)];
+        if (await loosenDeletedRows(table, this.#path)) runs.push(await compact(table));
+        return sumStats(runs);
       }),
     );
   }
@@ -252,6 +255,16 @@ export class LanceCollection {
       schemaVersion: SCHEMA_VERSION,
     };
   }
+}
+
+function sumStats(runs: readonly OptimizeStats[]): VectorOptimizeStats {
+  const sum = (read: (run: OptimizeStats) => number) => runs.reduce((total, run) => total + read(run), 0);
+  return {
+    fragmentsRemoved: sum(({ compaction }) => compaction.fragmentsRemoved),
+    fragmentsAdded: sum(({ compaction }) => compaction.fragmentsAdded),
+    oldVersionsRemoved: sum(({ prune }) => prune.oldVersionsRemoved),
+    bytesRemoved: sum(({ prune }) => prune.bytesRemoved),
+  };
 }
 
 function isSameWish(one: VectorCollectionMetadata, other: VectorCollectionMetadata): boolean {

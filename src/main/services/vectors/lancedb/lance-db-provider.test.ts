@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { connect } from "@lancedb/lancedb";
@@ -103,6 +103,22 @@ describe("A collection", () => {
     expect(await provider.listDatastoreIds(BLOCKS)).toEqual(["notes"]);
     await provider.delete(BLOCKS, ["note"]);
     expect(await search([1, 0])).toEqual(["stray"]);
+  });
+
+  it("keeps no text of a deleted record after a compaction, however few were deleted", async () => {
+    const notes = Array.from({ length: 100 }, (_, index) => record(`note ${index}`, [1, index], "notes"));
+    await provider.upsert(BLOCKS, [...notes, record("letter", [1, 0], "letters")]);
+    const compact = () => provider.optimize(BLOCKS, { cleanupOlderThanMs: Date.now() });
+    await compact();
+    await provider.deleteByDatastoreId(BLOCKS, "letters");
+    await compact();
+    const files = globSync("**/*.lance", { cwd: rootPath, withFileTypes: true }).filter((file) =>
+      file.isFile(),
+    );
+    const holdsText = (text: string) =>
+      files.some(({ parentPath, name }) => readFileSync(join(parentPath, name)).includes(text));
+    expect([holdsText("text note 99"), holdsText("text letter")]).toEqual([true, false]);
+    expect(await search([1, 0])).toHaveLength(notes.length);
   });
 
   it("counts as empty when it doesn't exist, and leaves no trace of having been asked for", async () => {
