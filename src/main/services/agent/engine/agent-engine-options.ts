@@ -7,6 +7,7 @@ import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
 import type { ToolRateLimitPolicy } from "../policy/tool-rate-limit-policy.ts";
 import type { Workflow } from "../workflows/workflow-registry.ts";
+import type { AgentWorkspaces } from "../workspace/agent-workspaces.ts";
 import type { ChatRunnerParts } from "./chat/chat-runner-parts.ts";
 import type { ThreadEndingsParts } from "./threads/thread-endings.ts";
 
@@ -33,7 +34,7 @@ export interface AgentEngineOptions
   readonly contextService: NonNullable<ChatRunnerParts["contextService"]>;
   readonly workflows?: Readonly<Record<string, Workflow>>;
   /** Where the files of conversations are. */
-  readonly workspaces?: ThreadEndingsParts["workspaces"];
+  readonly workspaces?: Pick<AgentWorkspaces, "open" | "deleteLeftovers" | "listAttached">;
   /** Deletes what former conversations have left elsewhere. */
   readonly traces: ThreadEndingsParts["traces"];
 }

@@ -26,7 +26,9 @@ export class RunTools {
 
   /** The same tools for a run whose model sees at first what stands in this plan. */
   beginningWith({ decision: { config: strategyConfig } }: ProviderToolCallPlan): RunTools {
-    return new RunTools({ ...this.#input, toolCatalog: this.catalog, strategyConfig });
+    const tools = new RunTools({ ...this.#input, toolCatalog: this.catalog, strategyConfig });
+    for (const actionIds of this.#searches) tools.load(actionIds);
+    return tools;
   }
 
   /** For the next call of the model. With fewer tools its prompt is shorter. */

@@ -278,7 +278,8 @@ export class AgentWorkspaceService {
   async findFileOfGrant(grantId: string) {
     const entry = await this.#store.findManifestEntryOfGrant(grantId);
     const workspace = entry && (await this.#store.getWorkspace(entry.workspaceId));
-    return workspace ? { workspace, entry } : null;
+    if (!workspace || !(await isThere(join(workspace.rootPath, entry.logicalPath)))) return null;
+    return { workspace, entry };
   }
 
   /** Deletes all that a project's agent has written. */

@@ -22,9 +22,11 @@ export interface TurnAttachmentInput {
   readonly modelFileCapabilities?: ModelFileCapabilities | null | undefined;
   readonly workspaceService: Pick<
     AgentWorkspaceService,
-    "ensureWorkspace" | "materializeAttachment" | "revokeGrant"
+    "ensureWorkspace" | "findFileOfGrant" | "materializeAttachment" | "revokeGrant"
   >;
   readonly grantService: Pick<AttachmentGrantService, "createGrant" | "revokeGrant">;
+  /** Names the answer. Another attempt at it has the same. */
+  readonly turnId?: string;
   readonly processor?: Pick<AttachmentProcessor, "processAttachments">;
   readonly now?: number;
   readonly allowedOps?: AttachmentOperation[];

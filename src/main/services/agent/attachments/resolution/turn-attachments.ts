@@ -4,7 +4,7 @@ import { messageOf } from "../../../../libs/message-of.ts";
 import type { AttachmentGrant } from "../../memory/attachments/attachment-grant.ts";
 import type { AttachmentGrantRequest } from "../../memory/attachments/attachment-grant-service.ts";
 import { computeScopeLockHash } from "../../memory/scope/compute-scope-lock-hash.ts";
-import type { AgentWorkspace } from "../../workspace/agent-workspace.ts";
+import type { AgentWorkspace, WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import type { AttachmentSpec } from "../processing/attachment-spec.ts";
 import { BlockResolver } from "../processing/block-resolver.ts";
 import {
@@ -14,6 +14,7 @@ import {
 } from "./attachment-resolution-error.ts";
 import { acceptsUpload, detectUploadType, findUpload, type UploadRef } from "./pending-upload.ts";
 import type { PreparedAttachmentEntry, TurnAttachmentInput } from "./turn-attachment-input.ts";
+import { grantIdOf } from "./turn-grants.ts";
 
 type BlockRef = Extract<AttachmentRef, { type: "block" }>;
 type ErrorCode = AttachmentResolutionError["code"];
@@ -127,16 +128,22 @@ export class TurnAttachments {
     const { fileName, mimeType, bytes } = upload;
     const { allowedOps = ["resolve", "process", "materialize", "read", "revoke", "cleanup"] } = this.#input;
     const byteCount = bytes.length;
+    const attachmentId = `attachment-${index + 1}`;
+    const { turnId, workspaceService } = this.#input;
+    const grantId = turnId && grantIdOf(turnId, attachmentId);
+    const kept = grantId ? await this.#findKeptFile(grantId) : undefined;
     const { workspaceId, rootPath } = await this.#ensureWorkspace();
     const grant = await this.#grant({
       ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", workspaceId, allowedOps },
       sourceRef: { type: ref.type, fileName, mimeType, byteCount, referenceIndex: index },
+      ...(grantId && { grantId }),
     });
-    const attachmentId = `attachment-${index + 1}`;
-    const { logicalPath } = await this.#input.workspaceService.materializeAttachment({
-      ...{ ...describeGrant(grant), workspaceId, attachmentId, mimeType, byteCount, bytes },
-      ...{ originalName: fileName, now: this.#now },
-    });
+    const { logicalPath } =
+      kept ??
+      (await workspaceService.materializeAttachment({
+        ...{ ...describeGrant(grant), workspaceId, attachmentId, mimeType, byteCount, bytes },
+        ...{ originalName: fileName, now: this.#now },
+      }));
     const path = `${rootPath}/${logicalPath}`;
     const display = ref.display || fileName;
     this.entries.push({
@@ -165,6 +172,15 @@ export class TurnAttachments {
     return { type: "file", display, config: { path, fileName, mimeType, processingMode, maxSize } };
   }
 
+  /** From an earlier attempt at the same answer. */
+  async #findKeptFile(grantId: string): Promise<WorkspaceManifestEntry | undefined> {
+    const { threadId, workspaceService } = this.#input;
+    const found = await workspaceService.findFileOfGrant(grantId);
+    if (found?.workspace.threadId !== threadId) return undefined;
+    this.workspace ??= found.workspace;
+    return found.workspace.workspaceId === this.workspace.workspaceId ? found.entry : undefined;
+  }
+
   async #ensureWorkspace(): Promise<AgentWorkspace> {
     const { vaultId, threadId, projectId = null, scopeAuthority, workspaceService } = this.#input;
     this.workspace ??= await workspaceService.ensureWorkspace({
@@ -176,7 +192,7 @@ export class TurnAttachments {
 
   async #grant(
     source: Pick<AttachmentGrantRequest, "sourceKind" | "sourceRef" | "custodyTier" | "allowedOps"> &
-      Partial<Pick<AttachmentGrantRequest, "owner" | "workspaceId">>,
+      Partial<Pick<AttachmentGrantRequest, "grantId" | "owner" | "workspaceId">>,
   ): Promise<AttachmentGrant> {
     const { vaultId, threadId, projectId = null, actorId } = this.#input;
     const { scopeAuthority, effectiveScopeParams, grantService } = this.#input;

@@ -9,6 +9,7 @@ import type { TurnAttachmentInput } from "../../attachments/resolution/turn-atta
 import type { IDerivedContextProvider } from "../../memory/context/derived/derived-context.ts";
 import type { IMemoryRetrieval } from "../../memory/context/retrieval/memory-retrieval.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
+import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { LiveAnswers } from "../live-answers.ts";
@@ -52,6 +53,8 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly collectionServiceProvider?:
     | (() => Pick<CollectionService, "resolveCollection"> | undefined)
     | undefined;
+  /** What was attached to earlier questions. */
+  readonly workspaces?: Pick<AgentWorkspaces, "listAttached"> | undefined;
   /** Their databases are opened for the first message that something is attached to. */
   readonly openAttachmentServices?: (() => Promise<LiveAttachmentServices | undefined>) | undefined;
 }

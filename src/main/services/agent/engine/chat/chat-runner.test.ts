@@ -3,16 +3,26 @@ import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-even
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import { DatastoreEventType } from "../../../../../../shared/channels/datastore.ts";
 import { createBusEvent } from "../../../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { RedactorRegistry } from "../../../action-registry/redactor-registry.ts";
 import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
+import { EventStoreQuery } from "../../../event-store/event-store-query.ts";
 import { openTestStore } from "../../../event-store/testing/open-test-store.ts";
+import { ReceiptStore } from "../../../receipts/receipt-store.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
+import { fixedReceiptDatabase } from "../../../receipts/testing/fixed-receipt-database.ts";
+import { DailySpendTracker, dailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
+import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-projector.ts";
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
+import { ModelExpenses } from "../../usage/model-expenses.ts";
+import { UsageTracker } from "../../usage/usage-tracker.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { findLockedKey } from "./find-locked-key.ts";
 import { openAttachmentServices } from "./testing/open-attachment-services.ts";
@@ -348,4 +358,37 @@ it("What an action leaves out of its receipt is neither in that of the run nor i
   expect(history).toContain("hovers above");
   expect(history).toContain('{"content":"[REDACTED]","page":7}');
   expect(history).not.toMatch(/kestrel meadow|Dear Ada/);
+});
+
+it("Whatever is recorded of a run names its conversation, which then shows that the spending limit is near", async () => {
+  const spent = vi.spyOn(dailySpendTracker, "getDailyUsdSpent").mockReturnValue(1.8);
+  onTestFinished(() => spent.mockRestore());
+  const usage = new UsageTracker(await tempActorsDatabase());
+  const limits = () => ({ dailyMaxUsd: 2, maxCostUsd: null });
+  const expenses = new ModelExpenses(usage, new DailySpendTracker(), limits);
+  const eventBus = new CentralEventBus();
+  const receipts = await applicationDatabase("agent-receipts");
+  const receiptStore = new ReceiptStore(fixedReceiptDatabase(receipts.connection), eventBus);
+  const chats = await startChats({ expenses, eventBus, receiptStore });
+  const { connection, router, stored } = await openTestStore(Object.values(AgentRunEventType));
+  eventBus.attachRouter(router);
+  const { ask, services, threadId } = chats;
+  const replies = [
+    { calls: [{ name: "vault_search_lexical", input: { query: "kestrel" } }] },
+    { text: "No." },
+  ];
+  services.reply = () => replies.shift()!;
+  await ask("Is there a kestrel?", { modelId: "anthropic/claude-sonnet-4-6" });
+  router.dispose();
+
+  const nameless = stored<string>("type || ' ' || (refs ->> '$.threadId' IS NULL)").filter((told) =>
+    told.endsWith("1"),
+  );
+  expect(nameless).toEqual([]);
+  expect(stored("type")).toContain(AgentRunEventType.RECEIPT_PERSISTED);
+  const eventStoreQuery = new EventStoreQuery(connection.raw);
+  const notices = await new ThreadArtifactProjector({ eventStoreQuery }).listByThread({ threadId });
+  expect(notices).toMatchObject([
+    { title: "Context budget warning", summary: expect.stringContaining("$1.80") },
+  ]);
 });

@@ -79,11 +79,11 @@ export class ChatRunner {
     return agent;
   }
 
-  #followRun(executionId: string, { agentId }: ChatJobInput): KestruneBusIntegration {
+  #followRun(executionId: string, { agentId, threadId }: ChatJobInput): KestruneBusIntegration {
     const { eventBus, runMode, publisher } = this.#parts;
     return new KestruneBusIntegration({
       ...{ eventBus, executionId, runId: executionId, agentId },
-      refs: { runMode, ...publisher.resolveVersionInfo(agentId) },
+      refs: { runMode, ...publisher.resolveVersionInfo(agentId), threadId },
       toolResultsPublishedByBridge: true,
     });
   }

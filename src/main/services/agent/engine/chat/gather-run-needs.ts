@@ -6,6 +6,7 @@ import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
 import { describeAttachments } from "./describe-attachments.ts";
 import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
+import { offerEarlierFiles } from "./offer-earlier-files.ts";
 import {
   type LiveAttachmentRequest,
   prepareLiveAttachmentContextForRun,
@@ -35,19 +36,25 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
   ]);
   const { scopeParams, scopeAuthority } = scope;
   const datastoreScope = narrowScopeOfTools({ ...scope, vaultId, threadId }, parts.database);
-  const [attachments, prompt, toolbox] = await Promise.all([
+  const toolbox = await buildBridgedToolsForRun(parts, {
+    ...{ agent, model, datastoreScope, runVaultId: vaultId, runExecutionId: executionId },
+  });
+  const projectId = scopeParams.projectId?.toString() ?? null;
+  const place = { executionId, vaultId, threadId, projectId };
+  // Before this question's own files are kept.
+  const hasEarlierFiles = await offerEarlierFiles(toolbox.tools, place, parts);
+  const [attachments, prompt] = await Promise.all([
     keepAttachments(parts, chat, {
-      ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams },
-      projectId: scopeParams.projectId?.toString(),
+      ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams, projectId },
       modelFileCapabilities: model.modelInfo?.fileCapabilities,
     }),
     composeRunPrompt(
-      { ...run, agent, scopeParams, datastoreScope, userQuery, hasAttachments: attachmentRefs.length > 0 },
+      {
+        ...{ ...run, agent, scopeParams, datastoreScope, userQuery },
+        ...{ hasAttachments: attachmentRefs.length > 0, hasEarlierFiles },
+      },
       parts,
     ),
-    buildBridgedToolsForRun(parts, {
-      ...{ agent, model, datastoreScope, runVaultId: vaultId, runExecutionId: executionId },
-    }),
   ]);
   return { model, scope, attachments, prompt, ...toolbox };
 }

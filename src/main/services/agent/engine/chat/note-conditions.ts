@@ -5,20 +5,27 @@ import { ATTACHMENT_RULE } from "./reference-texts.ts";
 
 export interface QuestionConditions {
   readonly hasAttachments: boolean;
+  /** Whether the model can read what was attached to earlier ones. */
+  readonly hasEarlierFiles: boolean;
   readonly scopeParams?: ScopeParams | undefined;
 }
 
 const CLOSED_VAULT =
   "In this conversation you may only read what has certain tags or is from a certain time. Your tools can’t tell that from the rest, so they refuse to read the vault. When the user asks for something in it, say that this limit keeps you from looking, and that you can look in a conversation without it. Don’t say that there is nothing.";
 
+const EARLIER_FILES =
+  "Files were attached to earlier questions of this conversation, and what they say isn’t repeated here. When the user may mean one of them, find it with the tool fs.workspace.list and read it with fs.workspace.read before you answer.";
+
 /** What a model has to know about a single question, and the user's settings don't say. */
 export function noteConditions({
   hasAttachments,
+  hasEarlierFiles,
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
   return [
     toContribution("today", describeToday()),
     ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
+    ...(hasEarlierFiles ? [toContribution("earlier-files", EARLIER_FILES)] : []),
     ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];
 }

@@ -11,7 +11,7 @@ export interface LiveAttachmentRequest {
   readonly agentId: string;
   readonly threadId: string;
   readonly vaultId: string;
-  readonly projectId?: string | undefined;
+  readonly projectId?: string | null | undefined;
   readonly attachmentRefs: readonly AttachmentRef[];
   readonly scopeAuthority: ScopeAuthority;
   readonly effectiveScopeParams: ScopeParams;
@@ -35,7 +35,7 @@ export async function prepareLiveAttachmentContextForRun(
   if (!services) throw new Error("Agent attachment services are not available");
   const { resolveTurnAttachments } = await import("../../attachments/resolution/resolve-turn-attachments.ts");
   const resolution = await resolveTurnAttachments({
-    ...{ ...turn, ...services, actorId: ACTOR_ID },
+    ...{ ...turn, ...services, actorId: ACTOR_ID, turnId: executionId },
     projectId: projectId ?? null,
     modelFileCapabilities: modelFileCapabilities ?? null,
   });

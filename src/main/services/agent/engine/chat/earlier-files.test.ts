@@ -1,0 +1,72 @@
+import { expect, it } from "vitest";
+import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
+import { testAction } from "../../../action-registry/testing/test-action.ts";
+import { createAttachmentActions } from "../../attachments/actions/create-attachment-actions.ts";
+import { RunScopes } from "../../attachments/actions/run-scopes.ts";
+import { fileRef } from "../../attachments/testing/start-attachments.ts";
+import type { Replying } from "../../testing/model-services.ts";
+import { openAttachmentServices } from "./testing/open-attachment-services.ts";
+import { startChats } from "./testing/start-chats.ts";
+
+const MODEL = { modelId: "google/gemini-3-pro" };
+const PDF = tinyPdf([textAt(9, 9, "Feed the heron")]);
+
+/** With so many tools that a model has to search for most of them. */
+async function startReading() {
+  const runScopes = new RunScopes();
+  const services = await openAttachmentServices();
+  const { workspaceService } = services;
+  const chats = await startChats({
+    runScopes,
+    openAttachmentServices: async () => services,
+    workspaces: { listAttached: (place) => workspaceService.listAttached(place) },
+  });
+  const others = Array.from({ length: 40 }, (_, index) => testAction({ id: `birds.count${index}` }));
+  const openServices = async () => services;
+  for (const action of [...createAttachmentActions({ openServices, runScopes }), ...others]) {
+    chats.registry.register(action);
+  }
+  return { ...chats, workspaceService };
+}
+
+/** Looks which files there are, and reads the first one. */
+const readFirstFile: Replying = ({ sent }) => {
+  if (sent.includes("Feed the heron")) return { text: "It says to feed the heron." };
+  const [, workspaceId] = /workspaceId\W+([\w-]{36})/.exec(sent) ?? [];
+  const [, logicalPath] = /logicalPath\W+([\w-]+\.pdf)/.exec(sent) ?? [];
+  return workspaceId && logicalPath
+    ? { calls: [{ name: "fs_workspace_read", input: { workspaceId, logicalPath } }] }
+    : { calls: [{ name: "fs_workspace_list", input: {} }] };
+};
+
+it("reads for a later question what was attached to the first one, after the sources were narrowed", async () => {
+  const { ask, notes, services } = await startReading();
+  await ask("What is this?", { ...MODEL, attachmentRefs: [fileRef("plan.pdf", PDF, "")] });
+  expect(services.requests[0]!.sent).toContain("Feed the heron");
+  expect(services.requests[0]!.sent).not.toContain("fs.workspace.list");
+
+  services.requests.length = 0;
+  services.reply = readFirstFile;
+  await ask("What does the plan say?", { ...MODEL, scopeParams: { datastoreIds: [notes] } });
+  expect(services.requests[0]!.sent).toContain("attached to earlier questions");
+  expect(services.requests[0]!.sent).not.toContain("Feed the heron");
+  expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
+});
+
+it("stores the files of a question once, however often its answer is tried", async () => {
+  const { ask, services, workspaceService, stores, threadId } = await startReading();
+  const attachmentRefs = [fileRef("plan.pdf", PDF, ""), fileRef("b.md", "B")];
+  services.reply = () => ({ text: "It", ending: "cut" });
+  const attempt = () => ask("What is this?", { ...MODEL, attachmentRefs });
+  await expect(attempt()).rejects.toThrow();
+  await expect(attempt()).rejects.toThrow();
+  services.reply = () => ({ text: "A plan." });
+  await attempt();
+  expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
+  expect(services.requests.at(-1)!.sent).not.toContain("attached to earlier questions");
+  const [workspace, ...others] = await workspaceService.listThreadWorkspaces();
+  expect(others).toEqual([]);
+  const files = await workspaceService.listManifest(workspace!.workspaceId);
+  const [question] = await stores.messageStore.getMessages(threadId);
+  expect(files.map(({ grantId }) => grantId)).toEqual(question?.attachments?.map(({ grantId }) => grantId));
+});
