@@ -29,8 +29,12 @@ export async function planTexts(
   const engine = await engines.decide(actionId);
   if (engine.kind === "local") {
     const userId = services.getUserId() ?? "";
-    const { ok: isReady } = await resolveLocalUtilitySettings(services, userId);
-    const chatModelPath = isReady ? undefined : await findChatModelFile(services.getSettingsStorage, userId);
+    const settings = await resolveLocalUtilitySettings(services, userId);
+    const isReady = settings.ok;
+    const isMissing = !isReady && settings.error.code !== "settings-unavailable";
+    const chatModelPath = isMissing
+      ? await findChatModelFile(services.getSettingsStorage, userId)
+      : undefined;
     return { ...amount, writer: { kind: "local", isReady, ...(chatModelPath && { chatModelPath }) } };
   }
   const { providerKind, providerModelId: modelId } = engine;
