@@ -109,3 +109,30 @@ it("does nothing twice when the application ends in the middle of it", async () 
     { content: expect.stringMatching(/^I will\n\nI was interrupted.*I had already begun:\n\n- Remember/s) },
   ]);
 });
+
+it("knows after the application's end to which message outside each answer belongs", async () => {
+  const { agents, services, startSubsystem } = await startConversations(() => ({
+    ...{ text: "One moment", ending: "never" },
+  }));
+  const message = { botId: "12", chatId: "7", messageId: 4 };
+  const { executionId, threadId } = await agents.streamChat({
+    ...{ prompt: "When does the ferry leave?", modelId: "qwen3-8b", context: { metadata: message } },
+  });
+  const { engine } = await agents.engine.open();
+  const context = { threadId, runExecutionId: executionId };
+  const promisedId = await engine.submitWorkflow({ workflowId: "unknown" }, { threadId, context });
+  expect(await agents.findAnswer(threadId, executionId)).toBeUndefined();
+  await agents.shutdown();
+
+  services.reply = () => ({ text: "At six." });
+  const restarted = await startSubsystem();
+  await restarted.resume();
+  const answer = { ...message, threadId, executionId, type: "chat" };
+  const promised = { ...answer, executionId: promisedId, type: "workflow" };
+  expect(await restarted.listOwedReplies()).toEqual([answer, promised]);
+  const find = (id: string) => restarted.findAnswer(threadId, id);
+  await vi.waitFor(async () => expect(await find(executionId)).toBe("At six."), PATIENCE);
+  await vi.waitFor(async () => expect(await find(promisedId)).toContain("I couldn’t find out"), PATIENCE);
+  await restarted.noteReply(executionId);
+  expect(await restarted.listOwedReplies()).toEqual([promised]);
+});

@@ -156,7 +156,8 @@ export class AgentEngine {
   }
 
   async submitWorkflow({ workflowId, input }: WorkflowRequest, origin: JobOrigin = {}): Promise<string> {
-    return this.#submit("workflow", { workflowId, input }, origin);
+    const replyTo = await this.#findReplyTarget(origin.context?.runExecutionId);
+    return this.#submit("workflow", { workflowId, input }, { ...origin, replyTo });
   }
 
   /** False where there is nothing to cancel any more. */
@@ -246,6 +247,13 @@ export class AgentEngine {
 
   getToolResults(executionId: string): Promise<Readonly<Record<string, unknown>>> {
     return this.#parts.history.getToolResults(executionId);
+  }
+
+  /** What an answer promises goes where the answer goes. */
+  async #findReplyTarget(executionId: unknown): Promise<ReplyTarget | undefined> {
+    if (typeof executionId !== "string") return undefined;
+    const run = await this.#options.executionStore.getJob(executionId);
+    return ReplyTargetSchema.safeParse(run?.metadata?.replyTo).data;
   }
 
   /** What an answer cites, by the handles in its text. The answer may still be on its way into the conversation. */

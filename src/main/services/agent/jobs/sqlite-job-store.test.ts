@@ -73,13 +73,13 @@ describe("the jobs of a SQLiteJobStore", () => {
   });
 
   it("know which message their answer is for until it was sent", async () => {
-    const replyTo = { chatId: "7", messageId: 4 };
+    const replyTo = { botId: "12", chatId: "7", messageId: 4 };
     await store.createJob({ ...CHAT, id: "first", metadata: { replyTo } });
     await store.createJob({ ...CHAT, id: "second", metadata: { replyTo: { ...replyTo, messageId: 5 } } });
     await store.createJob({ ...CHAT, id: "of-the-window", metadata: {} });
     await store.noteReply("first");
     expect(await store.listOwedReplies()).toEqual([
-      { executionId: "second", threadId: "thread-1", chatId: "7", messageId: 5 },
+      { ...replyTo, messageId: 5, executionId: "second", type: "chat", threadId: "thread-1" },
     ]);
   });
 

@@ -148,8 +148,9 @@ export class SQLiteJobStore extends RunArtifactStore {
   /** The answers that chats outside the application still wait for, the oldest first. */
   async listOwedReplies(): Promise<OwedReply[]> {
     return this.connection.all<OwedReply>(
-      `SELECT id AS executionId, coalesce(input ->> '$.threadId', metadata ->> '$.threadId') AS threadId,
-         metadata ->> '$.replyTo.chatId' AS chatId, metadata ->> '$.replyTo.messageId' AS messageId
+      `SELECT id AS executionId, type, coalesce(input ->> '$.threadId', metadata ->> '$.threadId') AS threadId,
+         metadata ->> '$.replyTo.botId' AS botId, metadata ->> '$.replyTo.chatId' AS chatId,
+         metadata ->> '$.replyTo.messageId' AS messageId
        FROM assistant_jobs WHERE metadata -> '$.replyTo' IS NOT NULL ORDER BY created_at, rowid`,
     );
   }

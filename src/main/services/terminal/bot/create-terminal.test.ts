@@ -1,4 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
+import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
 import { BotApiServer } from "../testing/bot-api-server.ts";
 import { createTerminal } from "./create-terminal.ts";
 import { TERMINAL_CONFIG_DEFAULTS, type TerminalConfig } from "./terminal-config.ts";
@@ -147,7 +148,18 @@ describe("what reaches the agent", () => {
   });
 
   test("a message written while the bot stops is still put to the agent", async () => {
-    const { server, terminal, prompts } = await startBot({ config: { debounceWindowMs: 60_000 } });
+    const prompts: string[] = [];
+    const agentEngine: TerminalEngine = {
+      ...{ handlesTimeouts: true, ...NOTHING_OWED },
+      getOrCreateThread: () => new Promise((resolve) => setTimeout(resolve, 50, "thread")),
+      chat: (_threadId, prompt, _modelId, { onSubmit }) => {
+        prompts.push(prompt);
+        onSubmit?.("run-1");
+        return new Promise(() => {});
+      },
+    };
+    const config = { debounceWindowMs: 60_000 };
+    const { server, terminal } = await startBot({ config, deps: { agentEngine } });
     server.write(OWNER, "Just before the end");
     await until(() => expect(terminal.getBotState().totalMessageCount).toBe(1));
     await terminal.stop();
@@ -262,14 +274,18 @@ describe("how answers arrive", () => {
 });
 
 describe("a bot whose predecessor has left something unanswered", () => {
-  const owed = { executionId: "run-1", threadId: "thread-1", chatId: String(OWNER), messageId: 5 };
+  const owed: OwedReply = {
+    ...{ executionId: "run-1", type: "chat", threadId: "thread-1" },
+    ...{ botId: String(BotApiServer.BOT.id), chatId: String(OWNER), messageId: 5 },
+  };
   const startOwing = (resumeChat: TerminalEngine["resumeChat"]) => {
     const endReply = vi.fn(async () => {});
     const agentEngine: TerminalEngine = {
       handlesTimeouts: true,
       chat: async () => ({ text: "Hello" }),
       getOrCreateThread: async () => "thread",
-      listOwedReplies: async (chatId) => [owed].filter((reply) => reply.chatId === chatId),
+      listOwedReplies: async ({ botId, chatId }) =>
+        [owed].filter((reply) => reply.botId === botId && reply.chatId === chatId),
       resumeChat,
       endReply,
     };

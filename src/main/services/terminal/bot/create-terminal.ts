@@ -54,7 +54,7 @@ class Terminal implements TerminalInstance {
     this.#deps = deps;
     this.#queue = new TerminalSessionQueue(config.maxQueueDepth, logger);
     this.#ownerId = config.authorizedUserId;
-    this.#agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger);
+    this.#agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger, botIdOf(config));
     this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, text, messageId) => {
       const session = this.#keeper.getSession(key);
       void this.#agent.processText(key, text, toChatId(key), session, this.#dispatch, messageId);
@@ -92,11 +92,12 @@ class Terminal implements TerminalInstance {
 
   async stop(): Promise<void> {
     this.#releasePending();
-    await atMost(DRAIN_LIMIT_MS, this.#queue.drain());
+    await atMost(DRAIN_LIMIT_MS, this.#drain());
     await atMost(FAREWELL_LIMIT_MS, this.botInstance.stop());
     // What came in meanwhile counts as received and won't come again.
     await atMost(LAST_DRAIN_LIMIT_MS, this.#queue.drain());
     this.#releasePending();
+    await atMost(LAST_DRAIN_LIMIT_MS, this.#drain());
     this.#keeper.setStartedAt(null);
   }
 
@@ -155,12 +156,22 @@ class Terminal implements TerminalInstance {
     };
   }
 
+  async #drain(): Promise<void> {
+    await this.#queue.drain();
+    await this.#agent.submitAll();
+  }
+
   // In this order: each may pass something on to the next.
   #releasePending(): void {
     this.#fragments.flushAll();
     this.#texts.flushAll();
     this.#albums.flushAll();
   }
+}
+
+/** What stands before it in the token is no secret. */
+function botIdOf({ botToken }: TerminalConfig): string {
+  return /^\d+(?=:)/.exec(botToken)?.[0] ?? "";
 }
 
 async function atMost(limitMs: number, work: Promise<void>): Promise<void> {

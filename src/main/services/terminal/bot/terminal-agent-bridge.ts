@@ -16,6 +16,8 @@ interface ReplyPlace {
   readonly sessionKey: string;
   readonly chatId: string;
   readonly replyToMessageId?: number;
+  /** The message was answered already, with a promise that nothing may have come of. */
+  readonly isLate?: boolean;
 }
 
 type Ask = (options: AgentChatOptions) => Promise<{ readonly text: string }>;
@@ -25,11 +27,15 @@ export class TerminalAgentBridge {
   readonly #engine: TerminalEngine;
   readonly #timeoutMs: number;
   readonly #logger: NamedLogger;
+  readonly #botId: string;
+  /** Of the messages that the engine has yet to take over. */
+  readonly #submissions = new Set<Promise<void>>();
 
-  constructor(engine: TerminalEngine, timeoutMs: number, logger: NamedLogger) {
+  constructor(engine: TerminalEngine, timeoutMs: number, logger: NamedLogger, botId: string) {
     this.#engine = engine;
     this.#timeoutMs = timeoutMs;
     this.#logger = logger;
+    this.#botId = botId;
   }
 
   async handleEvent(
@@ -72,23 +78,38 @@ export class TerminalAgentBridge {
       this.#logger.warn("The typing sign could not be sent", { sessionKey, error: messageOf(error) }),
     );
     const onQueueWait = sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE }));
-    await this.#answer({ sessionKey, chatId }, dispatch, async (options) => {
+    const { promise: submission, resolve: endSubmission } = Promise.withResolvers<void>();
+    this.#submissions.add(submission);
+    await this.#answer({ sessionKey, chatId }, dispatch, async ({ onSubmit, ...options }) => {
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
-      const chatOptions = { ...options, messageId, onQueueWait };
-      return this.#engine.chat(threadId, text, session.selectedModel, chatOptions);
+      return this.#engine.chat(threadId, text, session.selectedModel, {
+        ...{ ...options, botId: this.#botId, messageId, onQueueWait },
+        onSubmit: (executionId) => {
+          onSubmit?.(executionId);
+          endSubmission();
+        },
+      });
     });
+    endSubmission();
+    this.#submissions.delete(submission);
   }
 
-  /** Sends the answers that an earlier bot could not send any more, each as a reply to its message. Never fails. */
+  /** Waits until the engine has taken over all messages: it answers them even if the application ends. */
+  async submitAll(): Promise<void> {
+    await Promise.all(this.#submissions);
+  }
+
+  /** Sends the answers that could not be sent earlier, each as a reply to its message. Never fails. */
   async resumeReplies(chatId: string, dispatch: OutboundDispatcher): Promise<void> {
     const sessionKey = toSessionKey(chatId);
     try {
-      const owed = await this.#engine.listOwedReplies(chatId);
-      const answers = owed.map((reply) =>
-        this.#answer({ sessionKey, chatId, replyToMessageId: reply.messageId }, dispatch, (options) =>
+      const owed = await this.#engine.listOwedReplies({ botId: this.#botId, chatId });
+      const answers = owed.map((reply) => {
+        const place = { replyToMessageId: reply.messageId, isLate: reply.type === "workflow" };
+        return this.#answer({ sessionKey, chatId, ...place }, dispatch, (options) =>
           this.#engine.resumeChat(reply, options),
-        ),
-      );
+        );
+      });
       await Promise.all(answers);
     } catch (error) {
       this.#logger.error("Earlier messages stay unanswered", { sessionKey, error: messageOf(error) });
@@ -96,7 +117,7 @@ export class TerminalAgentBridge {
   }
 
   async #answer(place: ReplyPlace, dispatch: OutboundDispatcher, ask: Ask): Promise<void> {
-    const { sessionKey, ...target } = place;
+    const { sessionKey, isLate, ...target } = place;
     const send = (text: string) => dispatch({ kind: "sendText", ...target, text, format: "markdown" });
     let executionId: string | undefined;
     let isSent = true;
@@ -109,10 +130,10 @@ export class TerminalAgentBridge {
           },
         }),
       );
-      await send(text.trim() || NO_WORDS);
+      if (text.trim() || !isLate) await send(text.trim() || NO_WORDS);
     } catch (error) {
       this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
-      isSent = await this.#apologise(error, place, dispatch);
+      isSent = isLate || (await this.#apologise(error, place, dispatch));
     }
     if (executionId !== undefined) await this.#engine.endReply(executionId, isSent);
   }
@@ -131,7 +152,7 @@ export class TerminalAgentBridge {
   /** Whether that could be sent. */
   async #apologise(
     reason: unknown,
-    { sessionKey, ...target }: ReplyPlace,
+    { sessionKey, chatId, replyToMessageId }: ReplyPlace,
     dispatch: OutboundDispatcher,
   ): Promise<boolean> {
     const text =
@@ -139,7 +160,7 @@ export class TerminalAgentBridge {
         ? `Sorry, the AI took too long to respond (>${Math.round(reason.timeoutMs / 1_000)}s). Please try again.`
         : FAILURE;
     try {
-      await dispatch({ kind: "sendText", ...target, text });
+      await dispatch({ kind: "sendText", chatId, replyToMessageId, text });
       return true;
     } catch (error) {
       this.#logger.error("The apology could not be sent", { sessionKey, error: messageOf(error) });

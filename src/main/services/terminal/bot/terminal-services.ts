@@ -5,7 +5,8 @@ export interface AgentChatOptions {
   readonly source: "kestrune-terminal";
   readonly chatId: string;
   readonly sessionKey: string;
-  /** What is answered, for a reply that only a later bot can send. */
+  /** What is answered, for a reply that can only be sent once the bot runs again. */
+  readonly botId?: string;
   readonly messageId?: number | undefined;
   /** Called as soon as the answer is sure to be written, even if the application ends meanwhile. */
   readonly onSubmit?: (executionId: string) => void;
@@ -26,9 +27,9 @@ export interface TerminalEngine {
     options: AgentChatOptions,
   ): Promise<{ readonly text: string }>;
   getOrCreateThread(sessionKey: string): Promise<string>;
-  /** What waits for an answer in a chat, and for which no bot of this application cares. */
-  listOwedReplies(chatId: string): Promise<readonly OwedReply[]>;
-  /** Waits for the answer, if it isn't written yet. */
+  /** What waits for an answer in a chat, unless that is in hand already. */
+  listOwedReplies(chat: Pick<OwedReply, "botId" | "chatId">): Promise<readonly OwedReply[]>;
+  /** Waits for the answer, if it isn't written yet. The text is empty where there is nothing to say. */
   resumeChat(reply: OwedReply, options: AgentChatOptions): Promise<{ readonly text: string }>;
   /** To be called once the answer was sent, or can't be. In the latter case it is still owed. */
   endReply(executionId: string, isSent: boolean): Promise<void>;

@@ -1,5 +1,6 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
+import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -20,6 +21,7 @@ export interface AnswerWaitParts {
 interface RunEvent {
   readonly executionId?: string;
   readonly job?: { readonly id: string };
+  readonly lateAnswer?: LateAnswer;
   readonly delta?: unknown;
   readonly finalText?: unknown;
   readonly error?: unknown;
@@ -54,6 +56,10 @@ export class AnswerWait {
         this.#deltas.push(delta);
       }),
       this.#follow(AgentEventType.STREAM_COMPLETE, ({ finalText }) => this.#complete(finalText)),
+      // A workflow says in this way what it has found out.
+      this.#follow(AgentEventType.THREAD_UPDATED, ({ lateAnswer }) => {
+        if (lateAnswer) this.#complete(lateAnswer.text);
+      }),
       this.#follow(AgentEventType.STREAM_ERROR, ({ error, willRetry }) => {
         // The next attempt writes the answer anew.
         if (willRetry) return void this.#deltas.splice(0);
@@ -76,7 +82,8 @@ export class AnswerWait {
   #follow(eventType: string, react: (event: RunEvent) => void): () => void {
     return this.#parts.eventBus.subscribe(eventType, ({ data }) => {
       const event = (data ?? {}) as RunEvent;
-      if ((event.executionId ?? event.job?.id) === this.#parts.executionId && !this.#hasEnded) react(event);
+      const executionId = event.executionId ?? event.job?.id ?? event.lateAnswer?.executionId;
+      if (executionId === this.#parts.executionId && !this.#hasEnded) react(event);
     });
   }
 

@@ -133,21 +133,25 @@ it("passes on what an answer has promised for later, and nothing that was asked 
 
 it("owes an answer until it is sent, also after the application has ended", async () => {
   const { adapter, agents, createAdapter, owed, tell } = start();
-  const reply = { executionId: "run-1", threadId: "thread-1", chatId: "7", messageId: 4 };
-  owed.push(reply, { ...reply, executionId: "run-2", chatId: "8" });
+  const chat = { botId: "12", chatId: "7" };
+  const reply = { executionId: "run-1", type: "chat", threadId: "thread-1", ...chat, messageId: 4 } as const;
+  const elsewhere = [{ chatId: "8" }, { botId: "13" }];
+  owed.push(reply, ...elsewhere.map((other) => ({ ...reply, executionId: "run-2", ...other })));
   const onSubmit = vi.fn((executionId: string) => expect(executionId).toBe("run-1"));
-  const options = { ...OPTIONS, messageId: 4, onSubmit };
+  const options = { ...OPTIONS, botId: "12", messageId: 4, onSubmit };
   const lost = adapter.chat("thread-1", "Hello", undefined, options);
   await vi.advanceTimersByTimeAsync(0);
   expect(onSubmit).toHaveBeenCalledOnce();
-  expect(agents.streamChat.mock.calls[0]?.[0]).toMatchObject({ context: { metadata: { messageId: 4 } } });
+  expect(agents.streamChat.mock.calls[0]?.[0]).toMatchObject({
+    context: { metadata: { ...chat, messageId: 4 } },
+  });
   // Another bot of the same application leaves it to this one.
-  expect(await adapter.listOwedReplies("7")).toEqual([]);
+  expect(await adapter.listOwedReplies(chat)).toEqual([]);
 
   const later = createAdapter();
   const bridge = { trackTurn: vi.fn(), resumeTurn: vi.fn(), clearTurn: vi.fn() };
   later.setHitlBridge(bridge);
-  expect(await later.listOwedReplies("7")).toEqual([reply]);
+  expect(await later.listOwedReplies(chat)).toEqual([reply]);
   const answer = later.resumeChat(reply, OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
   expect(bridge.resumeTurn).toHaveBeenCalledExactlyOnceWith("run-1", "7", "telegram:7");
@@ -156,15 +160,41 @@ it("owes an answer until it is sent, also after the application has ended", asyn
   await lost;
   // It could not be sent.
   await later.endReply("run-1", false);
-  expect(await later.listOwedReplies("7")).toEqual([reply]);
+  expect(await later.listOwedReplies(chat)).toEqual([reply]);
 
   agents.findAnswer.mockResolvedValueOnce("Good day");
   expect(await later.resumeChat(reply, OPTIONS)).toEqual({ text: "Good day" });
   await later.endReply("run-1", true);
-  expect(await later.listOwedReplies("7")).toEqual([]);
+  expect(await later.listOwedReplies(chat)).toEqual([]);
 
   agents.findAnswer.mockRejectedValueOnce(new Error("There is no answer"));
   await expect(later.resumeChat(reply, OPTIONS)).rejects.toThrow("There is no answer");
+});
+
+it("also owes what an answer has promised", async () => {
+  const { adapter, agents, owed, tell } = start();
+  const place = { threadId: "thread-1", botId: "12", chatId: "7", messageId: 4 };
+  const promised = { ...place, executionId: "workflow-1", type: "workflow" } as const;
+  owed.push(promised);
+  const tellLate = (executionId: string, text: string) => {
+    const lateAnswer = { executionId, text, runExecutionId: "run-1" };
+    tell(AgentEventType.THREAD_UPDATED, { threadId: "thread-1", executionId: undefined, lateAnswer });
+  };
+  // Of an answer that is followed itself, the promises aren't sent twice.
+  const onLateAnswer = vi.fn(async () => {});
+  agents.findAnswer.mockResolvedValueOnce("I am counting.");
+  await adapter.resumeChat({ ...place, executionId: "run-1", type: "chat" }, { ...OPTIONS, onLateAnswer });
+  const late = adapter.resumeChat(promised, OPTIONS);
+  await vi.advanceTimersByTimeAsync(0);
+  tellLate("workflow-1", "Two.");
+  expect(await late).toEqual({ text: "Two." });
+  expect(onLateAnswer).not.toHaveBeenCalled();
+
+  owed.push({ ...promised, executionId: "workflow-2" });
+  tellLate("workflow-2", "Three.");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onLateAnswer).toHaveBeenCalledExactlyOnceWith("Three.");
+  expect(agents.noteReply).toHaveBeenCalledExactlyOnceWith("workflow-2");
 });
 
 it("waits for another attempt where there is one, and else fails as the run did", async () => {

@@ -74,11 +74,14 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
     const agent = await agents.getOrCreateConnectionAgent();
-    const { chatId, sessionKey, messageId } = options;
+    const { botId, chatId, sessionKey, messageId } = options;
     const { executionId } = await agents.streamChat({
       ...{ threadId, prompt, ...agent },
       ...(modelId && { modelId }),
-      context: { threadId, resourceId: SOURCE, metadata: { chatId, sessionKey, messageId, source: SOURCE } },
+      context: {
+        ...{ threadId, resourceId: SOURCE },
+        metadata: { botId, chatId, sessionKey, messageId, source: SOURCE },
+      },
     });
     this.#takeInHand(executionId, options);
     if (agent) this.#hitlBridge?.trackTurn(executionId, chatId, sessionKey);
@@ -88,9 +91,12 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     return { text: await this.#nameSources(text, threadId, executionId) };
   }
 
-  async listOwedReplies(chatId: string): Promise<readonly OwedReply[]> {
+  async listOwedReplies(chat: Pick<OwedReply, "botId" | "chatId">): Promise<readonly OwedReply[]> {
     const owed = await this.#parts.getAgentSubSystem().listOwedReplies();
-    return owed.filter((reply) => reply.chatId === chatId && !this.#inHand.has(reply.executionId));
+    return owed.filter(
+      ({ botId, chatId, executionId }) =>
+        botId === chat.botId && chatId === chat.chatId && !this.#inHand.has(executionId),
+    );
   }
 
   async resumeChat(
@@ -150,10 +156,11 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
         readonly threadId: string;
         readonly lateAnswer?: LateAnswer;
       };
-      if (lateAnswer?.runExecutionId !== runExecutionId) return;
+      if (lateAnswer?.runExecutionId !== runExecutionId || this.#inHand.has(lateAnswer.executionId)) return;
       const { executionId, text } = lateAnswer;
       try {
         await send(await this.#nameSources(text, threadId, executionId));
+        await this.endReply(executionId, true);
       } catch (error) {
         logger.warn("A late answer could not be sent", { executionId, error: messageOf(error) });
       }
