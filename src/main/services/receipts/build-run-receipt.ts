@@ -20,7 +20,7 @@ const STATUS_BY_OUTCOME = {
 export type RunOutcome = keyof typeof STATUS_BY_OUTCOME;
 
 /** Who a run was for. */
-export interface RunReceiptConfig extends Pick<RunRecord, "runId" | "vaultId" | "runMode"> {
+export interface RunReceiptConfig extends Pick<RunRecord, "runId" | "vaultId" | "runMode" | "threadId"> {
   readonly agentId: string;
   /** Where somebody else than the agent counts as having acted. */
   readonly receiptActor?: RunRecord["actor"];
@@ -77,6 +77,7 @@ export function buildRunReceipt(
     ...(compensation && { compensated: summarizeCompensation(compensation) }),
     ...versionInfo,
     ...(config.runMode && { runMode: config.runMode }),
+    ...(config.threadId && { threadId: config.threadId }),
   };
 }
 

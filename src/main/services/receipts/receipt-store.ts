@@ -47,8 +47,9 @@ const INSERT_STEP = `INSERT INTO action_invocations (${STEP_COLUMNS}) VALUES (${
 const ADOPT_STEP = `UPDATE action_invocations SET (${CALL_COLUMNS}) = (${parametersFor(CALL_COLUMNS)})
   WHERE run_id IS NULL AND invocation_id = @invocation_id`;
 
-const VERSION_FIELDS = [
+const REF_FIELDS = [
   "runMode",
+  "threadId",
   "agentVersion",
   "promptVersion",
   "toolsetVersion",
@@ -186,8 +187,8 @@ export class ReceiptStore {
 
   #announce(record: RunRecord): void {
     const { runId, vaultId, actor, status, stepCount, cost } = record;
-    const versions = VERSION_FIELDS.filter((field) => record[field] !== undefined);
-    const refs = Object.fromEntries(versions.map((field) => [field, record[field]]));
+    const known = REF_FIELDS.filter((field) => record[field] !== undefined);
+    const refs = Object.fromEntries(known.map((field) => [field, record[field]]));
     try {
       this.#eventBus?.publish(
         createBusEvent({
@@ -205,7 +206,7 @@ export class ReceiptStore {
             stepCount,
             "kestrune.run.cost_usd": cost,
             "kestrune.run.step_count": stepCount,
-            ...(versions.length > 0 && { refs }),
+            ...(known.length > 0 && { refs }),
           },
         }),
       );

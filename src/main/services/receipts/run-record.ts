@@ -73,6 +73,7 @@ export interface RunRecord {
   readonly promptVersion?: string;
   readonly toolsetVersion?: string;
   readonly releaseSha?: string;
-  /** Goes with the event that tells of the record, and is not stored. */
+  // These go with the event that tells of the record, and are not stored.
   readonly runMode?: string;
+  readonly threadId?: string | undefined;
 }

@@ -11,6 +11,8 @@ export interface AgentVersionInfo {
 export interface RunRefs extends AgentVersionInfo {
   /** "live" for an ordinary run. */
   readonly runMode: string;
+  /** The conversation that it answers in. */
+  readonly threadId?: string | undefined;
 }
 
 interface VersionedAgent {

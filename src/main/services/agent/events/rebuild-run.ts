@@ -33,6 +33,7 @@ const StartSchema = z.object({
     promptVersion: z.string(),
     toolsetVersion: z.string(),
     releaseSha: z.string(),
+    threadId: z.string().optional(),
   }),
 });
 const StepSchema = z.object({
@@ -75,13 +76,13 @@ export function rebuildRun(events: readonly QueryEventDto[]): RebuiltRun | undef
   const last = attempt.at(-1);
   if (!start || !last) return undefined;
   const { refs, startedAt } = start;
-  const { runMode, ...versionInfo } = refs;
+  const { runMode, threadId, ...versionInfo } = refs;
   const journalSteps = rebuildSteps(attempt);
   const accumulatedCost = journalSteps.reduce((sum, { cost = 0 }) => sum + cost, 0);
   return {
     config: {
       ...{ runId: start.runId, agentId: start.agentId, vaultId: findVaultId(attempt) },
-      ...{ refs, runMode, versionInfo },
+      ...{ refs, runMode, threadId, versionInfo },
     },
     result: { outcome: "failed_transient", state: { startedAt, accumulatedCost }, journalSteps },
     endedAt: Date.parse(last.timestamp),
