@@ -4,6 +4,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import { messageOf } from "../../../../libs/message-of.ts";
 import { CitationSourceSchema } from "../../../vault-query/citations/citation-map.ts";
 import { citationMapBlockIds } from "../../../vault-query/citations/citation-map-block-ids.ts";
+import { omitRawBytes } from "../../events/omit-raw-bytes.ts";
 import type { StepSources } from "../../memory/journal/agent-step.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
@@ -17,6 +18,8 @@ export interface AnswerToAnnotate {
   readonly name: "assistant message" | "external assistant message";
 }
 
+/** As data, `"documentId":3` and `"handle":"B3"`, and as text, "documentId 3" and "[B3]". */
+const NUMBERED = /(?:\b(?:blockId|documentId)(?:":| )|"B|\[B)(\d+)\b/g;
 const ShownSourcesSchema = z.object({ citationMap: z.record(z.string(), CitationSourceSchema) });
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.ir");
@@ -30,7 +33,7 @@ export async function annotateAnswer(
   let unvalidatedMentionCount: number | undefined;
   try {
     const mentions = await import("../../memory/context/mentions/parse-markdown-to-ir.ts");
-    ir = mentions.parseMarkdownToIR(text, findShownBlockIds(steps));
+    ir = mentions.parseMarkdownToIR(text, mentions.mayMention(text) ? findShownBlockIds(steps) : undefined);
     unvalidatedMentionCount = mentions.countUnvalidatedMentions(ir);
   } catch (error) {
     const message = `parseMarkdownToIR threw; persisting ${name} without IR`;
@@ -46,10 +49,14 @@ export async function annotateAnswer(
   }
 }
 
+/** The sources that tools have shown, and whatever else they have called by its number: a hit also names its document. */
 function findShownBlockIds(steps: AnswerToAnnotate["steps"]): ReadonlySet<string> {
-  const ids = steps.flatMap(({ modelResponse }) => {
+  const ids = steps.flatMap(({ modelResponse, toolResults = [] }) => {
     const { data } = ShownSourcesSchema.safeParse(modelResponse.promptProjection);
-    return data ? citationMapBlockIds(data.citationMap) : [];
+    const numbered = [
+      ...JSON.stringify(toolResults.map(({ result }) => omitRawBytes(result))).matchAll(NUMBERED),
+    ];
+    return [...(data ? citationMapBlockIds(data.citationMap) : []), ...numbered.map(([, id = ""]) => id)];
   });
   return new Set(ids);
 }

@@ -96,6 +96,24 @@ describe("a turn of the assistant", () => {
     ]);
   });
 
+  it("leads to whatever entry a tool has called by its number, and to no other", async () => {
+    const hit = { handle: "S1", blockId: 5, documentId: 3, datastoreId: 4, excerpt: 'See "blockId":8' };
+    const results = [
+      { structuredContent: { results: [hit] } },
+      { text: "Document rooted at B3.\n\n[B6]\nTicket 7" },
+    ];
+    const toolResults = results.map((result, index) => {
+      return { toolCallId: `${index}`, toolName: "search", result, error: null, durationMs: 1 };
+    });
+    const text = [3, 4, 5, 6, 7, 8].map((id) => `{{block:${id}}}`).join(" ");
+    await keep("job-1", "Where?", ended(text, { journalSteps: [step(1, text, { toolResults })] }));
+    const [, answer] = await stores.messageStore.getMessages(threadId);
+    const read = answer?.ir?.nodes.flatMap((node) =>
+      node.kind === "inline" && node.validated ? node.id : [],
+    );
+    expect(read).toEqual(["3", "5", "6"]);
+  });
+
   it("leaves a conversation the name that somebody gave it meanwhile", async () => {
     await stores.threadManager.updateTitle(threadId, "Holidays");
     await stores.threadManager.updateMetadata(threadId, { isNamed: true });

@@ -30,6 +30,7 @@ export interface StepModelResponse {
 /** Of a step, what its model was shown of the vault. */
 export interface StepSources {
   readonly modelResponse: Pick<StepModelResponse, "promptProjection">;
+  readonly toolResults?: readonly Pick<StepToolResult, "result">[];
 }
 
 export interface StepToolResult extends JournalToolResult {
