@@ -8,7 +8,9 @@ import {
 } from "../../database/context/permission-templates.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import { applyActionDefaults } from "../action-registry/prepare-action-definition.ts";
 import { testInvocation } from "../action-registry/testing/test-invocation.ts";
+import { describeToolInput } from "../agent/tools/describe-tool-input.ts";
 import { startVaults } from "./testing/start-vaults.ts";
 import { buildVaultIdentityActions, buildVaultManagementActions } from "./vault-actions.ts";
 
@@ -63,6 +65,20 @@ describe("vault actions", () => {
     });
     expect(await invoke("vault.delete", remove(one.id), agent("trusted"))).toMatchObject({ success: true });
     expect(await invoke("vault.delete", remove(two.id), user)).toMatchObject({ success: true });
+  });
+
+  it("create a vault for the user behind the caller, whom models don't have to know", async () => {
+    const { actions, agent, invoke, user, vaults } = await startWithActions();
+    const { properties } = describeToolInput(applyActionDefaults(actions.get("vault.create")!));
+    expect(Object.keys(properties)).toEqual(["name", "dataPath"]);
+    for (const [name, ctx] of [["Of an agent", agent("sandboxed")] as const, ["Own", user] as const]) {
+      expect(await invoke("vault.create", { name }, ctx)).toMatchObject({ success: true, vault: { name } });
+    }
+    expect(await invoke("vault.create", { name: "Theirs", userId: "ben" }, agent("trusted"))).toEqual({
+      success: false,
+      error: "Only the active user's vaults are available",
+    });
+    expect(await vaults.getUserVaults("anna")).toHaveLength(4);
   });
 
   it("tell clients outside nothing of a closed vault", async () => {

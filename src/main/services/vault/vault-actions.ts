@@ -31,11 +31,15 @@ export interface VaultHandlers {
 }
 
 type VaultManagementActions = [
-  ActionDefinition<CreateVaultRequest, VaultChange>,
+  ActionDefinition<NewVault, VaultChange>,
   ActionDefinition<DeleteVaultRequest, VaultDeletion>,
   ActionDefinition<SetActiveVaultRequest, VaultActivation>,
   ActionDefinition<UpdateVaultPathRequest, VaultChange>,
 ];
+
+/** Callers may still name the user, whom models and programs outside neither know nor are asked for. */
+const NewVaultSchema = CreateVaultRequestSchema.omit({ userId: true }).loose();
+type NewVault = z.infer<typeof NewVaultSchema>;
 
 const MANAGEMENT = { domain: "vault", hitl: { agent: "required" }, longRunning: false } as const;
 
@@ -47,9 +51,14 @@ export function buildVaultManagementActions(handlers: VaultHandlers): VaultManag
       id: "vault.create",
       name: "Create Vault",
       description: "Create a new vault for storing blocks and knowledge",
-      inputSchema: CreateVaultRequestSchema,
+      inputSchema: NewVaultSchema,
       outputSchema: VaultChangeSchema,
-      execute: (input) => handlers.handleCreateVault(input),
+      execute: async (input, { ctx }) => {
+        const request = CreateVaultRequestSchema.safeParse({ userId: userBehind(ctx), ...input });
+        return request.success
+          ? handlers.handleCreateVault(request.data)
+          : { success: false, error: "Only a user can own a vault" };
+      },
       vaultScoped: false,
       tags: ["vault-management"],
       ...MCP_WRITE_PRESET,
