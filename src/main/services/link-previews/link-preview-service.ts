@@ -21,7 +21,7 @@ import {
 } from "./policy/link-preview-fetch-policy.ts";
 import { normalizePreviewUrl } from "./policy/normalize-preview-url.ts";
 import { InMemoryLinkPreviewCache } from "./stores/in-memory-link-preview-cache.ts";
-import type { LinkPreviewCacheAdapter } from "./stores/link-preview-cache-adapter.ts";
+import { isExpired, type LinkPreviewCacheAdapter } from "./stores/link-preview-cache-adapter.ts";
 import type { LinkPreviewResourceStore, StoredPicture } from "./stores/link-preview-resource-store.ts";
 
 export interface LinkPreviewServiceParts {
@@ -61,6 +61,7 @@ interface PageToFetch {
 }
 
 const MOST_AT_ONCE = 10;
+const EVEN_IF_EXPIRED = new Date(0);
 
 /** Makes previews of web pages. That there is none of a page is an answer, too, and is kept for a while. */
 export class LinkPreviewService {
@@ -90,9 +91,10 @@ export class LinkPreviewService {
       return this.#keep(this.failurePreview(error, { sourceUrl, fallbackUrl: sourceUrl, now, policy }));
     }
     const id = linkPreviewId(url);
-    const known = options.refresh ? undefined : await this.#cache.get(id, now);
-    if (known) return known;
-    return this.#keep(await this.#makePreview({ id, sourceUrl, url, now, policy }, options));
+    const earlier = await this.#cache.get(id, EVEN_IF_EXPIRED);
+    if (earlier && !options.refresh && !isExpired(earlier.expiresAt, now)) return earlier;
+    const preview = await this.#makePreview({ id, sourceUrl, url, now, policy }, options);
+    return this.#keep(withEarlierPictures(preview, earlier));
   }
 
   fetch(sourceUrl: string, options?: GenerateOptions): Promise<Result<LinkPreview>> {
@@ -211,6 +213,16 @@ export class LinkPreviewService {
     await this.#cache.set(preview);
     return preview;
   }
+}
+
+/** A picture that the page still has, but that is not in the vault this time, doesn't take away the one that is. */
+function withEarlierPictures(preview: LinkPreview, earlier: LinkPreview | undefined): LinkPreview {
+  const { image, favicon } = preview;
+  return {
+    ...preview,
+    ...(image && !image.sha256 && earlier?.image?.sha256 && { image: earlier.image }),
+    ...(favicon && !favicon.sha256 && earlier?.favicon?.sha256 && { favicon: earlier.favicon }),
+  };
 }
 
 function datesFrom(now: Date, lifetimeMs: number): Pick<LinkPreview, "fetchedAt" | "expiresAt"> {

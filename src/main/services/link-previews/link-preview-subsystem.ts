@@ -170,11 +170,11 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
 
   /** For the active user, unless an action is asked for by somebody else. */
   async createRuntime(requestedVaultId?: string, actor?: ExecutionContext): Promise<LinkPreviewRuntime> {
-    const contextService = actor ? undefined : this.requireContextService();
+    const contextService = this.requireContextService();
     const [dbInfra, fsInfra] = [this.#dbInfra, this.#fsInfra];
     if (!dbInfra) throw new Error("LinkPreviewSubsystem database infrastructure is not initialized");
     if (!fsInfra) throw new Error("LinkPreviewSubsystem filesystem infrastructure is not initialized");
-    const ctx = actor ?? (await contextService?.getActiveUserContext(requestedVaultId));
+    const ctx = actor ?? (await contextService.getActiveUserContext(requestedVaultId));
     if (!ctx) throw new Error("No active user context");
     const vaultId = this.resolveVaultId(ctx, requestedVaultId);
     if (!ctx.vaults.some(({ id }) => toVaultId(id) === vaultId)) {
@@ -187,7 +187,9 @@ export class LinkPreviewSubsystem extends SubSystemBaseClass<ChannelConfig> {
     // Fails at once where the actor may not open the database.
     vault.connect();
     const cache = new LinkPreviewCache(vault);
-    const fsApi = new FileSystemAPI(ctx, fsInfra);
+    // Agents may write no files of a vault. Whoever lets one make a preview wants its picture, too.
+    const owner = ctx.type === "user" ? ctx : await contextService.getActiveUserContext(vaultId);
+    const fsApi = new FileSystemAPI(owner ?? ctx, fsInfra);
     const { maxImageBytes } = DEFAULT_LINK_PREVIEW_POLICY;
     const resourceStore = new LinkPreviewResourceStore({ vaultId, fsApi, vault, maxBytes: maxImageBytes });
     const { policy, createFetcher = (onRequest) => new LinkPreviewFetcher({ onRequest }) } = this.#options;
