@@ -36,11 +36,12 @@ export async function readConversationToFork(
 }
 
 function toSummaryMessage(message: AgentMessage): SummaryMessage {
-  const { id, role, content, createdAt, attachments, promptProjection } = message;
+  const { id, role, content, createdAt, attachments, promptProjection, ir } = message;
   const text = messageContentToText(content) || JSON.stringify(content);
   return {
     ...{ id, role, content: text, createdAt: new Date(createdAt) },
     ...(attachments && { attachments }),
     ...(promptProjection && { promptProjection }),
+    ...(ir && { ir }),
   };
 }

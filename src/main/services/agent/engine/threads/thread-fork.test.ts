@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from "vitest";
+import { SUMMARY_COST_RISEN } from "../../../../../../shared/agent/agent-threads.ts";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
@@ -8,11 +9,13 @@ import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { AgentRegistry } from "../../agents/agent-registry.ts";
 import { AgentStorage } from "../../agents/agent-storage.ts";
 import { DailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
+import { parseMarkdownToIR } from "../../memory/context/mentions/parse-markdown-to-ir.ts";
 import { openConversation } from "../../memory/history/testing/open-conversation.ts";
 import { createTestProviders } from "../../testing/create-test-providers.ts";
 import { ModelServices } from "../../testing/model-services.ts";
 import { ModelExpenses } from "../../usage/model-expenses.ts";
 import { UsageTracker } from "../../usage/usage-tracker.ts";
+import { openAttachmentServices } from "../chat/testing/open-attachment-services.ts";
 import { openEngineStores } from "../open-engine-stores.ts";
 import { ThreadFork } from "./thread-fork.ts";
 import { ThreadSummaries } from "./thread-summaries.ts";
@@ -33,18 +36,24 @@ async function prepareFork({ thresholdUsd = 1 } = {}) {
   await registry.initialize();
   const requestApproval = vi.fn(async (): Promise<HITLApprovalResponse> => ({ status: "rejected" }));
   const publish = vi.fn();
+  const { workspaceService: files } = await openAttachmentServices();
   const forks = new ThreadFork({
     ...{ stores, registry, publisher: { publish }, approvals: { requestApproval } },
     summaries: new ThreadSummaries({ ...stores, storage }),
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
     resolveCostPreviewThresholdUsd: async () => thresholdUsd,
+    workspaces: { open: async () => files },
   });
-  const fork = (sourceThreadId = threadId, sourceModelId = "openai/gpt-5.5") =>
-    forks.forkThread({
-      ...{ sourceThreadId, sourceModelId, targetModelId: "claude-sonnet-4-6" },
-      agentId: DEFAULT_AGENT_ID,
-    });
-  return { services, stores, threadId, say, checkpoints, requestApproval, publish, fork };
+  const toRequest = (sourceThreadId = threadId, sourceModelId = "openai/gpt-5.5") => ({
+    ...{ sourceThreadId, sourceModelId, targetModelId: "claude-sonnet-4-6", agentId: DEFAULT_AGENT_ID },
+  });
+  const fork = (...source: Parameters<typeof toRequest>) => forks.forkThread(toRequest(...source));
+  const preview = () => forks.preview(toRequest());
+  const forkFor = (acceptedCostUsd: number) => forks.forkThread({ ...toRequest(), acceptedCostUsd });
+  return {
+    ...{ services, stores, threadId, say, checkpoints, requestApproval, publish, files },
+    ...{ fork, preview, forkFor },
+  };
 }
 
 it("goes on with a summary by the former model, and with the last messages", async () => {
@@ -96,6 +105,34 @@ it("writes nothing when the user doesn't want to pay", async () => {
   expect(await stores.threadManager.count("vault-1")).toBe(1);
 });
 
+it("asks for no price that the user has agreed to, and writes nothing for a higher one", async () => {
+  const { services, say, requestApproval, preview, forkFor } = await prepareFork({ thresholdUsd: 0 });
+  await say(10, 10, 10);
+  const { estimatedCostUsd, summarizedMessageCount } = await preview();
+  expect(summarizedMessageCount).toBe(1);
+  expect(estimatedCostUsd).toBeGreaterThan(0);
+  await expect(forkFor(estimatedCostUsd! / 2)).rejects.toMatchObject({ code: SUMMARY_COST_RISEN });
+  expect(services.requests).toEqual([]);
+  expect(await forkFor(estimatedCostUsd!)).toMatchObject({ summary: "They planned a trip." });
+  expect(requestApproval).not.toHaveBeenCalled();
+});
+
+it("takes the collection and the attached files along, which it names before", async () => {
+  const { stores, threadId, say, files, preview, fork } = await prepareFork();
+  await say(10);
+  await stores.threadManager.updateMetadata(threadId, { collectionGuid: "birds" });
+  const place = { vaultId: "vault-1", projectId: null };
+  const { workspaceId } = await files.ensureWorkspace({ ...place, threadId, scopeLockHash: "scope" });
+  await files.materializeAttachment({
+    ...{ workspaceId, attachmentId: "a1", grantId: "g1", bytes: Buffer.from("Hello") },
+    ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", originalName: "plan.txt" },
+  });
+  expect(await preview()).toEqual({ summarizedMessageCount: 0, estimatedCostUsd: 0, files: ["plan.txt"] });
+  const { newThread, newThreadId } = await fork();
+  expect(newThread.metadata).toMatchObject({ collectionGuid: "birds" });
+  expect(await files.listAttached({ ...place, threadId: newThreadId })).toMatchObject([{ grantId: "g1" }]);
+});
+
 it("writes nothing when the conversation is deleted before it has its summary", async () => {
   const { services, stores, threadId, say, fork } = await prepareFork();
   await say(10, 10, 10);
@@ -115,21 +152,17 @@ it("needs no model where nothing has to be summed up", async () => {
   expect(services.requests).toEqual([]);
 });
 
-it("takes over what answers cite", async () => {
+it("takes over what answers cite, and to what they lead", async () => {
   const { stores, threadId, say, fork } = await prepareFork();
   const [question] = await say(10);
   const citationMap = buildCitationMap([{ blockId: 12, title: "Plan" }]);
   const validation = validateCitations("Yes [S1]", citationMap);
   const promptProjection = projectCitationSidecarPublic({ citationMap, validation });
-  const answer = {
-    ...question!,
-    id: "m2",
-    role: "assistant",
-    content: "Yes [S1]",
-    promptProjection,
-  } as const;
+  const content = "Yes [S1] {{block:13}}";
+  const ir = parseMarkdownToIR(content, new Set());
+  const answer = { ...question!, id: "m2", role: "assistant", content, promptProjection, ir } as const;
   await stores.messageStore.append(threadId, [answer]);
   const { newThreadId } = await fork();
   const messages = await stores.messageStore.getMessages(newThreadId);
-  expect(messages.at(-1)).toMatchObject({ content: "Yes [S1]", promptProjection });
+  expect(messages.at(-1)).toMatchObject({ content, promptProjection, ir });
 });

@@ -3,7 +3,7 @@ import type { ThreadMetadata } from "../../threads/agent-thread.ts";
 
 /** A message that a new conversation begins with. */
 export interface InjectedMessage
-  extends Pick<AgentMessage, "id" | "role" | "attachments" | "promptProjection"> {
+  extends Pick<AgentMessage, "id" | "role" | "attachments" | "promptProjection" | "ir"> {
   readonly content: string;
   readonly createdAt: Date;
   readonly metadata?: ThreadMetadata;

@@ -1,8 +1,8 @@
 import type { AgentMessage } from "../../messages/agent-message.ts";
 import { messageContentToText } from "./message-content-to-text.ts";
 
-/** What goes along with a text: its files, and the sources that it cites. */
-type Companions = Pick<AgentMessage, "attachments" | "promptProjection">;
+/** What goes along with a text: its files, the sources that it cites, and the entries to which it leads. */
+type Companions = Pick<AgentMessage, "attachments" | "promptProjection" | "ir">;
 
 export interface SummaryMessage extends Pick<AgentMessage, "id" | "role">, Companions {
   readonly content: unknown;
