@@ -62,6 +62,8 @@ export const ForkThreadRequestSchema = z.object({
   sourceModelId: z.string().min(1),
   targetModelId: z.string().min(1),
   agentId: z.string().min(1),
+  /** What the user has agreed to pay for the summary, in US dollars. */
+  acceptedCostUsd: z.number().nonnegative().optional(),
   options: z
     .object({
       summaryStrategy: z.enum(["hybrid", "narrative", "bullets"]),

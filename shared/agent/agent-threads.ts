@@ -73,6 +73,19 @@ export interface ForkThreadResult {
   summarizationCostUsd: number;
 }
 
+/** What it takes to go on with a conversation elsewhere. */
+export interface ForkPreview {
+  /** How many messages have to be summed up. */
+  summarizedMessageCount: number;
+  /** What the summary will cost at most likely. Null for a model of which nothing is known. */
+  estimatedCostUsd: number | null;
+  /** The names of the attached files, which go along. */
+  files: string[];
+}
+
+/** The summary would cost more than the user has agreed to. Without an agreement, they are asked. */
+export const SUMMARY_COST_RISEN = "SUMMARY_COST_RISEN";
+
 /** An answer that is wanted, written or interrupted. */
 export interface ActiveChat {
   executionId: string;

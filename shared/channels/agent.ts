@@ -18,6 +18,8 @@ export const AgentIpcChannel = {
   BRANCH_THREAD: "agent:branch-thread",
   /** Goes on in a new conversation with a model of another provider. */
   FORK_THREAD: "agent:fork-thread",
+  /** What that would cost and take along, as `ForkPreview`. */
+  PREVIEW_FORK: "agent:preview-fork",
   GET_HISTORY: "agent:get-history",
   /** What the tools of an answer gave back, by the ids of their calls. */
   GET_TOOL_RESULTS: "agent:get-tool-results",

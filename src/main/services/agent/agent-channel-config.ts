@@ -69,6 +69,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: ForkThreadRequestSchema,
       description: "Go on with the model of another provider, in a new conversation",
     })
+    .withDirectResponseChannel(AgentIpcChannel.PREVIEW_FORK, {
+      requestSchema: ForkThreadRequestSchema,
+      description: "Tell what it takes to go on with the model of another provider",
+    })
     .withDirectResponseChannel(AgentIpcChannel.GET_HISTORY, {
       requestSchema: GetHistoryRequestSchema,
       description: "Read what was said in a conversation",

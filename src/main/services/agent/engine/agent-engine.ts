@@ -10,6 +10,7 @@ import type {
 import type {
   ActiveChat,
   AgentThreadSummary,
+  ForkPreview,
   ForkThreadResult,
   HistoryMessage,
   ThreadHistoryPage,
@@ -279,6 +280,11 @@ export class AgentEngine {
   /** Throws, with nothing written, when the user doesn't want to pay for the summary. */
   forkThread(request: ForkThreadRequest): Promise<ForkThreadResult> {
     return this.#parts.fork.forkThread(request);
+  }
+
+  /** What `forkThread` would cost and take along. */
+  previewFork(request: ForkThreadRequest): Promise<ForkPreview> {
+    return this.#parts.fork.preview(request);
   }
 
   deleteThreads(threadIds: readonly string[]): Promise<void> {

@@ -49,7 +49,7 @@ export function buildEngineParts(options: AgentEngineOptions) {
   return {
     ...{ ...basis, ...runners, jobManager },
     fork: new ThreadFork({
-      ...{ stores, summaries, publisher, registry, expenses },
+      ...{ stores, summaries, publisher, registry, expenses, workspaces },
       approvals: new ActionRegistryHITLAdapter(hitlManager, eventBus, { contextService }),
       resolveCostPreviewThresholdUsd: () => resolveCostPreviewThresholdUsd(contextService),
     }),

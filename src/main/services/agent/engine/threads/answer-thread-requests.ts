@@ -32,6 +32,9 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
     (await openEngine()).branchThread(request),
   );
   agents.onIpcEvent(AgentIpcChannel.FORK_THREAD, async (request) => (await openEngine()).forkThread(request));
+  agents.onIpcEvent(AgentIpcChannel.PREVIEW_FORK, async (request) =>
+    (await openEngine()).previewFork(request),
+  );
   agents.onIpcEvent(AgentIpcChannel.GET_HISTORY, async (request) =>
     (await open()).history.getHistory(request),
   );

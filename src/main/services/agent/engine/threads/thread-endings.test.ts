@@ -127,20 +127,19 @@ it("lets a conversation go on in a branch, with what was attached to it", async 
   const { files, threadId, said, stores, jobStore, publish, endings } = await startAnswer();
   const scope = { vaultId: "vault-1", scopeLockHash: "scope" };
   const { workspaceId } = await files.ensureWorkspace({ ...scope, threadId });
-  await files.materializeAttachment({
-    ...{
-      workspaceId,
-      attachmentId: "a1",
-      grantId: "g1",
-      bytes: Buffer.from("Hello"),
-      originalName: "plan.txt",
-    },
-    ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", mimeType: "text/plain" },
-  });
+  for (const grantId of ["g1", "asked anew"]) {
+    await files.materializeAttachment({
+      ...{ workspaceId, attachmentId: "a1", grantId, bytes: Buffer.from("Hello"), originalName: "plan.txt" },
+      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", mimeType: "text/plain" },
+    });
+  }
+  const attachments = [{ kind: "file", name: "plan.txt", grantId: "asked anew" }] as const;
+  await stores.messageStore.append(threadId, [{ ...said[2]!, attachments: [...attachments] }]);
 
   const branch = await endings.branchThread({ threadId, messageId: said[2]!.id });
   const copy = await files.ensureWorkspace({ ...scope, threadId: branch.id });
-  const [file] = await files.listManifest(copy.workspaceId);
+  const [file, ...others] = await files.listManifest(copy.workspaceId);
+  expect(others).toEqual([]);
   expect(file).toMatchObject({ grantId: "g1", originalName: "plan.txt" });
   const { logicalPath } = file!;
   const { bytes } = await files.readManifestFile({ workspaceId: copy.workspaceId, logicalPath });

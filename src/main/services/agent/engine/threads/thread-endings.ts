@@ -12,7 +12,7 @@ import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { JobManager } from "../jobs/job-manager.ts";
 import type { ThreadSettlements } from "../thread-settlements.ts";
-import { copyAttachedFiles } from "./copy-attached-files.ts";
+import { copyAttachedFiles, listGrantIds } from "./copy-attached-files.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
 
 export interface ThreadEndingsParts {
@@ -117,14 +117,12 @@ export class ThreadEndings {
     void traces.erase();
   }
 
+  /** A question that is asked anew brings its files itself. */
   async #copyFiles(from: string, to: string): Promise<void> {
-    try {
-      const workspaces = await this.#parts.workspaces?.open();
-      if (workspaces) await copyAttachedFiles(workspaces, { from, to });
-    } catch (error) {
-      const details = { threadId: to, error: messageOf(error) };
-      this.#logger.warn("Files can't be read in the branch of their conversation", details);
-    }
+    const { workspaces, stores } = this.#parts;
+    const taken = listGrantIds(stores.connection, to);
+    const leftOut = [...listGrantIds(stores.connection, from)].filter((grantId) => !taken.has(grantId));
+    await copyAttachedFiles(workspaces, { from, to, leftOutGrantIds: new Set(leftOut) });
   }
 
   async #stopAnswers(threadId: string): Promise<void> {

@@ -1,24 +1,39 @@
 import { randomUUID } from "node:crypto";
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { ForkThreadRequest } from "../../../../../../shared/agent/agent-requests.ts";
-import type { ForkThreadResult } from "../../../../../../shared/agent/agent-threads.ts";
+import type { ForkPreview, ForkThreadResult } from "../../../../../../shared/agent/agent-threads.ts";
+import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
+import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import type { HITLAdapter } from "../../../action-registry/hitl-adapter.ts";
 import type { AgentRegistry } from "../../agents/agent-registry.ts";
-import { gateForkSummarizationCost } from "../../memory/history/fork/gate-fork-summarization-cost.ts";
+import {
+  estimateForkSummaryCost,
+  gateForkSummarizationCost,
+} from "../../memory/history/fork/gate-fork-summarization-cost.ts";
 import { ThreadForker } from "../../memory/history/fork/thread-forker.ts";
-import { buildForkSummaryPreview } from "../../memory/history/summaries/build-fork-summary-preview.ts";
+import {
+  buildForkSummaryPreview,
+  type SummaryOptions,
+} from "../../memory/history/summaries/build-fork-summary-preview.ts";
 import {
   ConversationSummarizer,
   type ConversationSummary,
 } from "../../memory/history/summaries/conversation-summarizer.ts";
 import { ProviderSummaryExecutor } from "../../memory/history/summaries/provider-summary-executor.ts";
+import { admitNamedModel } from "../../runs/admit-named-model.ts";
 import { ownModelOf } from "../../runs/own-model-of.ts";
 import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
-import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
+import {
+  type ResolvedRunModel,
+  resolveModelContextInfo,
+  splitQualifiedModelId,
+} from "../../runs/resolve-run-model.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
+import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
+import { copyAttachedFiles, nameAttachedFiles } from "./copy-attached-files.ts";
 import { ForkWriter } from "./fork-writer.ts";
 import { type ConversationToFork, readConversationToFork } from "./read-conversation-to-fork.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
@@ -32,6 +47,7 @@ export interface ThreadForkParts {
   /** Asks whether a dear summary may be written. */
   readonly approvals: HITLAdapter;
   readonly resolveCostPreviewThresholdUsd: () => Promise<number>;
+  readonly workspaces?: Pick<AgentWorkspaces, "open"> | undefined;
 }
 
 const DEFAULT_TAIL = 2;
@@ -44,13 +60,31 @@ export class ThreadFork {
     this.#parts = parts;
   }
 
+  /** What it would cost and take along. No key is needed for that. */
+  async preview(request: ForkThreadRequest): Promise<ForkPreview> {
+    const { sourceThreadId, sourceModelId } = request;
+    const options = summaryOptionsOf(request);
+    const { stores, workspaces } = this.#parts;
+    const conversation = await readConversationToFork(stores, sourceThreadId, options.verbatimTailCount);
+    const preview = buildForkSummaryPreview(conversation.messages, options);
+    const info = await this.#findModelInfo(sourceModelId);
+    const openWorkspaces = await workspaces?.open();
+    return {
+      summarizedMessageCount: preview.summarizedMessageCount,
+      estimatedCostUsd: preview.shouldSummarize
+        ? ((info && estimateForkSummaryCost(preview, info)?.expectedUsd) ?? null)
+        : 0,
+      files: openWorkspaces ? await nameAttachedFiles(openWorkspaces, sourceThreadId) : [],
+    };
+  }
+
   /** Throws, with nothing written, when the user doesn't want to pay for the summary. */
   async forkThread(request: ForkThreadRequest): Promise<ForkThreadResult> {
     const { stores, publisher, summaries } = this.#parts;
-    const { sourceThreadId, targetModelId: targetModel, agentId, options } = request;
+    const { sourceThreadId, targetModelId: targetModel, agentId } = request;
     const existed = (await stores.threadManager.get(sourceThreadId)) !== null;
     const conversation = await readConversationToFork(
-      ...[stores, sourceThreadId, options?.verbatimTailCount ?? DEFAULT_TAIL],
+      ...([stores, sourceThreadId, summaryOptionsOf(request).verbatimTailCount] as const),
     );
     const { summary, verbatimMessages, summarizedMessageCount, summarizationCostUsd } = await this.#summarize(
       ...[request, conversation],
@@ -58,12 +92,13 @@ export class ThreadFork {
     const source = await stores.threadManager.get(sourceThreadId);
     // What was said must not outlive the conversation, without its vault and its limits.
     if (existed && !source) throw new Error(`Thread ${sourceThreadId} was deleted`);
-    const scopeLock = source?.metadata.scopeLock;
+    const { scopeLock, collectionGuid } = source?.metadata ?? {};
     const memoryWriter = new ForkWriter(stores, { agentId, vaultId: source?.vaultId ?? "" });
     const { threadId } = await new ThreadForker({ memoryWriter }).fork({
       ...{ sourceThreadId, summary, verbatimMessages, targetModel, agentId },
-      ...(scopeLock ? { threadMetadata: { scopeLock } } : {}),
+      threadMetadata: { ...(scopeLock ? { scopeLock } : {}), ...(collectionGuid ? { collectionGuid } : {}) },
     });
+    await copyAttachedFiles(this.#parts.workspaces, { from: sourceThreadId, to: threadId });
     const thread = await stores.threadManager.get(threadId);
     if (!thread) throw new Error("Fork thread creation did not return a thread");
     const { title, metadata } = thread;
@@ -77,11 +112,11 @@ export class ThreadFork {
   }
 
   async #summarize(
-    { sourceThreadId, sourceModelId, agentId, options = {} }: ForkThreadRequest,
+    request: ForkThreadRequest,
     { messages, coveredCount }: ConversationToFork,
   ): Promise<Omit<ConversationSummary, "summaryTokenCount">> {
-    const { summaryStrategy: strategy = "hybrid", verbatimTailCount = DEFAULT_TAIL } = options;
-    const summaryOptions = { modelId: sourceModelId, strategy, verbatimTailCount };
+    const { sourceThreadId, sourceModelId, agentId, acceptedCostUsd } = request;
+    const summaryOptions = summaryOptionsOf(request);
     const preview = buildForkSummaryPreview(messages, summaryOptions);
     const { shouldSummarize, verbatimMessages, summarizedMessageCount } = preview;
     if (!shouldSummarize) {
@@ -91,7 +126,7 @@ export class ThreadFork {
     if (!info) throw new Error(`Model ${sourceModelId} is not configured`);
     await gateForkSummarizationCost({
       ...{ preview, modelInfo: info, sourceThreadId, agentId, executionId: randomUUID() },
-      costPreviewThresholdUsd: await this.#parts.resolveCostPreviewThresholdUsd(),
+      ...{ costPreviewThresholdUsd: await this.#parts.resolveCostPreviewThresholdUsd(), acceptedCostUsd },
       hitlAdapter: this.#parts.approvals,
     });
     const summarizer = new ConversationSummarizer({
@@ -115,4 +150,19 @@ export class ThreadFork {
     await registry.getProviderManager().ensureDefaultProviderReady();
     return prepareRunModel(registry, agent, { modelId: ownModelOf(modelId) });
   }
+
+  async #findModelInfo(modelId: string): Promise<ModelInfo | undefined> {
+    const providers = this.#parts.registry.getProviderManager();
+    await providers.ensureProvidersInitialized();
+    admitNamedModel(providers, modelId);
+    const { modelId: ownId, providerId } = splitQualifiedModelId(modelId, providers);
+    // As long as its key is locked away, a provider serves no models.
+    const staticId = ownId.slice(ownId.indexOf("/") + 1);
+    return resolveModelContextInfo(providers, ownId, providerId).modelInfo ?? getStaticModelInfo(staticId);
+  }
+}
+
+function summaryOptionsOf({ sourceModelId: modelId, options = {} }: ForkThreadRequest) {
+  const { summaryStrategy: strategy = "hybrid", verbatimTailCount = DEFAULT_TAIL } = options;
+  return { modelId, strategy, verbatimTailCount } satisfies SummaryOptions;
 }

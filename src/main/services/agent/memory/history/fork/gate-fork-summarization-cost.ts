@@ -11,6 +11,7 @@ import type { HITLAdapter, HITLApprovalRequest } from "../../../../action-regist
 import type { PricedModel } from "../../../budgets/cost-calculator.ts";
 import type { ForkSummaryPreview } from "../summaries/build-fork-summary-preview.ts";
 import { ForkSummarizationGateError } from "./fork-summarization-gate-error.ts";
+import { SummaryCostRisenError } from "./summary-cost-risen-error.ts";
 
 export interface ForkCostQuestion {
   readonly preview: ForkSummaryPreview;
@@ -20,6 +21,8 @@ export interface ForkCostQuestion {
   readonly agentId: string;
   readonly executionId: string;
   readonly costPreviewThresholdUsd?: number | undefined;
+  /** Up to which cost the user has agreed already. */
+  readonly acceptedCostUsd?: number | undefined;
   readonly hitlAdapter?: HITLAdapter | undefined;
   readonly actorType?: string | undefined;
 }
@@ -67,7 +70,9 @@ export async function gateForkSummarizationCost(question: ForkCostQuestion): Pro
     const message = `Fork summarization denied by cost-preview gate (${verdict.reason})`;
     throw new ForkSummarizationGateError(verdict.reason, message);
   }
-  await askForApproval(question, verdict);
+  const { acceptedCostUsd } = question;
+  if (acceptedCostUsd === undefined) await askForApproval(question, verdict);
+  else if (verdict.estimatedUsd > acceptedCostUsd) throw new SummaryCostRisenError();
   return { status: "approved", thresholdUsd, estimate };
 }
 
