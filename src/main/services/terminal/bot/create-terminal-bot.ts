@@ -35,6 +35,7 @@ export interface TerminalBotOptions {
   readonly logger: NamedLogger;
   readonly onFailure?: (error: Error) => void;
   readonly onReachable?: (isReachable: boolean) => void;
+  readonly areUpdatesSafe?: () => boolean;
   readonly client?: ApiClientOptions;
 }
 
@@ -48,6 +49,7 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     logger,
     onFailure: options.onFailure,
     onReachable: options.onReachable,
+    areUpdatesSafe: options.areUpdatesSafe,
     client: options.client,
   });
   const { bot } = polling;

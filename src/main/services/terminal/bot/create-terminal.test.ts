@@ -162,6 +162,9 @@ describe("what reaches the agent", () => {
     const { server, terminal } = await startBot({ config, deps: { agentEngine } });
     server.write(OWNER, "Just before the end");
     await until(() => expect(terminal.getBotState().totalMessageCount).toBe(1));
+    // Were the application killed now, Telegram would still have it.
+    await until(() => expect(server.callsOf("getUpdates").length).toBeGreaterThan(2));
+    expect(server.callsOf("getUpdates").at(-1)?.offset).toBe(1);
     await terminal.stop();
     expect(prompts).toEqual(["Just before the end"]);
   });
@@ -312,6 +315,18 @@ describe("a bot whose predecessor has left something unanswered", () => {
     });
     await startBot({ server, deps: { agentEngine } });
     await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", false));
+  });
+
+  test("doesn’t put that message to the agent again", async () => {
+    const { agentEngine } = startOwing(() => new Promise(() => {}));
+    const chat = vi.spyOn(agentEngine, "chat");
+    const server = await BotApiServer.start();
+    server.write(OWNER, { text: "When does the ferry leave?", message_id: owed.messageId });
+    await startBot({ server, deps: { agentEngine } });
+    await until(() => expect(server.callsOf("getUpdates").at(-1)?.offset).toBe(1_001));
+    server.write(OWNER, "Hello");
+    await until(() => expect(chat).toHaveBeenCalled());
+    expect(chat.mock.calls.map(([, prompt]) => prompt)).toEqual(["Hello"]);
   });
 
   test("tells nothing to a new owner", async () => {

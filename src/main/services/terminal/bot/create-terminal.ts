@@ -73,6 +73,7 @@ class Terminal implements TerminalInstance {
       accessPolicy: new TerminalAccessPolicy(config.authorizedUserId),
       dedupe: new UpdateDeduplicator(config.dedupeCacheTtlMs),
       queue: this.#queue,
+      areUpdatesSafe: () => !this.#hasPending(),
       pipelineHandler: (sessionKey, event) => this.#handleEvent(sessionKey, event),
     });
     this.#dispatch = this.botInstance.createDispatcher();
@@ -80,9 +81,9 @@ class Terminal implements TerminalInstance {
 
   async start(): Promise<void> {
     this.#keeper.setStartedAt(Date.now());
-    this.botInstance.start();
     // A private chat has the number of the person in it. Who is no longer the owner gets no answers.
-    if (this.#ownerId !== null) void this.#agent.resumeReplies(String(this.#ownerId), this.#dispatch);
+    if (this.#ownerId !== null) await this.#agent.resumeReplies(String(this.#ownerId), this.#dispatch);
+    this.botInstance.start();
     this.botInstance.bot.api
       .setMyCommands(this.#router.getTelegramCommands())
       .catch((error: unknown) =>
@@ -154,6 +155,16 @@ class Terminal implements TerminalInstance {
       getSession: () => this.#keeper.getSession(sessionKey),
       updateSession: (patch) => this.#keeper.updateSession(sessionKey, patch),
     };
+  }
+
+  /** Whether there is something that only this process knows. */
+  #hasPending(): boolean {
+    const buffers = [this.#fragments, this.#texts, this.#albums];
+    return (
+      this.#queue.activeSessionCount > 0 ||
+      buffers.some(({ pendingCount }) => pendingCount > 0) ||
+      this.#agent.isSubmitting
+    );
   }
 
   async #drain(): Promise<void> {

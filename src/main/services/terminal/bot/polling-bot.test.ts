@@ -1,19 +1,19 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { BotApiServer } from "../testing/bot-api-server.ts";
-import { PollingBot } from "./polling-bot.ts";
+import { PollingBot, type PollingBotOptions } from "./polling-bot.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1_000;
 
-test("hears of updates that are numbered anew after a quiet week", async () => {
+/** Hears texts, until the test ends. */
+async function startPolling(options: Partial<PollingBotOptions>) {
   const server = await BotApiServer.start();
-  let now = Date.now();
   const polling = new PollingBot({
     token: BotApiServer.TOKEN,
     pollingTimeout: 30,
     allowedUpdates: ["message"],
     logger: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} },
     client: { apiRoot: server.apiRoot },
-    clock: () => now,
+    ...options,
   });
   const heard: (string | undefined)[] = [];
   polling.bot.on("message", ({ message }) => void heard.push(message.text));
@@ -22,8 +22,15 @@ test("hears of updates that are numbered anew after a quiet week", async () => {
     await polling.stop();
     await server.close();
   });
+  const offsets = () => server.callsOf("getUpdates").map(({ offset }) => offset);
+  return { heard, offsets, server };
+}
+
+test("hears of updates that are numbered anew after a quiet week", async () => {
+  let now = Date.now();
+  const { heard, offsets, server } = await startPolling({ clock: () => now });
   server.write(1, "Before");
-  await vi.waitFor(() => expect(server.callsOf("getUpdates").at(-1)?.offset).toBe(1_001));
+  await vi.waitFor(() => expect(offsets().at(-1)).toBe(1_001));
 
   now += 7 * DAY_MS;
   server.setOffline(true);
@@ -31,4 +38,19 @@ test("hears of updates that are numbered anew after a quiet week", async () => {
   server.write(1, "After");
   server.setOffline(false);
   await vi.waitFor(() => expect(heard).toEqual(["Before", "After"]), { timeout: 5_000 });
+});
+
+test("has Telegram keep updates until they are safe here", async () => {
+  let areSafe = true;
+  const { heard, offsets, server } = await startPolling({ areUpdatesSafe: () => areSafe });
+  await vi.waitFor(() => expect(offsets()).toHaveLength(1));
+  areSafe = false;
+  server.write(1, "One");
+  await vi.waitFor(() => expect(offsets().length).toBeGreaterThan(2));
+  server.write(1, "Two");
+  await vi.waitFor(() => expect(heard).toEqual(["One", "Two"]));
+  expect(new Set(offsets()).size).toBe(1);
+  areSafe = true;
+  await vi.waitFor(() => expect(offsets().at(-1)).toBe(1_002));
+  expect(heard).toEqual(["One", "Two"]);
 });

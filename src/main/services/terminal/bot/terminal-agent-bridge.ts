@@ -30,6 +30,8 @@ export class TerminalAgentBridge {
   readonly #botId: string;
   /** Of the messages that the engine has yet to take over. */
   readonly #submissions = new Set<Promise<void>>();
+  /** Messages that Telegram may send again, since the application ended right after it had taken them over. */
+  readonly #takenOver = new Set<number>();
 
   constructor(engine: TerminalEngine, timeoutMs: number, logger: NamedLogger, botId: string) {
     this.#engine = engine;
@@ -73,13 +75,13 @@ export class TerminalAgentBridge {
     dispatch: OutboundDispatcher,
     messageId?: number,
   ): Promise<void> {
+    if (messageId !== undefined && this.#takenOver.has(messageId)) return;
     // A sign of life only: the answer doesn't depend on it.
     dispatch({ kind: "typing", chatId }).catch((error: unknown) =>
       this.#logger.warn("The typing sign could not be sent", { sessionKey, error: messageOf(error) }),
     );
     const onQueueWait = sendOnce(() => dispatch({ kind: "sendText", chatId, text: QUEUE_WAIT_NOTICE }));
-    const { promise: submission, resolve: endSubmission } = Promise.withResolvers<void>();
-    this.#submissions.add(submission);
+    const endSubmission = this.#beginSubmission();
     await this.#answer({ sessionKey, chatId }, dispatch, async ({ onSubmit, ...options }) => {
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
       return this.#engine.chat(threadId, text, session.selectedModel, {
@@ -91,7 +93,10 @@ export class TerminalAgentBridge {
       });
     });
     endSubmission();
-    this.#submissions.delete(submission);
+  }
+
+  get isSubmitting(): boolean {
+    return this.#submissions.size > 0;
   }
 
   /** Waits until the engine has taken over all messages: it answers them even if the application ends. */
@@ -99,18 +104,30 @@ export class TerminalAgentBridge {
     await Promise.all(this.#submissions);
   }
 
-  /** Sends the answers that could not be sent earlier, each as a reply to its message. Never fails. */
+  #beginSubmission(): () => void {
+    const { promise: submission, resolve } = Promise.withResolvers<void>();
+    this.#submissions.add(submission);
+    return () => {
+      this.#submissions.delete(submission);
+      resolve();
+    };
+  }
+
+  /**
+   * Has the answers sent that could not be sent earlier, each as a reply to its message. To be called before messages
+   * arrive. Never fails.
+   */
   async resumeReplies(chatId: string, dispatch: OutboundDispatcher): Promise<void> {
     const sessionKey = toSessionKey(chatId);
     try {
       const owed = await this.#engine.listOwedReplies({ botId: this.#botId, chatId });
-      const answers = owed.map((reply) => {
+      for (const reply of owed) {
+        this.#takenOver.add(reply.messageId);
         const place = { replyToMessageId: reply.messageId, isLate: reply.type === "workflow" };
-        return this.#answer({ sessionKey, chatId, ...place }, dispatch, (options) =>
+        void this.#answer({ sessionKey, chatId, ...place }, dispatch, (options) =>
           this.#engine.resumeChat(reply, options),
         );
-      });
-      await Promise.all(answers);
+      }
     } catch (error) {
       this.#logger.error("Earlier messages stay unanswered", { sessionKey, error: messageOf(error) });
     }
