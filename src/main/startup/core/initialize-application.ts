@@ -12,6 +12,7 @@ import { initializeProcessGlobals } from "../steps/process-globals.ts";
 import { connectEventBus } from "./connect-event-bus.ts";
 import { moveTemporaryFiles } from "./move-temporary-files.ts";
 import { setupCoreServices } from "./setup-core-services.ts";
+import { startAttention } from "./start-attention.ts";
 
 /** Prepares everything that must stand before the desktop is ready: from then on its notices drive the start. */
 export async function initializeApplication(): Promise<void> {
@@ -23,6 +24,7 @@ export async function initializeApplication(): Promise<void> {
     const container = DIContainer.getInstance();
     setupCoreServices(container);
     connectEventBus(container);
+    startAttention(container);
     await startLoggingConfiguration(container);
     startOnceReady(container);
     container.resolve(ServiceTokens.AppLifecycleHandler).initialize();

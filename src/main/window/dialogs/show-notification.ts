@@ -7,20 +7,34 @@ export interface NotificationOptions extends Omit<ShellNotificationOptions, "onF
   readonly timeout?: number;
 }
 
+export interface ShownNotification {
+  close(): void;
+}
+
 const logger = OTelLoggerFactory.getLogger("kestrune.dialog.notification");
 
-export async function showNotification({ timeout, ...options }: NotificationOptions): Promise<void> {
+export async function showNotification(options: NotificationOptions): Promise<void> {
+  openNotification(options);
+}
+
+/** For whoever may take it back. Nothing where the system shows none. */
+export function openNotification({
+  timeout,
+  ...options
+}: NotificationOptions): ShownNotification | undefined {
   try {
     const { notifications } = getPlatformShell();
     if (!notifications.isSupported()) {
       logger.warn("System notifications are not supported");
-      return;
+      return undefined;
     }
     const { title } = options;
     const onFailed = (error: Error) => logger.warn("System notification failed", { title, error });
     const notification = notifications.notify({ ...options, onFailed });
     if (timeout) setTimeout(() => notification.close(), timeout).unref();
+    return notification;
   } catch (error) {
     logger.error("Failed to show notification", { error });
+    return undefined;
   }
 }

@@ -40,6 +40,7 @@ async function findVault(id?: string): Promise<(VaultInfo & { isOpen: boolean })
 }
 
 async function findPlace({ type, by, id }: ResourceLink, database: string): Promise<string | null> {
+  if (type === "thread") return hrefTo(`/ask/${encodeURIComponent(id)}`);
   if (type === "block" && by === "uid") {
     const request = { database, ids: [id] };
     const { data } = await ask<GetBlocksByIdsResponse>(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, request);
