@@ -28,6 +28,8 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
   const isShort = expiresAt !== undefined && expiresAt - createdAt < ONE_DAY_MS;
   return (
     <article
+      data-question
+      tabIndex={-1}
       aria-labelledby={id}
       className="rounded-xl border border-border-default bg-surface-0 p-4 wrap-anywhere shadow-raised dark:bg-surface-1"
     >

@@ -25,7 +25,7 @@ import { ScopeChoice } from "./scope-choice.tsx";
 import { SendButtons } from "./send-buttons.tsx";
 import { Suggestions } from "./suggestions.tsx";
 import { useAnswerer } from "./use-answerer.ts";
-import { keepWritingIn, useFieldFocus } from "./use-field-focus.ts";
+import { useFieldFocus } from "./use-field-focus.ts";
 import { useFileDrop } from "./use-file-drop.ts";
 import { useSending } from "./use-sending.ts";
 import { WaitingMessages } from "./waiting-messages.tsx";
@@ -202,7 +202,6 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
           onForked={(newThreadId) => {
             moveDraft(key, draftKey(vaultId, newThreadId), { modelKey: otherModel.key });
             latestModelKey.set(otherModel.key);
-            keepWritingIn(newThreadId);
             goTo(`/ask/${newThreadId}`);
           }}
           onClose={() => setOtherModel(null)}

@@ -2,23 +2,16 @@ import { type RefObject, useEffect, useRef } from "react";
 import { Store } from "../../bridge/store.ts";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
 
-let begun: string | undefined;
 const returned = new Store<{ readonly threadId: string } | null>(null);
 
-/** Whoever has just begun this conversation writes on in it. */
-export function keepWritingIn(threadId: string): void {
-  begun = threadId;
-}
-
-/** A message is back in the field of this conversation, for somebody to change it. */
+/** Somebody has nothing more to do in this conversation but to write, or has a message back to change it. */
 export const returnToWriting = (threadId: string): void => returned.set({ threadId });
 
-/** The field has the focus where one comes to write: not where one comes to read. */
+/** Whoever opens a conversation, or begins one, can write at once. */
 export function useFieldFocus(threadId: string | undefined): RefObject<HTMLTextAreaElement | null> {
   const field = useRef<HTMLTextAreaElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation counts
   useEffect(() => {
-    if (threadId !== begun) begun = undefined;
-    if (threadId !== begun) return;
     const focus = () => {
       const { current } = field;
       if (!current || current === document.activeElement) return;

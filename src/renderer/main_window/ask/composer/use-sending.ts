@@ -5,7 +5,6 @@ import { useSubmission } from "../../primitives/use-submission.ts";
 import { goTo } from "../../routing/route.ts";
 import { type Draft, draftKey, takeSent } from "./draft.ts";
 import { sendDraft } from "./send-draft.ts";
-import { keepWritingIn } from "./use-field-focus.ts";
 import { keepWhileWaiting } from "./waiting-drafts.ts";
 
 interface Sender {
@@ -24,8 +23,6 @@ export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Se
     const key = draftKey(vaultId, thread?.id);
     takeSent(key, draft, thread !== undefined);
     keepWhileWaiting(result.executionId, { draft, ...(!thread && { begunAt: key }) });
-    if (thread || !isShown.current) return;
-    keepWritingIn(result.threadId);
-    goTo(`/ask/${result.threadId}`);
+    if (!thread && isShown.current) goTo(`/ask/${result.threadId}`);
   }, draft);
 }

@@ -14,6 +14,7 @@ import { Moment } from "../../primitives/moment.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { QuestionCard } from "../../questions/question-card.tsx";
 import { useQuestions } from "../../questions/use-questions.ts";
+import { returnToWriting } from "../composer/use-field-focus.ts";
 import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { grades } from "../looking-back/grade.ts";
@@ -36,6 +37,7 @@ import { useArtifactsOf } from "./use-artifacts.ts";
 import { useCopy } from "./use-copy.ts";
 
 interface AnswerProps {
+  readonly threadId: string;
   readonly executionId: string | undefined;
   /** As soon as it is kept. */
   readonly message: HistoryMessage | undefined;
@@ -46,13 +48,13 @@ const NO_QUESTIONS: readonly HITLRequest[] = [];
 const NO_PARTS: readonly TurnPart[] = [];
 
 /** What the assistant did and wrote, while it does and afterwards. */
-export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerProps) {
+export function Answer({ threadId, executionId = "", message: kept, onAskAgain }: AnswerProps) {
   const live = useLiveAnswer(executionId);
   const message = findKeptAnswer(kept, live);
   const artifacts = useArtifactsOf(executionId);
   const asked = useQuestionsOf(executionId);
   const body = useRef<HTMLDivElement>(null);
-  useFocusKept(body, asked.length);
+  useFocusKept(body, asked.map(({ id }) => id).join(" "), () => goOnIn(threadId));
   const grade = useStore(grades).get(executionId)?.grade;
   // An answer that was taken over from another conversation has left nothing here, and assistants outside tell little.
   const isRunKnown = artifacts.some((artifact) => artifact.kind === "usage" && !isOfSubscription(artifact));
@@ -110,6 +112,13 @@ export function Answer({ executionId = "", message: kept, onAskAgain }: AnswerPr
       </div>
     </CitedEntriesContext>
   );
+}
+
+/** Whoever has answered a question comes to the next one in the conversation, or writes. */
+function goOnIn(threadId: string): void {
+  const next = document.querySelector<HTMLElement>('[role="log"] [data-question]');
+  if (next) next.focus();
+  else returnToWriting(threadId);
 }
 
 /** What the assistant asks before it goes on. */

@@ -32,6 +32,7 @@ export const TurnView = memo(function TurnView({ threadId, turn, nextAskedAt }: 
     <article className="group/turn flex flex-col gap-2">
       {question && <Question threadId={threadId} question={question} />}
       <Answer
+        threadId={threadId}
         executionId={executionId}
         message={answer}
         onAskAgain={messageId ? () => void askAgain() : undefined}
