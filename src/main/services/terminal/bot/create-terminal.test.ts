@@ -281,14 +281,14 @@ describe("a bot whose predecessor has left something unanswered", () => {
     ...{ executionId: "run-1", type: "chat", threadId: "thread-1" },
     ...{ botId: String(BotApiServer.BOT.id), chatId: String(OWNER), messageId: 5 },
   };
-  const startOwing = (resumeChat: TerminalEngine["resumeChat"]) => {
+  const startOwing = (resumeChat: TerminalEngine["resumeChat"], type: OwedReply["type"] = "chat") => {
     const endReply = vi.fn(async () => {});
     const agentEngine: TerminalEngine = {
       handlesTimeouts: true,
       chat: async () => ({ text: "Hello" }),
       getOrCreateThread: async () => "thread",
       listOwedReplies: async ({ botId, chatId }) =>
-        [owed].filter((reply) => reply.botId === botId && reply.chatId === chatId),
+        [{ ...owed, type }].filter((reply) => reply.botId === botId && reply.chatId === chatId),
       resumeChat,
       endReply,
     };
@@ -303,6 +303,16 @@ describe("a bot whose predecessor has left something unanswered", () => {
     const { server } = await startBot({ deps: { agentEngine } });
     await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", true));
     expect(server.messages).toMatchObject([{ text: "At six.", chatId: String(OWNER), replyTo: 5 }]);
+  });
+
+  test("says nothing of a promise that nothing has come of", async () => {
+    const { endReply, agentEngine } = startOwing(async (_reply, { onSubmit }) => {
+      onSubmit?.("run-1");
+      return { text: "" };
+    }, "workflow");
+    const { server } = await startBot({ deps: { agentEngine } });
+    await until(() => expect(endReply).toHaveBeenCalledExactlyOnceWith("run-1", true));
+    expect(server.messages).toEqual([]);
   });
 
   test("owes the answer on if Telegram doesn’t take it", async () => {

@@ -150,7 +150,7 @@ export class TerminalAgentBridge {
       if (text.trim() || !isLate) await send(text.trim() || NO_WORDS);
     } catch (error) {
       this.#logger.error("Agent bridge error", { sessionKey, error: messageOf(error) });
-      isSent = isLate || (await this.#apologise(error, place, dispatch));
+      isSent = !isLate && (await this.#apologise(error, place, dispatch));
     }
     if (executionId !== undefined) await this.#engine.endReply(executionId, isSent);
   }
