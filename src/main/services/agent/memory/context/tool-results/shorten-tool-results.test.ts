@@ -1,0 +1,20 @@
+import type { ModelMessage, ToolResultPart } from "ai";
+import { expect, it } from "vitest";
+import { estimateMessageTokens } from "./estimate-message-tokens.ts";
+import { shortenToolResults } from "./shorten-tool-results.ts";
+
+const result = (value: string): ToolResultPart => ({
+  ...{ type: "tool-result", toolCallId: "1", toolName: "read" },
+  output: { type: "text", value },
+});
+
+it("leaves short results whole beside long ones, which share the rest of the room", () => {
+  const [short, long] = [result("The miller is Tomas."), result("Once upon a time ".repeat(1000))];
+  const messages: ModelMessage[] = [{ role: "tool", content: [long, short, long] }];
+  const [shortened] = shortenToolResults(messages, 1000) as [ModelMessage];
+  expect(shortened.content[1]).toBe(short);
+  expect(shortened.content[0]).toEqual(shortened.content[2]);
+  expect(JSON.stringify(shortened.content[0])).toMatch(/Once upon a time.*Only the first \d{4} of 17000/);
+  expect(estimateMessageTokens(shortened)).toBeLessThan(1200);
+  expect(shortenToolResults(messages, 100_000)).toBe(messages);
+});
