@@ -9,6 +9,7 @@ import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { useAccount } from "../../queries/account.ts";
+import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import { explainModelFile } from "../../settings/model-files/explain-model-file.ts";
 import { switchModelOn } from "../../settings/model-files/switch-model-on.ts";
@@ -27,6 +28,7 @@ interface MissingWriterProps {
 /** Says which model is missing, and leads to where one is chosen. */
 export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWriterProps) {
   const { id: userId } = useAccount().user;
+  const { id: vaultId } = useVault();
   const { model } = useAnswerer(undefined, NEW_CONVERSATION, false);
   const isOfService =
     model && !isOutsideModel(model) && modelMenuOptions([model]).every(({ place }) => !place.isLocal);
@@ -44,7 +46,7 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
     <div>
       <p className="text-text-secondary">
         {chatModelPath
-          ? "The model that answers you can write these texts, too."
+          ? "The model file that you have for conversations can write these texts, too."
           : model && !isOfService
             ? "The model that answers you can’t write these texts. They need a model file in Kestrune, or a service."
             : "These texts need a model file in Kestrune, or a service."}
@@ -55,7 +57,7 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
             Use it for this, too
           </Button>
         )}
-        <Button size="small" onClick={() => goAndChoose(blockIds)}>
+        <Button size="small" onClick={() => goAndChoose(blockIds, vaultId)}>
           Choose a model
         </Button>
       </div>
@@ -64,11 +66,12 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
 }
 
 /** The list where the entries were chosen is gone then: only their ids tell what they were. */
-function goAndChoose(blockIds: readonly number[]): void {
-  const leftAt = window.location.hash || "#/";
-  goTo("/settings/models", { field: SMALL_TASKS_FIELD, back: leftAt });
+function goAndChoose(blockIds: readonly number[], vaultId: string): void {
+  const address = window.location.hash || "#/";
+  goTo("/settings/models", { field: SMALL_TASKS_FIELD, back: address });
+  const left = { address, vaultId };
   const readBlockIds = async () => blockIds;
   textRequest.set(
-    (request) => request && { ...request, leftAt, entries: { ...request.entries, readBlockIds } },
+    (request) => request && { ...request, left, entries: { ...request.entries, readBlockIds } },
   );
 }

@@ -35,15 +35,18 @@ const close = () => textRequest.set(null);
 
 /** Who leaves it to choose a model finds it again on the way back. */
 export default function TextDialog() {
+  const { id: vaultId } = useVault();
   const request = useStore(textRequest);
   const isInSettings = useRoute().parts[0] === "settings";
-  const leftAt = request?.leftAt;
-  const isAway = leftAt !== undefined && leftAt !== window.location.hash;
+  const left = request?.left;
+  const isAway = left !== undefined && left.address !== window.location.hash;
+  // Another vault has other entries under the same ids.
+  const isGivenUp = left !== undefined && (left.vaultId !== vaultId || (isAway && !isInSettings));
   useEffect(() => {
-    if (isAway && !isInSettings) close();
-    if (!isAway && leftAt !== undefined) textRequest.set((left) => left && { ...left, leftAt: undefined });
-  }, [leftAt, isAway, isInSettings]);
-  return request && !isAway && <TextsFor entries={request.entries} task={request.task} />;
+    if (isGivenUp) close();
+    else if (left && !isAway) textRequest.set((found) => found && { ...found, left: undefined });
+  }, [left, isAway, isGivenUp]);
+  return request && !isAway && !isGivenUp && <TextsFor entries={request.entries} task={request.task} />;
 }
 
 interface TextsForProps {

@@ -9,8 +9,8 @@ export type TextTaskId = "augment.summarize" | "augment.translate";
 interface TextRequest {
   readonly entries: ChosenEntries;
   readonly task: TextTaskId;
-  /** The address from which somebody went to choose a model. There they find the request again. */
-  readonly leftAt?: string | undefined;
+  /** The address, and its vault, from which somebody went to choose a model. There they find the request again. */
+  readonly left?: { readonly address: string; readonly vaultId: string } | undefined;
 }
 
 /** Of which entries a model is to write a summary or a translation, if of any. */
