@@ -6,18 +6,22 @@ import {
   page,
   toEdnBackup,
 } from "../src/main/features/import-v2/plugins/roam-research/testing/roam-graph.ts";
+import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
 import { beginImport } from "./support/begin-import.ts";
 import { itForAda } from "./support/settled-in.ts";
 
 const GRAPH = [
   ...ANN,
-  ...page(10, "Bread", 100, 101, 102),
+  ...page(10, "Bread", 100, 101, 102, 103),
   ...block(100, "{{[[TODO]]}} Bake [[Rye]] on #sunday", 0, [10]),
   ...block(101, "Why:: ((block-200))", 1, [10]),
   // It refers to itself.
   ...block(102, "Again ((block-102))", 2, [10]),
-  ...page(20, "Rye", 200),
+  ...block(103, "Mine: ((block-201))", 3, [10]),
+  ...page(20, "Rye", 200, 201, 202),
   ...block(200, "It **keeps** for days", 0, [20]),
+  ...block(201, "Baked ((block-202))", 1, [20]),
+  ...block(202, `![Loaf](data:image/gif;base64,${Buffer.from(PIXEL).toString("base64")})`, 2, [20]),
 ];
 
 itForAda(
@@ -34,6 +38,9 @@ itForAda(
     await ada.click("treeitem", /^Bread/);
     await ada.find("checkbox", "Done");
     await ada.find("link", "It keeps for days");
+    // It lies in a link to another page.
+    await ada.click("button", "Show");
+    await ada.find("button", "Show Loaf large");
     await ada.click("button", "Rye");
     await ada.find("heading", "Rye");
     await ada.click("DisclosureTriangle", "1 reference to this page");

@@ -1,5 +1,5 @@
 import { type MouseEvent, type ReactNode, use } from "react";
-import { findClicked } from "./find-clicked.ts";
+import { findClicked, keepFromButtons } from "./find-clicked.ts";
 import { InLinkContext } from "./in-link-context.ts";
 import { canOpenAddress } from "./open-address.ts";
 import { OpenAddressContext } from "./open-address-context.ts";
@@ -16,10 +16,8 @@ export function AddressLink({ url, className, children }: AddressLinkProps) {
   if (use(InLinkContext) || !canOpenAddress(url)) return children;
   const openLink = (event: MouseEvent<HTMLAnchorElement>) => {
     const { currentTarget: link, button } = event;
-    const clicked = findClicked(event);
-    // Browsers follow a link also when a button in it is clicked.
-    if (clicked instanceof HTMLButtonElement && link.contains(clicked)) event.preventDefault();
-    if (clicked !== link) return;
+    keepFromButtons(event);
+    if (findClicked(event) !== link) return;
     event.preventDefault();
     if (button < 2) open(link.href);
   };

@@ -13,6 +13,7 @@ import { placeOfBlock } from "../../reading/place-of-block.ts";
 import { useContentScope } from "../content-scope.ts";
 import { type ContentNode, isRunningText, toContentTree } from "../content-tree.ts";
 import { findBlock } from "./find-block.ts";
+import { keepFromButtons } from "./find-clicked.ts";
 import { InLinkContext } from "./in-link-context.ts";
 import type { InternalAddress } from "./internal-address.ts";
 
@@ -67,7 +68,7 @@ export function BlockReference({ target, source, isEmbedded = false, draw }: Blo
           </a>
         </div>
       ) : (
-        <a href={placeOfBlock(block)} className="content-reference">
+        <a href={placeOfBlock(block)} className="content-reference" onClick={keepFromButtons}>
           <InLinkContext value={true}>{draw(lines)}</InLinkContext>
         </a>
       )}

@@ -6,3 +6,9 @@ import type { MouseEvent } from "react";
  */
 export const findClicked = ({ target }: MouseEvent): Element | null =>
   (target as Element).closest("a, button, audio, video");
+
+/** Browsers follow a link also when a button in it is clicked. */
+export function keepFromButtons(event: MouseEvent<HTMLAnchorElement>): void {
+  const clicked = findClicked(event);
+  if (clicked instanceof HTMLButtonElement && event.currentTarget.contains(clicked)) event.preventDefault();
+}
