@@ -29,6 +29,8 @@ export const AgentIpcChannel = {
   FIND_ATTACHED_FILE: "agent:find-attached-file",
   /** The same as an `AttachedFile`. */
   READ_ATTACHED_FILE: "agent:read-attached-file",
+  /** What agents and programs outside have changed in a vault, as `AgentChangePage`. */
+  LIST_CHANGES: "agent:list-changes",
   /** What models have cost, as `Spending`. */
   GET_SPENDING: "agent:get-spending",
   GET_PROVIDERS: "agent:get-providers",

@@ -448,6 +448,7 @@ export class ActionRegistry extends RegisteredActions {
       inputs: input,
       startedAt,
       runExecutionId: options.answer?.executionId,
+      callerName: options.callerName,
       findReceiptStore: this.#findReceiptStore,
       logger: this.logger,
     });

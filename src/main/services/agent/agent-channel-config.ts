@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ListChangesRequestSchema } from "../../../../shared/agent/agent-change.ts";
 import {
   BranchThreadRequestSchema,
   CreateThreadRequestSchema,
@@ -92,6 +93,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.READ_ATTACHED_FILE, {
       requestSchema: GrantRequestSchema,
       description: "Read a file that went with a question",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_CHANGES, {
+      requestSchema: ListChangesRequestSchema,
+      description: "List what agents and programs outside have changed in a vault",
     })
     .withDirectResponseChannel(AgentIpcChannel.GET_SPENDING, {
       requestSchema: z.object({}).optional(),

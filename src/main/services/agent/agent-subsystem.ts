@@ -46,6 +46,7 @@ import { ToolRateLimitPolicy } from "./policy/tool-rate-limit-policy.ts";
 import { answerProviderRequests } from "./providers/answer-provider-requests.ts";
 import type { ProviderManager } from "./providers/provider-manager.ts";
 import { ProviderUpkeep } from "./providers/provider-upkeep.ts";
+import { answerChangeRequests } from "./receipts/changes/answer-change-requests.ts";
 import { EventRetention } from "./retention/event-retention.ts";
 import { AgentWorkspaces } from "./workspace/agent-workspaces.ts";
 import { answerFileRequests } from "./workspace/answer-file-requests.ts";
@@ -299,6 +300,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   #answerRequests(): void {
     answerFileRequests(this, this.#workspaces);
+    answerChangeRequests(this, this.#parts.dbInfra.connectionManager);
     answerChatRequests(this);
     answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);

@@ -25,6 +25,7 @@ export interface ReceiptSource {
   readonly startedAt: number;
   readonly costUsd?: number;
   readonly actorType?: ReceiptActorType;
+  readonly callerName?: string | undefined;
   readonly policyDecisions?: unknown;
   readonly auditFields?: ReceiptAuditFields;
 }
@@ -40,6 +41,7 @@ export function buildInvocationReceipt(source: ReceiptSource): InvocationReceipt
     actionId,
     actorId,
     actorType: source.actorType ?? actorTypeOf(ctx, actionId),
+    callerName: source.callerName,
     surface: source.surface,
     vaultId: ctx.environment.activeVaultId ?? null,
     startedAt,

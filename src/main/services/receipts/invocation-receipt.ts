@@ -22,6 +22,8 @@ export const InvocationReceiptSchema = z.object({
   actionId: z.string(),
   actorId: z.string(),
   actorType: z.enum(RECEIPT_ACTOR_TYPES),
+  /** What a program outside calls itself. It acts in the user's name. */
+  callerName: z.string().optional(),
   surface: z.enum(ACTION_SURFACES),
   vaultId: z.string().nullable(),
   startedAt: EpochMs,

@@ -29,6 +29,7 @@ export interface StepRow {
   readonly content_hash_prefix: string | null;
   readonly target_path: string | null;
   readonly stale_content: number | null;
+  readonly caller_name: string | null;
 }
 
 export interface RunRow {
@@ -82,6 +83,7 @@ export function toStepRow(step: StepReceipt, runId: string | null): StepRow {
     content_hash_prefix: step.contentHashPrefix ?? null,
     target_path: step.targetPath ?? null,
     stale_content: toFlag(step.staleContent),
+    caller_name: step.callerName ?? null,
   };
 }
 
@@ -111,6 +113,7 @@ export function toStepReceipt(row: StepRow): StepReceipt {
       contentHashPrefix: row.content_hash_prefix,
       targetPath: row.target_path,
       staleContent: fromFlag(row.stale_content),
+      callerName: row.caller_name,
     }),
   };
 }

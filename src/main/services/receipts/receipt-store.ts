@@ -38,7 +38,7 @@ const RUN_COLUMNS = `run_id, vault_id, actor_id, actor_type, surface, status, co
 const CALL_COLUMNS = `run_id, step_index, action_id, actor_id, inputs, outputs, cost_usd, duration_ms, commit_status,
   gate, error_type, surface, vault_id, invocation_id, run_execution_id, policy_decisions, hitl_outcome,
   cost_preview_outcome, started_at, completed_at`;
-const STEP_COLUMNS = `${CALL_COLUMNS}, byte_count, content_hash_prefix, target_path, stale_content`;
+const STEP_COLUMNS = `${CALL_COLUMNS}, byte_count, content_hash_prefix, target_path, stale_content, caller_name`;
 const INSERT_RUN = `INSERT INTO agent_run_receipts (${RUN_COLUMNS}) VALUES (${parametersFor(RUN_COLUMNS)})`;
 const UPDATE_RUN = `UPDATE agent_run_receipts SET (${RUN_COLUMNS}) = (${parametersFor(RUN_COLUMNS)})
   WHERE run_id = @run_id`;

@@ -24,6 +24,7 @@ interface StandaloneInvocation {
   readonly startedAt: number;
   /** The answer of a program outside for which it was done. */
   readonly runExecutionId?: string | undefined;
+  readonly callerName?: string | undefined;
   readonly findReceiptStore: () => ReceiptStore | undefined;
   readonly logger: NamedLogger;
 }

@@ -20,6 +20,8 @@ export interface StepReceipt {
   /** "model.respond" for an answer without an action. */
   readonly actionId: string;
   readonly actorId: string;
+  /** What a program outside calls itself. */
+  readonly callerName?: string;
   readonly inputs?: unknown;
   readonly outputs?: unknown;
   /** In US dollars. */

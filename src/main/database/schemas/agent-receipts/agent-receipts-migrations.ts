@@ -385,6 +385,20 @@ const indexInvocationsOfThreads: SchemaMigration = {
   },
 };
 
+// The history lists what agents and programs outside have changed, the latest first.
+const addCallerName: SchemaMigration = {
+  version: 11,
+  name: "add_caller_name",
+  isTransactional: true,
+  up(connection) {
+    addMissingColumns(connection, "action_invocations", ["caller_name TEXT"]);
+    connection.run(`
+      CREATE INDEX IF NOT EXISTS idx_action_invocations_changes
+      ON action_invocations(action_id, vault_id, completed_at, started_at, error_type, gate, commit_status, run_id,
+        surface, actor_id)`);
+  },
+};
+
 export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   createRunReceipts,
   addReceiptEvalFields,
@@ -396,4 +410,5 @@ export const agentReceiptsMigrations: readonly SchemaMigration[] = [
   createAttachmentLedgers,
   indexInvocationFigures,
   indexInvocationsOfThreads,
+  addCallerName,
 ];

@@ -167,6 +167,7 @@ it("finds what an assistant outside was asked to do, also where no receipt names
     });
   call("formerly", {});
   call("named", { run_execution_id: "outside", started_at: NOW + 9 * SECOND });
+  call("undone", { run_execution_id: "outside", outputs: JSON.stringify({ success: false, error: SAID }) });
   call("of another program", { actor_id: "ada" });
   call("later", { started_at: NOW + 9 * SECOND });
   vi.setSystemTime(NOW + 10 * SECOND);
@@ -174,6 +175,9 @@ it("finds what an assistant outside was asked to do, also where no receipt names
   await traces.erase();
   const left = receipts.all("SELECT invocation_id AS id FROM action_invocations WHERE inputs IS NOT NULL");
   expect(left).toEqual([{ id: "of another program" }, { id: "later" }]);
+  // Without its answer, it would seem to have changed something.
+  const failed = receipts.all("SELECT invocation_id AS id FROM action_invocations WHERE error_type <> '{}'");
+  expect(failed).toEqual([{ id: "undone" }]);
 });
 
 it("keeps the steps of replaced conversations as long as an earlier state holds them", async () => {

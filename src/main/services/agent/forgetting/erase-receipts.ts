@@ -7,6 +7,7 @@ import {
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
+import { explainUndoneChange } from "../tools/bridge/explain-undone-change.ts";
 import { keepOnlyIds } from "./keep-only-ids.ts";
 
 /** When an assistant outside worked for a conversation, and in whose name. */
@@ -46,7 +47,7 @@ const RECEIPTS_OF_OUTSIDE_RUN = `
 
 const FORGET_RECEIPT = `
   UPDATE action_invocations SET inputs = @inputs, outputs = @outputs, policy_decisions = NULL,
-    target_path = NULL, content_hash_prefix = NULL,
+    error_type = coalesce(error_type, @errorType), target_path = NULL, content_hash_prefix = NULL,
     ${["hitl_outcome", "cost_preview_outcome"]
       .map(
         (name) => `${name} = CASE WHEN json_valid(${name}) THEN json_remove(${name}, '$.userReasoning') END`,
@@ -104,6 +105,12 @@ function forgetReceipt(connection: QueryConnection, id: number, isReading: Readi
     const kept = isReading(receipt.actionId) ? undefined : keepOnlyIds(parseRecord(json));
     return kept === undefined ? null : JSON.stringify(kept);
   };
-  connection.run(FORGET_RECEIPT, { id, inputs: keep(receipt.inputs), outputs: keep(receipt.outputs) });
+  // Some actions say only in their answer that they have changed nothing.
+  const sideEffectClass = isReading(receipt.actionId) ? "read" : "write";
+  const isUndone = explainUndoneChange({ sideEffectClass }, parseRecord(receipt.outputs)) !== undefined;
+  connection.run(FORGET_RECEIPT, {
+    ...{ id, inputs: keep(receipt.inputs), outputs: keep(receipt.outputs) },
+    errorType: isUndone ? "provider-error" : null,
+  });
   if (receipt.invocationId) for (const sql of FORGET_WORK) connection.run(sql, receipt.invocationId);
 }

@@ -1,0 +1,35 @@
+import { existsSync } from "node:fs";
+import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
+import { findService } from "../../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
+import { createSystemDatabaseAPI } from "../../../../database/create-system-database-api.ts";
+import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
+import { openUserVault } from "../../../../database/vault/open-user-vault.ts";
+import type { AgentSubSystem } from "../../agent-subsystem.ts";
+
+/** Lets the window show what agents and programs outside have changed. */
+export function answerChangeRequests(
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine">,
+  connections: Pick<DatabaseInfrastructure["connectionManager"], "getConnection" | "getDatabasePath">,
+): void {
+  agents.onIpcEvent(AgentIpcChannel.LIST_CHANGES, async (request) => {
+    const { ChangeLog } = await import("./change-log.ts");
+    const vault = await openUserVault(request.vaultId);
+    const actions = findService(ServiceTokens.ActionRegistry)?.discover({}) ?? [];
+    const log = new ChangeLog({
+      openDatabases: async () => {
+        const hasTalked = existsSync(connections.getDatabasePath("memory.db"));
+        const memory = hasTalked ? await agents.engine.openMemory() : undefined;
+        const receipts = connections.getConnection("agent-receipts.db");
+        return {
+          memory,
+          receipts,
+          vault: vault.connect(),
+          actors: createSystemDatabaseAPI().get("actors.db"),
+        };
+      },
+      actionIds: actions.filter(({ sideEffectClass }) => sideEffectClass !== "read").map(({ id }) => id),
+    });
+    return log.list({ ...request, vaultId: vault.id });
+  });
+}

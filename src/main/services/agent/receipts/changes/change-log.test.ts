@@ -1,0 +1,161 @@
+import { expect, it } from "vitest";
+import type { AgentChange } from "../../../../../../shared/agent/agent-change.ts";
+import { addRow } from "../../../../database/testing/add-row.ts";
+import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
+import { addRow as addToVault, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
+import { keepOnlyIds } from "../../forgetting/keep-only-ids.ts";
+import { ChangeLog } from "./change-log.ts";
+
+const VAULT = "vault-1";
+const RUN = "0a1b2c3d-0000-4000-8000-000000000001";
+const IMPORT = "0a1b2c3d-0000-4000-8000-000000000002";
+const FACT = "0a1b2c3d-0000-4000-8000-000000000003";
+
+interface Receipt {
+  readonly action_id: string;
+  readonly inputs?: object;
+  readonly outputs?: object;
+  readonly [column: string]: string | number | null | object | undefined;
+}
+
+async function openLog(actionIds: readonly string[]) {
+  const open = async (schemaType: string) => (await applicationDatabase(schemaType)).connection;
+  const [receipts, memory, vault] = [await open("agent-receipts"), await open("memory"), tempVault()];
+  const actors = (await tempActorsDatabase()).get("actors.db");
+  addRow(actors, "agents", { id: "archivist", name: "Archivist" });
+  addRow(memory, "agent_threads", { id: "thread-1", title: "Tidy up" });
+  addRow(memory, "agent_runs", { run_id: RUN, thread_id: "thread-1" });
+  addRow(receipts, "agent_run_receipts", {
+    run_id: RUN,
+    vault_id: VAULT,
+    actor_type: "agent",
+    started_at: 5,
+  });
+  let step = 0;
+  /** As a step of an agent's run, unless the receipt says otherwise. */
+  const record = ({ inputs = {}, outputs = {}, ...columns }: Receipt) => {
+    step += 1;
+    addRow(receipts, "action_invocations", {
+      ...{ run_id: RUN, step_index: step, actor_id: "archivist", surface: "in-app", vault_id: VAULT },
+      ...{ commit_status: "committed", completed_at: step * 10 },
+      ...{ inputs: JSON.stringify(inputs), outputs: JSON.stringify(outputs) },
+      ...(columns as Record<string, string | number | null>),
+    });
+  };
+  const log = new ChangeLog({ openDatabases: async () => ({ receipts, memory, vault, actors }), actionIds });
+  return { receipts, memory, vault, record, log };
+}
+
+const tell = ({ actionId, actorName, thing, thread }: AgentChange) =>
+  [actionId, thing?.name, actorName, thread?.title].join(" / ");
+
+it("lists what agents and programs outside have changed in a vault, page by page", async () => {
+  const { log, record } = await openLog(["note.add", "shell.openUrl"]);
+  const note = { action_id: "note.add" };
+  const ofNobody = { ...note, run_id: null };
+  record({ ...note, vault_id: null, completed_at: null });
+  record({ ...note, inputs: { name: "kept" } });
+  record({ action_id: "note.read" });
+  record({ action_id: "shell.openUrl" });
+  record({ ...note, error_type: "provider-error" });
+  record({ ...note, gate: "hitl" });
+  record({ ...note, commit_status: "rolled_back" });
+  record({ ...note, vault_id: "vault-2" });
+  record({ ...note, outputs: { success: false, error: "There is none" } });
+  record({ ...ofNobody, actor_id: "user-1" });
+  record({ ...ofNobody, actor_id: "user-1", surface: "mcp", caller_name: "Sorter" });
+  record({ ...ofNobody, surface: "mcp", caller_name: "Codex", run_execution_id: RUN });
+
+  const { changes, nextOffset } = await log.list({ vaultId: VAULT });
+  expect(changes.map(tell)).toEqual([
+    "note.add /  / Codex / Tidy up",
+    "note.add /  / Sorter / ",
+    "note.add /  / Archivist / Tidy up",
+    "note.add /  / Archivist / Tidy up",
+  ]);
+  expect(changes.map(({ time }) => time)).toEqual([120, 110, 20, 5]);
+  expect(nextOffset).toBeNull();
+
+  const first = await log.list({ vaultId: VAULT, limit: 3 });
+  const rest = await log.list({ vaultId: VAULT, limit: 3, offset: first.nextOffset! });
+  expect([...first.changes, ...rest.changes]).toEqual(changes);
+  expect((await log.list({ vaultId: VAULT, since: 100 })).changes).toHaveLength(2);
+});
+
+it("names what was changed as it is called now, and finds it also after the conversation was deleted", async () => {
+  const receipts: readonly (readonly [Receipt, object, afterwards?: object])[] = [
+    [
+      { action_id: "datastore.rename", inputs: { id: 3, newName: "Post" }, outputs: { oldName: "Mail" } },
+      { kind: "source", id: "3", name: "Letters" },
+    ],
+    [
+      { action_id: "datastore.delete", outputs: { deletedDatastore: { _id: 9, name: "Old mail" } } },
+      { kind: "source", name: "Old mail" },
+      { kind: "source", name: null },
+    ],
+    [
+      { action_id: "import.start", inputs: { datastoreName: "Post" }, outputs: { importId: IMPORT } },
+      { kind: "source", id: "3", name: "Letters" },
+    ],
+    [
+      {
+        action_id: "project.create",
+        inputs: { name: "Move" },
+        outputs: { project: { _id: 4, name: "Move" } },
+      },
+      { kind: "project", id: "4", name: "Moving" },
+    ],
+    [
+      {
+        action_id: "augment.summarize",
+        inputs: { blockIds: [7, 8] },
+        outputs: {
+          augmentedBlocks: [
+            { sourceBlockId: 8, augmentationBlockId: 11, status: "created" },
+            { sourceBlockId: 7, augmentationBlockId: 0, status: "failed" },
+          ],
+        },
+      },
+      { kind: "entry", id: "8", name: "Dear Ada", count: 1, datastoreId: 3, rootId: 7 },
+    ],
+    [
+      { action_id: "memory.remember", inputs: { content: "Likes tea" }, outputs: { recordId: FACT } },
+      { kind: "fact", id: FACT, name: "Likes coffee" },
+    ],
+  ];
+  const {
+    log,
+    record,
+    vault,
+    memory,
+    receipts: database,
+  } = await openLog(receipts.map(([{ action_id }]) => action_id));
+  addToVault(vault, "datasource", { _id: 1 });
+  addToVault(vault, "datastore", { _id: 3, guid: "letters", name: "Letters" });
+  addToVault(vault, "event", { _id: 1, guid: IMPORT, type: 1 });
+  addToVault(vault, "event_import", { event_id: 1, datastore: 3 });
+  addToVault(vault, "project", { _id: 4, guid: "moving", name: "Moving", datastore_id: 3 });
+  addToVault(vault, "block", { _id: 7, datastore: 3, content: "Post" });
+  addToVault(vault, "block", { _id: 8, datastore: 3, content: "Dear Ada", root_id: 7, container: 7 });
+  addRow(memory, "memory_records", { id: FACT, vault_id: VAULT, content: "Likes coffee" });
+  for (const [receipt] of receipts) record(receipt);
+  const list = async () => (await log.list({ vaultId: VAULT })).changes.map(({ thing }) => thing).reverse();
+  expect(await list()).toEqual(receipts.map(([, thing]) => thing));
+  const { changes } = await log.list({ vaultId: VAULT, datastoreId: 3 });
+  expect(changes.map(({ actionId }) => actionId)).toEqual([
+    ...["augment.summarize", "import.start", "datastore.rename"],
+  ]);
+
+  const forget = (json: string | null) => JSON.stringify(keepOnlyIds(JSON.parse(json ?? "{}")) ?? null);
+  const rows = database.all<{ id: number; inputs: string; outputs: string }>(
+    "SELECT rowid AS id, inputs, outputs FROM action_invocations",
+  );
+  for (const { id, inputs, outputs } of rows) {
+    const sql = "UPDATE action_invocations SET inputs = ?, outputs = ? WHERE rowid = ?";
+    database.run(sql, forget(inputs), forget(outputs), id);
+  }
+  memory.run("DELETE FROM agent_threads");
+  expect(await list()).toEqual(receipts.map(([, thing, afterwards = thing]) => afterwards));
+  expect((await log.list({ vaultId: VAULT })).changes.some(({ thread }) => thread)).toBe(false);
+});

@@ -1,0 +1,130 @@
+import type { ChangedKind } from "../../../../../../shared/agent/agent-change.ts";
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+
+/** Names what was changed in the way in which the receipt does. */
+export interface ThingReference {
+  readonly kind: ChangedKind | "import";
+  /** A row's id, or a GUID. */
+  readonly ids: readonly (string | number)[];
+  /** As it was called then. */
+  readonly name?: string | undefined;
+  readonly formerName?: string | undefined;
+}
+
+interface Call {
+  readonly actionId: string;
+  readonly inputs: PlainRecord;
+  readonly outputs: PlainRecord;
+}
+
+type Finder = (call: Call) => ThingReference;
+
+const findSource: Finder = ({ inputs, outputs }) => {
+  const deleted = recordOf(outputs.deletedDatastore);
+  return {
+    kind: "source",
+    ids: idsOf(inputs.id, inputs.datastoreGuid, inputs.datastoreId, outputs.datastoreGuid),
+    name: textOf(deleted.name, inputs.newName, inputs.datastoreName),
+    formerName: textOf(outputs.oldName),
+  };
+};
+
+const findImport: Finder = ({ inputs, outputs }) => ({
+  kind: "import",
+  ids: idsOf(outputs.importId, outputs.exportId),
+  name: textOf(inputs.datastoreName, recordOf(inputs.datastoreConfig).name),
+});
+
+const findSchedule: Finder = ({ inputs, outputs }) => ({
+  kind: "schedule",
+  ids: idsOf(inputs.taskId, inputs.scheduleId, outputs.scheduleId),
+  name: textOf(
+    inputs.name,
+    recordOf(inputs.datastoreConfig).name,
+    recordOf(inputs.datastoreConfig).namePrefix,
+  ),
+});
+
+const findProject: Finder = ({ inputs, outputs }) => {
+  const created = recordOf(outputs.project);
+  return {
+    kind: "project",
+    ids: idsOf(inputs.projectId, created._id),
+    name: textOf(created.name, inputs.name, inputs.confirmationName),
+  };
+};
+
+const findCollection: Finder = ({ inputs, outputs }) => {
+  const created = recordOf(outputs.collection);
+  return { kind: "collection", ids: idsOf(inputs.collectionId, created._id), name: textOf(created.name) };
+};
+
+const findFile: Finder = ({ inputs, outputs }) => ({
+  kind: "file",
+  ids: idsOf(inputs.projectId),
+  name: textOf(recordOf(outputs.entry).logicalPath, inputs.toPath, inputs.path),
+  formerName: textOf(inputs.fromPath),
+});
+
+const findEntries: Finder = ({ inputs, outputs }) => {
+  const written = Array.isArray(outputs.augmentedBlocks) ? outputs.augmentedBlocks.filter(isWritten) : [];
+  const asked = Array.isArray(inputs.blockIds) ? inputs.blockIds : [inputs.sourceBlockId, inputs.blockId];
+  const ids = written.length > 0 ? written.map(({ sourceBlockId }) => sourceBlockId) : asked;
+  return { kind: "entry", ids: idsOf(...ids) };
+};
+
+const findFact: Finder = ({ inputs, outputs }) => ({
+  kind: "fact",
+  ids: idsOf(inputs.recordId, outputs.recordId),
+  name: textOf(inputs.content),
+});
+
+const findConversation: Finder = ({ inputs, outputs }) => ({
+  kind: "conversation",
+  ids: idsOf(inputs.threadId, outputs.id),
+  name: textOf(outputs.title, inputs.title),
+});
+
+const findVault: Finder = ({ inputs, outputs }) => {
+  const { id, name } = recordOf(outputs.vault);
+  return { kind: "vault", ids: idsOf(id, inputs.vaultId), name: textOf(name, inputs.name) };
+};
+
+/** By how the ids of the actions begin. The first that fits counts. */
+const FINDERS: readonly (readonly [RegExp, Finder])[] = [
+  [/^(?:import\.create\w+Schedule|export\.\w*Schedule|export\.triggerNow|scheduler\.)/, findSchedule],
+  [/^(?:import|export)\./, findImport],
+  [/^datastore\./, findSource],
+  [/^project\./, findProject],
+  [/^collection\./, findCollection],
+  [/^fs\.workspace\./, findFile],
+  [/^(?:augment\.|vault\.(?:reparseBlocks|revertReparse)|filesystem\.)/, findEntries],
+  [/^memory\.(?:remember|forget)/, findFact],
+  [/^agent\.(?:createThread|clearMemory)/, findConversation],
+  [/^vault\./, findVault],
+];
+
+/** Some changes concern the whole application. */
+export function findChangedThing(call: Call): ThingReference | undefined {
+  return FINDERS.find(([ids]) => ids.test(call.actionId))?.[1](call);
+}
+
+/** Whether any entry got a text: where all failed, nothing has changed. */
+export function hasWrittenTexts({ augmentedBlocks }: PlainRecord): boolean {
+  return !Array.isArray(augmentedBlocks) || augmentedBlocks.some(isWritten);
+}
+
+const isWritten = (entry: unknown): entry is PlainRecord =>
+  isRecord(entry) &&
+  Number(entry.augmentationBlockId) > 0 &&
+  !/^(?:skipped|failed)$/.test(String(entry.status));
+
+const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
+
+const idsOf = (...values: readonly unknown[]): (string | number)[] => values.filter(isId);
+
+const isId = (value: unknown): value is string | number =>
+  typeof value === "number" || (typeof value === "string" && value !== "");
+
+const textOf = (...values: readonly unknown[]): string | undefined =>
+  values.find((value): value is string => typeof value === "string" && value !== "");
