@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { parse } from "node:path";
 import {
   type LinkPreview,
   LinkPreviewLocalUriSchema,
@@ -27,17 +28,16 @@ interface StoreParts {
   readonly vaultId: string;
   readonly fsApi: Pick<
     FileSystemAPI,
-    "createDirectory" | "deleteFile" | "exists" | "validateForWindow" | "writeBuffer"
+    "createDirectory" | "deleteFile" | "exists" | "listDirectory" | "validateForWindow" | "writeBuffer"
   >;
   readonly vault: Pick<UserVault, "connect" | "write">;
   /** Of one picture. */
   readonly maxBytes?: number;
 }
 
-const UNUSED = `
-  SELECT sha256, storage_path AS path FROM link_preview_resource WHERE sha256 NOT IN (
-    SELECT image_resource_sha256 FROM link_preview WHERE image_resource_sha256 IS NOT NULL
-    UNION SELECT favicon_resource_sha256 FROM link_preview WHERE favicon_resource_sha256 IS NOT NULL)`;
+const USED = `
+  SELECT image_resource_sha256 AS sha256 FROM link_preview WHERE image_resource_sha256 IS NOT NULL
+  UNION SELECT favicon_resource_sha256 FROM link_preview WHERE favicon_resource_sha256 IS NOT NULL`;
 
 /** Keeps the pictures of previews as files of the vault, each content once. */
 export class LinkPreviewResourceStore {
@@ -96,16 +96,22 @@ export class LinkPreviewResourceStore {
     return { ...preview, ...(image && { image }), ...(favicon && { favicon }) };
   }
 
-  /** Deletes the pictures that belong to no preview any more, each file before its row: a kill leaves none behind. */
+  /** Deletes the pictures that belong to no preview any more, also those of which a kill or a lost database has left no row. */
   async deleteUnused(): Promise<void> {
     // The vault's files may be on a drive that isn't connected now.
     if (!(await this.#fsApi.exists(this.#folder))) return;
-    for (const { sha256, path } of this.#vault.connect().all<{ sha256: string; path: string }>(UNUSED)) {
-      if (await this.#fsApi.exists(path)) await this.#fsApi.deleteFile(path);
-      await this.#vault.write((vault) =>
-        vault.run("DELETE FROM link_preview_resource WHERE sha256 = ?", sha256),
-      );
+    const used = new Set(
+      this.#vault
+        .connect()
+        .all<{ sha256: string }>(USED)
+        .map(({ sha256 }) => sha256),
+    );
+    for (const name of await this.#fsApi.listDirectory(this.#folder)) {
+      if (!used.has(parse(name).name)) await this.#fsApi.deleteFile(`${this.#folder}/${name}`);
     }
+    await this.#vault.write((vault) =>
+      vault.run(`DELETE FROM link_preview_resource WHERE sha256 NOT IN (${USED})`),
+    );
   }
 
   ensureResourceDirectory(): Promise<void> {
