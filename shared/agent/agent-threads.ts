@@ -83,8 +83,8 @@ export interface ForkPreview {
   files: string[];
 }
 
-/** The summary would cost more than the user has agreed to. Without an agreement, they are asked. */
-export const SUMMARY_COST_RISEN = "SUMMARY_COST_RISEN";
+/** Why a conversation doesn't go on elsewhere. "cost-risen" stands for more than the user has agreed to. */
+export type ForkRefusal = "missing-estimate" | "hitl-unavailable" | "timed-out" | "rejected" | "cost-risen";
 
 /** An answer that is wanted, written or interrupted. */
 export interface ActiveChat {

@@ -193,10 +193,10 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
           </p>
         )}
       </div>
-      {otherModel && thread && (
+      {otherModel && thread && agent && (
         <OtherProviderDialog
           thread={thread}
-          agentId={agent?.id}
+          agentId={agent.id}
           from={model}
           to={otherModel}
           onForked={(newThreadId) => {

@@ -1,23 +1,21 @@
 import { useQuery } from "@tanstack/react-query";
-import type {
-  AgentThreadSummary,
-  ForkThreadResult,
-  ThreadHistoryPage,
-} from "../../../../../shared/agent/agent-threads.ts";
+import type { AgentThreadSummary, ForkPreview } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
+import { listNames } from "../../formats/list-names.ts";
 import { isOutsideModel, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
-import { describeSummaryCost, type SummarySize } from "./describe-summary-cost.ts";
+import { describeSummaryCost, toShownCost } from "./describe-summary-cost.ts";
+import { forkOnceAllowed, forkThread, isRefusal } from "./fork-thread.ts";
 
 interface OtherProviderDialogProps {
   readonly thread: AgentThreadSummary;
   /** Answers from then on. */
-  readonly agentId: string | undefined;
+  readonly agentId: string;
   /** None where it can't be reached any more. */
   readonly from: AvailableCatalogModel | undefined;
   readonly to: AvailableCatalogModel;
@@ -35,18 +33,27 @@ export function OtherProviderDialog({
   onClose,
 }: OtherProviderDialogProps) {
   const writer = from && !isOutsideModel(from) ? from : to;
-  const { data: size, isPending } = useQuery({
-    queryKey: ["summary-size", thread.id, thread.messageCount],
-    queryFn: () => measure(thread),
+  const request = {
+    ...{ sourceThreadId: thread.id, agentId },
+    ...{ sourceModelId: toModelId(writer), targetModelId: toModelId(to) },
+  };
+  const { data: preview, isPending } = useQuery({
+    queryKey: ["fork-preview", request, thread.messageCount],
+    queryFn: () => ask<ForkPreview>(AgentIpcChannel.PREVIEW_FORK, request),
+    staleTime: 0,
   });
   const receiver = modelMenuOptions([to])[0]?.place;
+  const files = preview?.files ?? [];
   const fork = async () => {
     if (writer.runtime === "internal-cloud" && !(await unlockSecrets())) return;
-    const { newThreadId } = await ask<ForkThreadResult>(AgentIpcChannel.FORK_THREAD, {
-      ...{ sourceThreadId: thread.id, agentId },
-      ...{ sourceModelId: toModelId(writer), targetModelId: toModelId(to) },
-    });
-    onForked(newThreadId);
+    const acceptedCostUsd = toShownCost(preview?.estimatedCostUsd ?? 0);
+    try {
+      onForked(await forkThread({ ...request, acceptedCostUsd }));
+    } catch (error) {
+      if (!isRefusal(error, "cost-risen")) throw error;
+      // That is asked about behind this dialog, which closes now.
+      void forkOnceAllowed(request, onForked);
+    }
   };
   return (
     <>
@@ -60,8 +67,14 @@ export function OtherProviderDialog({
                 ? "From then on, the answers are written on this computer."
                 : `${receiver?.name ?? "The new model"} gets what was said so far.`}
             </p>
+            {files.length > 0 && (
+              <p className="mt-2 wrap-anywhere">
+                The attached files go along, and {to.displayName} can read them:{" "}
+                {listNames(files, files.length)}.
+              </p>
+            )}
             <p className="mt-2" role="status">
-              {isPending ? "Looking up what it costs…" : describeSummaryCost(size, writer)}
+              {isPending ? "Looking up what it costs…" : describeSummaryCost(preview, writer.displayName)}
             </p>
           </>
         }
@@ -75,14 +88,4 @@ export function OtherProviderDialog({
       <ConsentDialog />
     </>
   );
-}
-
-const MEASURED_MESSAGES = 200;
-
-async function measure({ id: threadId, messageCount }: AgentThreadSummary): Promise<SummarySize> {
-  const request = { threadId, limit: MEASURED_MESSAGES };
-  const { messages, total } = await ask<ThreadHistoryPage>(AgentIpcChannel.GET_HISTORY, request);
-  const chars = messages.reduce((sum, { content }) => sum + JSON.stringify(content ?? "").length, 0);
-  const count = Math.max(total, messageCount);
-  return { messageCount: count, chars: (chars / Math.max(1, messages.length)) * count };
 }

@@ -1,5 +1,4 @@
 import { expect, it, onTestFinished, vi } from "vitest";
-import { SUMMARY_COST_RISEN } from "../../../../../../shared/agent/agent-threads.ts";
 import { tempActorsDatabase } from "../../../../database/testing/temp-actors-database.ts";
 import type { HITLApprovalResponse } from "../../../action-registry/hitl-adapter.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
@@ -111,7 +110,7 @@ it("asks for no price that the user has agreed to, and writes nothing for a high
   const { estimatedCostUsd, summarizedMessageCount } = await preview();
   expect(summarizedMessageCount).toBe(1);
   expect(estimatedCostUsd).toBeGreaterThan(0);
-  await expect(forkFor(estimatedCostUsd! / 2)).rejects.toMatchObject({ code: SUMMARY_COST_RISEN });
+  await expect(forkFor(estimatedCostUsd! / 2)).rejects.toMatchObject({ code: "cost-risen" });
   expect(services.requests).toEqual([]);
   expect(await forkFor(estimatedCostUsd!)).toMatchObject({ summary: "They planned a trip." });
   expect(requestApproval).not.toHaveBeenCalled();

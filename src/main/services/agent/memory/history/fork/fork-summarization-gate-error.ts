@@ -1,14 +1,15 @@
-export type ForkSummarizationRefusal = "missing-estimate" | "hitl-unavailable" | "timed-out" | "rejected";
+import type { ForkRefusal } from "../../../../../../../shared/agent/agent-threads.ts";
+import {
+  type ErrorDetails,
+  SubSystemError,
+} from "../../../../../interfaces/SubSystem/base/sub-system-error.ts";
 
 /** What a summary would cost was not allowed. */
-export class ForkSummarizationGateError extends Error {
-  override readonly name = "ForkSummarizationGateError";
-  readonly code: ForkSummarizationRefusal;
-  readonly details: Readonly<Record<string, unknown>> | undefined;
+export class ForkSummarizationGateError extends SubSystemError {
+  readonly code: ForkRefusal;
 
-  constructor(code: ForkSummarizationRefusal, message: string, details?: Readonly<Record<string, unknown>>) {
-    super(message);
+  constructor(code: ForkRefusal, message: string, details?: ErrorDetails) {
+    super(message, "AgentSubSystem", details);
     this.code = code;
-    this.details = details;
   }
 }

@@ -11,7 +11,6 @@ import type { HITLAdapter, HITLApprovalRequest } from "../../../../action-regist
 import type { PricedModel } from "../../../budgets/cost-calculator.ts";
 import type { ForkSummaryPreview } from "../summaries/build-fork-summary-preview.ts";
 import { ForkSummarizationGateError } from "./fork-summarization-gate-error.ts";
-import { SummaryCostRisenError } from "./summary-cost-risen-error.ts";
 
 export interface ForkCostQuestion {
   readonly preview: ForkSummaryPreview;
@@ -72,7 +71,10 @@ export async function gateForkSummarizationCost(question: ForkCostQuestion): Pro
   }
   const { acceptedCostUsd } = question;
   if (acceptedCostUsd === undefined) await askForApproval(question, verdict);
-  else if (verdict.estimatedUsd > acceptedCostUsd) throw new SummaryCostRisenError();
+  else if (verdict.estimatedUsd > acceptedCostUsd) {
+    const message = "Fork summarization costs more than was agreed to";
+    throw new ForkSummarizationGateError("cost-risen", message);
+  }
   return { status: "approved", thresholdUsd, estimate };
 }
 
