@@ -14,6 +14,8 @@ export interface AnswerWaitParts {
   readonly queueNoticeDelayMs: number;
   readonly sendQueueNotice: (() => Promise<void>) | undefined;
   readonly cancelRun: () => Promise<unknown>;
+  /** Whether the run waits until another one has ended: after a question, others may come first. */
+  readonly isHeldUp: () => Promise<boolean>;
   /** For a run that may have ended before anybody waited for it. */
   readonly findAnswer?: (() => Promise<string | undefined>) | undefined;
 }
@@ -140,6 +142,11 @@ export class AnswerWait {
   }
 
   async #giveUp(): Promise<void> {
+    this.#safetyTimer = undefined;
+    const isHeldUp = await this.#isHeldUp();
+    // It may have answered or asked meanwhile.
+    if (this.#hasEnded || this.#openApprovals > 0) return;
+    if (isHeldUp) return this.#armSafetyTimer();
     this.#end();
     const { cancelRun, streamSafetyTimeoutMs } = this.#parts;
     this.#log("warn", "Stream collection execution timeout", { streamSafetyTimeoutMs });
@@ -149,6 +156,15 @@ export class AnswerWait {
       this.#log("warn", "Failed to cancel timed out terminal execution", { error: messageOf(error) });
     }
     this.#outcome.reject(new AgentTimeoutError(streamSafetyTimeoutMs));
+  }
+
+  async #isHeldUp(): Promise<boolean> {
+    try {
+      return await this.#parts.isHeldUp();
+    } catch (error) {
+      this.#log("warn", "It can't be told whether the run is held up", { error: messageOf(error) });
+      return false;
+    }
   }
 
   async #sendNotice(): Promise<void> {
