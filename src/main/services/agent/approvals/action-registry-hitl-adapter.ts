@@ -19,6 +19,8 @@ export interface ActiveUserSource {
 
 interface WaitingTimes {
   readonly defaultTimeoutMs: number;
+  /** For questions of the assistant during an answer. */
+  readonly answerTimeoutMs?: number;
   readonly timeoutsMs?: Partial<Readonly<Record<HITLRequestType, number>>>;
 }
 
@@ -32,8 +34,8 @@ interface CancelledEvent {
   readonly executionId?: string;
 }
 
-// Long enough for a lunch. Until then whatever asked stands still.
-const ONE_HOUR: WaitingTimes = { defaultTimeoutMs: 3_600_000 };
+/** The assistant's answers let others go on while they wait. Programs outside, and dialogs, stand still. */
+const OWN_TIMES: WaitingTimes = { defaultTimeoutMs: 3_600_000, answerTimeoutMs: 86_400_000 };
 const LONGEST_NAME = 60;
 const CANCELLED: HITLApprovalResponse = { status: "rejected", reason: "cancelled" };
 
@@ -50,7 +52,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
     manager: HITLManager,
     eventBus: CentralEventBus,
     contexts?: ActiveUserSource,
-    waitingTimes: WaitingTimes = ONE_HOUR,
+    waitingTimes: WaitingTimes = OWN_TIMES,
   ) {
     this.#manager = manager;
     this.#eventBus = eventBus;
@@ -62,8 +64,7 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
     const { executionId, abortSignal } = approval;
     if (abortSignal?.aborted) return CANCELLED;
     const type = typeOf(approval);
-    const { timeoutsMs, defaultTimeoutMs } = this.#waitingTimes;
-    const timeoutMs = timeoutsMs?.[type] ?? defaultTimeoutMs;
+    const timeoutMs = this.#findTimeout(type, approval);
     const timedOut: HITLApprovalResponse = { status: "timed-out", timeoutMs };
     const { promise: outcome, resolve: settle } = Promise.withResolvers<HITLApprovalResponse>();
     const cancel = () => settle(CANCELLED);
@@ -102,6 +103,12 @@ export class ActionRegistryHITLAdapter implements HITLAdapter {
       for (const end of unsubscribe) quietly(end);
       if (requestId) this.#manager.forgetWholeFacts(requestId);
     }
+  }
+
+  #findTimeout(type: HITLRequestType, { runExecutionId, isFromOutside }: HITLApprovalRequest): number {
+    const { timeoutsMs, defaultTimeoutMs, answerTimeoutMs } = this.#waitingTimes;
+    const ownTimeoutMs = runExecutionId && !isFromOutside ? answerTimeoutMs : undefined;
+    return timeoutsMs?.[type] ?? ownTimeoutMs ?? defaultTimeoutMs;
   }
 
   async #ask(approval: HITLApprovalRequest, type: HITLRequestType, expiresInMs: number): Promise<string> {

@@ -38,8 +38,9 @@ it("lists the answers that are on their way, with all that was told of them", as
   run.publishTextDelta("tea.");
 
   const threadManager = { get: async (id: string) => ({ id, title: `Title of ${id}` }) as never };
+  const jobs = { getPlace: () => undefined };
   const place = { executionId: "now" };
-  expect(await listActiveChats({ store, threadManager, answers })).toEqual([
+  expect(await listActiveChats({ store, jobs, threadManager, answers })).toEqual([
     {
       ...{ executionId: "now", threadId: "thread of now", status: "running", prompt: "now?" },
       createdAt: createdAt[1],
@@ -64,7 +65,9 @@ it("lists the answers that are on their way, with all that was told of them", as
   ]);
 
   run.publishExecutionFailed({ error: "The network is gone", stopCondition: "error" });
-  expect(await listActiveChats({ store, threadManager, answers })).toMatchObject([{ executionId: "next" }]);
+  expect(await listActiveChats({ store, jobs, threadManager, answers })).toMatchObject([
+    { executionId: "next" },
+  ]);
   // Another attempt begins with nothing.
   answers.begin("now");
   expect(answers.getParts("now")).toEqual([]);

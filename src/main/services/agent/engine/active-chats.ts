@@ -1,10 +1,12 @@
 import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
 import type { OpenChat, SQLiteJobStore } from "../jobs/sqlite-job-store.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import type { JobManager } from "./jobs/job-manager.ts";
 import type { LiveAnswers } from "./live-answers.ts";
 
 export interface ActiveChatParts {
   readonly store: Pick<SQLiteJobStore, "listOpenChats">;
+  readonly jobs: Pick<JobManager, "getPlace">;
   readonly threadManager: Pick<ThreadManager, "get">;
   readonly answers: Pick<LiveAnswers, "getParts" | "hasToldEnd">;
 }
@@ -12,20 +14,38 @@ export interface ActiveChatParts {
 /** The answers that are wanted, written or interrupted, in their order. */
 export async function listActiveChats({
   store,
+  jobs,
   threadManager,
   answers,
 }: ActiveChatParts): Promise<ActiveChat[]> {
   const open = await store.listOpenChats();
   // Whoever hears of an end is told no more of that answer.
   const chats = open.filter(({ id, status }) => status !== "running" || !answers.hasToldEnd(id));
-  const current = chats.find(({ status }) => status !== "paused");
-  const waitsFor = current && (await describeThread(current, threadManager));
+  const running = chats.filter(({ status }) => status === "running");
+  const isIn = ({ threadId }: OpenChat) => running.find((chat) => chat.threadId === threadId);
+  const places = new Map(running.map(({ id }) => [id, jobs.getPlace(id)]));
+  const current =
+    running.find(({ id }) => !["yielded", "claims"].includes(places.get(id) ?? "")) ??
+    chats.find((chat) => chat.status === "pending" && !isIn(chat));
+  const obstacleOf = (chat: OpenChat) => {
+    if (chat.status === "pending") return isIn(chat) ?? current;
+    return places.get(chat.id) === "claims" ? current : undefined;
+  };
+  const titles = new Map<OpenChat, ActiveChat["waitsFor"]>();
+  for (const obstacle of new Set(chats.map(obstacleOf))) {
+    if (obstacle) titles.set(obstacle, await describeThread(obstacle, threadManager));
+  }
   // Read in one go and last, so that nothing that is told meanwhile is missing from the answer.
-  return chats.map((chat) => ({
-    ...{ executionId: chat.id, threadId: chat.threadId ?? "", status: chat.status },
-    ...{ prompt: chat.prompt ?? "", createdAt: chat.createdAt, parts: answers.getParts(chat.id) },
-    ...(chat.status === "pending" && chat !== current && { waitsFor }),
-  }));
+  return chats.map((chat) => {
+    const obstacle = obstacleOf(chat);
+    const waitsFor = obstacle && obstacle !== chat ? titles.get(obstacle) : undefined;
+    return {
+      ...{ executionId: chat.id, threadId: chat.threadId ?? "" },
+      status: places.get(chat.id) === "yielded" ? "paused" : chat.status,
+      ...{ prompt: chat.prompt ?? "", createdAt: chat.createdAt, parts: answers.getParts(chat.id) },
+      ...(waitsFor && { waitsFor }),
+    };
+  });
 }
 
 async function describeThread(

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { ActiveChat, ThreadHistoryPage } from "../../../../../shared/agent/agent-threads.ts";
 import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
@@ -26,8 +26,17 @@ async function startConversations(reply: Replying) {
   }
   return {
     ...{ ...started, services },
-    say: (prompt: string) =>
-      ask(AgentIpcChannel.STREAM_CHAT, { prompt, modelId: "qwen3-8b" }) as Promise<StreamChatResult>,
+    say: (prompt: string, threadId?: string) =>
+      ask(AgentIpcChannel.STREAM_CHAT, {
+        prompt,
+        threadId,
+        modelId: "qwen3-8b",
+      }) as Promise<StreamChatResult>,
+    findQuestion: () =>
+      vi.waitUntil(async () => {
+        const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
+        return pending.requests[0];
+      }, PATIENCE),
     listActive: () => ask(AgentIpcChannel.LIST_ACTIVE_CHATS, {}) as Promise<ActiveChat[]>,
     typesOf: (id: string) => told.filter(([, executionId]) => executionId === id).map(([type]) => type),
     readHistory: async ({ threadId }: StreamChatResult) =>
@@ -80,19 +89,91 @@ it("begins an answer anew whose connection was lost, and keeps one question and 
   ]);
 });
 
+describe("an answer that asks a person", () => {
+  const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
+  const remembers: Replying = ({ sent }) => {
+    if (sent.includes("Sing a song")) return { text: "La ", ending: "never" };
+    if (/Who (?:else|are)|recordId/.test(sent)) return { text: "Good." };
+    return { calls: [{ name: "memory_remember", input: fact }] };
+  };
+
+  it("lets other conversations go on, and goes on itself before new ones begin", async () => {
+    const { ask, say, findQuestion, listActive, readHistory, services } = await startConversations(remembers);
+    const asking = await say("I feed the heron");
+    const question = await findQuestion();
+    expect(question.expiresAt! - question.createdAt).toBe(24 * 60 * 60_000);
+    const next = await say("Who else does?", asking.threadId);
+    const singing = await say("Sing a song");
+    const last = await say("Who are you?");
+    const waitsFor = ({ threadId }: StreamChatResult) => ({ waitsFor: { threadId } });
+    const waiting = [
+      { ...next, status: "pending", ...waitsFor(asking) },
+      { ...last, status: "pending", ...waitsFor(singing) },
+    ];
+    await vi.waitFor(async () => {
+      expect(await listActive()).toMatchObject([
+        { ...asking, status: "paused" },
+        { ...singing, status: "running", parts: [{ text: "La " }] },
+        ...waiting,
+      ]);
+    }, PATIENCE);
+
+    await ask(AgentIpcChannel.HITL_RESPOND, { requestId: question.id, accepted: true });
+    // What was allowed is done although the model is still busy.
+    await vi.waitFor(async () => {
+      expect(await listActive()).toMatchObject([
+        {
+          ...{ ...asking, status: "running", ...waitsFor(singing) },
+          parts: expect.arrayContaining([expect.objectContaining({ kind: "tool_result", success: true })]),
+        },
+        { ...singing, status: "running" },
+        ...waiting,
+      ]);
+    }, PATIENCE);
+    const isAnswered = services.requests.length;
+    await ask(AgentIpcChannel.CANCEL_EXECUTION, { executionId: singing.executionId });
+    await vi.waitFor(async () => expect(await listActive()).toEqual([]), PATIENCE);
+    const questions = services.requests
+      .slice(isAnswered)
+      .map(({ sent }) => /Who (else|are)|recordId/g.exec(sent)?.[0]);
+    expect(questions).toEqual(["recordId", "Who else", "Who are"]);
+    expect(await readHistory(asking)).toMatchObject([
+      ...[{ content: "I feed the heron" }, { content: "Good." }],
+      ...[{ content: "Who else does?" }, { content: "Good." }],
+    ]);
+  });
+
+  it("asks again however often the application ends meanwhile", async () => {
+    const { agents, say, findQuestion, services, startSubsystem, ask } = await startConversations(remembers);
+    const { executionId, threadId } = await say("I feed the heron");
+    let running: Pick<typeof agents, "shutdown"> = agents;
+    for (let restarts = 0; restarts < 4; restarts += 1) {
+      await findQuestion();
+      const requestCount = services.requests.length;
+      await running.shutdown();
+      const restarted = await startSubsystem();
+      // Nobody has refused anything.
+      expect(services.requests.length).toBe(requestCount);
+      await restarted.resume();
+      running = restarted;
+    }
+    const { id: requestId } = await findQuestion();
+    await ask(AgentIpcChannel.HITL_RESPOND, { requestId, accepted: true });
+    const answer = () => (running as typeof agents).findAnswer(threadId, executionId);
+    await vi.waitFor(async () => expect(await answer()).toBe("Good."), PATIENCE);
+  });
+});
+
 it("does nothing twice when the application ends in the middle of it", async () => {
   const fact = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
-  const { agents, ask, listActive, readHistory, say, services, startSubsystem } = await startConversations(
-    ({ sent }) =>
-      sent.includes("recordId")
-        ? { text: "I will", ending: "never" }
-        : { calls: [{ name: "memory_remember", input: fact }] },
+  const started = await startConversations(({ sent }) =>
+    sent.includes("recordId")
+      ? { text: "I will", ending: "never" }
+      : { calls: [{ name: "memory_remember", input: fact }] },
   );
+  const { agents, ask, findQuestion, listActive, readHistory, say, services, startSubsystem } = started;
   const chat = await say("Keep in mind that I feed the heron");
-  const question = await vi.waitUntil(async () => {
-    const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
-    return pending.requests[0];
-  }, PATIENCE);
+  const question = await findQuestion();
   await ask(AgentIpcChannel.HITL_RESPOND, { requestId: question.id, accepted: true });
   await vi.waitFor(async () => {
     expect(await readHistory(chat)).toMatchObject([{ role: "user" }, { content: "I will" }]);

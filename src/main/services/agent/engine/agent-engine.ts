@@ -174,9 +174,9 @@ export class AgentEngine {
   }
 
   listActiveChats(): Promise<ActiveChat[]> {
-    const { stores, answers } = this.#parts;
+    const { stores, answers, jobManager: jobs } = this.#parts;
     const { threadManager } = stores;
-    return listActiveChats({ store: this.#options.executionStore, threadManager, answers });
+    return listActiveChats({ store: this.#options.executionStore, jobs, threadManager, answers });
   }
 
   /** For an answer that is written elsewhere. Gives what ends it. */

@@ -45,7 +45,7 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
     explainInterruption: (job, actionNames) => explainInterruption(basis, job, actionNames),
     findObstacle: (job) => findLockedKey(registry, whenSecretsOpen, job),
     executors: {
-      chat: (job, signal) => chats.executeChatJob(job, signal),
+      chat: (job, signal, floor) => chats.executeChatJob(job, signal, floor),
       workflow: (job, signal) => workflowRunner.executeWorkflowJob(job, signal),
     },
   });

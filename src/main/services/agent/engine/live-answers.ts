@@ -27,7 +27,7 @@ const ENDS = [
 /** Puts together what the window was told of the answers that are being written, for a window that begins anew. */
 export class LiveAnswers {
   readonly #answers = new Map<string, TurnPartState>();
-  /** Since the last one began. What was stopped has yet to be kept. */
+  /** Those whose runs have yet to end: what was stopped has still to be kept. */
   readonly #ended = new Map<string, TurnPartState>();
   /** Of the answers whose jobs have yet to end. */
   readonly #toldEnds = new Set<string>();
@@ -51,7 +51,6 @@ export class LiveAnswers {
 
   /** Another attempt at an answer begins it anew. */
   begin(executionId: string): void {
-    this.#ended.clear();
     this.#toldEnds.delete(executionId);
     this.#answers.set(executionId, new Map());
   }
@@ -70,6 +69,11 @@ export class LiveAnswers {
     const answer = this.#answers.get(executionId);
     if (answer) this.#ended.set(executionId, answer);
     this.#answers.delete(executionId);
+  }
+
+  /** To be called when the run is over, and all that it wrote is kept. */
+  forget(executionId: string): void {
+    this.#ended.delete(executionId);
   }
 
   getParts(executionId: string): TurnPart[] {

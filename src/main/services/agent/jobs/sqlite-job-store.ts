@@ -15,6 +15,8 @@ const CHILDREN_FIRST = [
   ...["hitl_responses", "hitl_requests", "assistant_jobs"],
 ];
 
+const THREAD_OF_JOB = "coalesce(input ->> '$.threadId', metadata ->> '$.threadId')";
+
 export interface OpenChat extends Pick<AgentJob, "id" | "createdAt"> {
   readonly status: "running" | "pending" | "paused";
   readonly threadId: string | null;
@@ -107,16 +109,31 @@ export class SQLiteJobStore extends RunArtifactStore {
     );
   }
 
-  /** Takes the next job, which is running from then on. Nobody else gets it. */
-  async pollNextJob(): Promise<AgentJob | undefined> {
+  /** To be called when a job that runs waits for a person: its next interruption doesn't count. */
+  async noteAsking(id: string): Promise<void> {
+    const sql = `UPDATE assistant_jobs SET metadata = json_set(coalesce(metadata, '{}'), '$.isAsking', json('true'))
+      WHERE id = ?`;
+    await this.change(sql, id);
+  }
+
+  async noteAnswered(id: string): Promise<void> {
+    await this.change(
+      "UPDATE assistant_jobs SET metadata = json_remove(metadata, '$.isAsking') WHERE id = ?",
+      id,
+    );
+  }
+
+  /** Takes the next job that belongs to none of these conversations. It is running from then on: nobody else gets it. */
+  async pollNextJob(busyThreadIds: readonly string[] = []): Promise<AgentJob | undefined> {
     const row = await this.write((connection) =>
       connection.get<StoredRow>(
         `UPDATE assistant_jobs SET status = 'running', started_at = @now, updated_at = @now
          WHERE status = 'pending' AND id = (
-           SELECT id FROM assistant_jobs WHERE status = 'pending'
-           ORDER BY priority DESC, created_at, rowid LIMIT 1
+           SELECT id FROM assistant_jobs WHERE status = 'pending' AND (
+             @busy = '[]' OR coalesce(${THREAD_OF_JOB}, '') NOT IN (SELECT value FROM json_each(@busy))
+           ) ORDER BY priority DESC, created_at, rowid LIMIT 1
          ) RETURNING *`,
-        { now: Date.now() },
+        { now: Date.now(), busy: JSON.stringify(busyThreadIds) },
       ),
     );
     return row && JOBS.toRecord(row);
@@ -124,12 +141,15 @@ export class SQLiteJobStore extends RunArtifactStore {
 
   /**
    * To be called before the first job is taken: whatever is running then was interrupted. Each job counts how often that
-   * has happened to it.
+   * has happened to it, but for the times when it only waited for a person.
    */
   async recoverOrphanedJobs(): Promise<number> {
     return this.change(
       `UPDATE assistant_jobs SET status = 'pending', started_at = NULL, updated_at = ?,
-         metadata = json_set(coalesce(metadata, '{}'), '$.interruptions', coalesce(metadata ->> '$.interruptions', 0) + 1)
+         metadata = json_remove(json_set(
+           coalesce(metadata, '{}'), '$.interruptions',
+           coalesce(metadata ->> '$.interruptions', 0) + (metadata -> '$.isAsking' IS NULL)
+         ), '$.isAsking')
        WHERE status = 'running'`,
       Date.now(),
     );
@@ -148,7 +168,7 @@ export class SQLiteJobStore extends RunArtifactStore {
   /** The answers that chats outside the application still wait for, the oldest first. */
   async listOwedReplies(): Promise<OwedReply[]> {
     return this.connection.all<OwedReply>(
-      `SELECT id AS executionId, type, coalesce(input ->> '$.threadId', metadata ->> '$.threadId') AS threadId,
+      `SELECT id AS executionId, type, ${THREAD_OF_JOB} AS threadId,
          metadata ->> '$.replyTo.botId' AS botId, metadata ->> '$.replyTo.chatId' AS chatId,
          metadata ->> '$.replyTo.messageId' AS messageId
        FROM assistant_jobs WHERE metadata -> '$.replyTo' IS NOT NULL ORDER BY created_at, rowid`,

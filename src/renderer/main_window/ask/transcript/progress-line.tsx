@@ -13,7 +13,6 @@ const TOLD_FROM_MS = 4000;
 export function ProgressLine({ answer }: { readonly answer: LiveAnswer }) {
   const { state, waitsFor, error } = answer;
   const waitedMs = useWaited(answer.askedAt);
-  const isWaiting = state === "waiting" && waitsFor !== undefined;
   return (
     <div role="status" className="flex min-h-7 items-center gap-2.5 text-text-tertiary">
       <span aria-hidden className="flex gap-1">
@@ -26,7 +25,7 @@ export function ProgressLine({ answer }: { readonly answer: LiveAnswer }) {
         ))}
       </span>
       <span className="min-w-0 truncate">
-        {isWaiting ? (
+        {waitsFor ? (
           <>
             Waits until{" "}
             <a href={hrefTo(`/ask/${waitsFor.threadId}`)} className="text-text-link hover:underline">
@@ -44,7 +43,7 @@ export function ProgressLine({ answer }: { readonly answer: LiveAnswer }) {
           {formatDuration(waitedMs)}
         </span>
       )}
-      {isWaiting && (
+      {waitsFor && state === "waiting" && (
         <Button size="small" kind="quiet" icon={X} onClick={() => void takeBack(answer)}>
           Cancel
         </Button>

@@ -7,6 +7,7 @@ import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { resolveAgentForChatRun } from "../../runs/resolve-agent-for-chat-run.ts";
+import type { RunFloor } from "../jobs/job-manager.ts";
 import type { RunResult } from "../steps/run-result.ts";
 import { attemptStage } from "../turns/attempt-stage.ts";
 import { readAnswerText } from "../turns/read-answer-text.ts";
@@ -33,7 +34,11 @@ export class ChatRunner {
   }
 
   /** Fails as the answer fails. Whoever stops it is told of no failure. */
-  async executeChatJob(job: Pick<AgentJob, "id" | "input">, signal: AbortSignal): Promise<void> {
+  async executeChatJob(
+    job: Pick<AgentJob, "id" | "input">,
+    signal: AbortSignal,
+    floor?: RunFloor,
+  ): Promise<void> {
     const { turnKeeper } = this.#parts;
     const { id: executionId } = job;
     const input = readChatJobInput(job);
@@ -49,7 +54,7 @@ export class ChatRunner {
     const startedAt = Date.now();
     registerRunPublisher(executionId, telemetry);
     try {
-      const chat = { executionId, input, question, telemetry, signal, agent: await finding };
+      const chat = { executionId, input, question, telemetry, signal, floor, agent: await finding };
       // Others wait for their turn, whatever this one waits for.
       const run = await rejectOnAbort(signal, () => prepareChatRun(this.#parts, chat));
       const draft = new AnswerDraft(this.#parts, chat);

@@ -11,6 +11,7 @@ import type { PlannedCall } from "../steps/plan-model-call.ts";
 import type { RunConfig } from "../steps/run-config.ts";
 import type { RunState } from "../steps/run-result.ts";
 import { assembleConversation } from "./assemble-conversation.ts";
+import { BREAKS_MARKERS } from "./breaks-markers.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
@@ -64,7 +65,7 @@ function toFilePart({ image }: { readonly image: string }): FilePart {
 
 function configure(
   parts: ChatRunnerParts,
-  { executionId: runId, input, telemetry, signal: abortSignal }: StartedChat,
+  { executionId: runId, input, telemetry, signal: abortSignal, floor }: StartedChat,
   { model, scope, prompt, tools, executionContext }: RunNeeds,
   { allocation }: ContextBudget,
 ): RunConfig {
@@ -80,7 +81,11 @@ function configure(
     ...{ inputBudget: allocation.inputBudget, contextWindow: allocation.totalBudget, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
-    ...{ telemetry, abortSignal, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
+    ...{ telemetry, abortSignal, floor },
+    turnInterceptors:
+      model.modelInfo?.provider === "local-server"
+        ? [JOINS_SYSTEM_TEXTS, BREAKS_MARKERS]
+        : [JOINS_SYSTEM_TEXTS],
   };
 }
 

@@ -1,6 +1,7 @@
 import type { ResolvedAgent } from "../../agents/resolved-agent.ts";
 import type { KestruneBusIntegration } from "../../events/kestrune-bus-integration.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
+import type { RunFloor } from "../jobs/job-manager.ts";
 import type { ChatJobInput } from "./chat-job-input.ts";
 
 /** A question that is about to be answered. */
@@ -12,4 +13,5 @@ export interface StartedChat {
   readonly question: MessagePosition | undefined;
   readonly telemetry: KestruneBusIntegration;
   readonly signal: AbortSignal;
+  readonly floor?: RunFloor | undefined;
 }

@@ -10,13 +10,14 @@ import { readFailure, shouldRetryJob } from "../../errors/failure.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import type { SQLiteJobStore } from "../../jobs/sqlite-job-store.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
+import type { LiveAnswers } from "../live-answers.ts";
 import type { ThreadSettlements } from "../thread-settlements.ts";
 import type { ChatTurnKeeper } from "../turns/turn-keeper-type.ts";
 import { describeJobFailure } from "./describe-job-failure.ts";
 import { InterruptedRunError } from "./interrupted-run-error.ts";
-import type { JobExecution } from "./job-manager.ts";
+import type { JobExecution, RunFloor } from "./job-manager.ts";
 
-export type JobExecutor = (job: AgentJob, signal: AbortSignal) => Promise<void>;
+export type JobExecutor = (job: AgentJob, signal: AbortSignal, floor: RunFloor) => Promise<void>;
 
 export interface JobRunnerParts {
   /** By the types of jobs. */
@@ -30,6 +31,7 @@ export interface JobRunnerParts {
   readonly store: Pick<SQLiteJobStore, "noteChange">;
   readonly turnKeeper: Pick<ChatTurnKeeper, "hasAnswer">;
   readonly settlements: ThreadSettlements;
+  readonly answers: Pick<LiveAnswers, "forget">;
   readonly publisher: Pick<EnginePublisher, "publish">;
 }
 
@@ -58,7 +60,7 @@ export class JobRunner {
     this.#haveChangedSomething.add(executionId);
   }
 
-  async execute({ job, signal, complete, fail, postpone }: JobExecution): Promise<void> {
+  async execute({ job, signal, floor, complete, fail, postpone }: JobExecution): Promise<void> {
     const threadId = textOf(job.input.threadId);
     // A cancelled job has ended before its run.
     const release = threadId ? this.#parts.settlements.markThreadChatActive(threadId) : undefined;
@@ -66,12 +68,13 @@ export class JobRunner {
       const obstacle = await this.#findObstacle(job, signal);
       // What is cancelled has its run tell so.
       if (obstacle && !signal.aborted) return await postpone(obstacle.removal);
-      const failure = await this.#run(job, signal);
+      const failure = await this.#run(job, signal, floor);
       await (failure ? fail(failure.error) : complete());
     } catch (error) {
       this.#logger.error("The end of a job could not be recorded", { executionId: job.id, error });
     } finally {
       this.#haveChangedSomething.delete(job.id);
+      this.#parts.answers.forget(job.id);
       release?.();
     }
   }
@@ -85,11 +88,15 @@ export class JobRunner {
     return rejectOnAbort(signal, find).catch(() => undefined);
   }
 
-  async #run(job: AgentJob, signal: AbortSignal): Promise<{ readonly error: unknown } | undefined> {
+  async #run(
+    job: AgentJob,
+    signal: AbortSignal,
+    floor: RunFloor,
+  ): Promise<{ readonly error: unknown } | undefined> {
     try {
       const execute = this.#parts.executors[job.type];
       if (!execute) throw new Error(`[AgentEngine] Unknown job type: "${job.type}"`);
-      if (await this.#mayBegin(job)) await execute(job, signal);
+      if (await this.#mayBegin(job)) await execute(job, signal, floor);
       return undefined;
     } catch (error) {
       // Whoever has stopped it knows.

@@ -42,13 +42,13 @@ async function start(
   };
   const settlements = new ThreadSettlements();
   const manager = new JobManager(store, new ErrorNotificationManager({ eventBus }));
+  const answers = new LiveAnswers(eventBus);
   const runner = new JobRunner({
-    ...{ store, settlements, publisher, executors: { chat: execute, workflow: execute } },
+    ...{ store, settlements, answers, publisher, executors: { chat: execute, workflow: execute } },
     ...{ keepQuestion: async () => {}, explainInterruption: async () => {} },
     turnKeeper: { hasAnswer: async (executionId) => answered.includes(executionId) },
     ...details,
   });
-  const answers = new LiveAnswers(eventBus);
   const toolRateLimitPolicy = { clearExecution: vi.fn() };
   new JobEvents({ jobManager: manager, publisher, settlements, answers, toolRateLimitPolicy });
   manager.on("execute", (execution) => void runner.execute(execution));

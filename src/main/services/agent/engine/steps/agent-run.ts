@@ -72,7 +72,7 @@ export class AgentRun {
     this.#logger = logger;
     this.#sourceNumbers = new SourceNumbers(config.lastSourceNumber);
     this.#state = { ...initialState, assembledSystem: config.baseSystemPrompt };
-    this.#clock = new RunClock(initialState, config.budgetConfig);
+    this.#clock = new RunClock(initialState, config.budgetConfig, config.floor);
     const { abortSignal } = config;
     this.#signal = abortSignal ? AbortSignal.any([abortSignal, this.#clock.signal]) : this.#clock.signal;
     this.#interceptors = composeTurnInterceptors(config.turnInterceptors);
@@ -105,6 +105,7 @@ export class AgentRun {
   async #takeSteps(): Promise<RunEnd> {
     const models = await observeModels(this.#config, () => this.#state.currentStep);
     for (;;) {
+      await this.#clock.waitForFloor(this.#config.abortSignal);
       if (this.#config.abortSignal?.aborted) return CANCELLED;
       this.#update({ waitedMs: this.#clock.waitedMs });
       const { reason } = checkBudgetLimits(this.#config.budgetConfig, this.#state);

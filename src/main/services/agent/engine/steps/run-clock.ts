@@ -1,23 +1,33 @@
+import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
 import { LONGEST_TIMER_MS } from "../../../../libs/wait.ts";
 import type { BudgetConfig, RunConsumption } from "../../budgets/budget-config.ts";
 import { HARD_WALL_CLOCK_REASON } from "../../tools/bridge/publish-bridged-tool-result.ts";
+import type { RunFloor } from "../jobs/job-manager.ts";
 
-/** Measures how long a run works, and stops it when its time is over. While the user is asked, it stands still. */
+/**
+ * Measures how long a run works, and stops it when its time is over. While the user is asked, it stands still, and others
+ * have the floor.
+ */
 export class RunClock {
   readonly #controller = new AbortController();
   readonly #endsAt: number;
+  readonly #floor: RunFloor | undefined;
   #timer: NodeJS.Timeout | undefined;
   #questionCount = 0;
   #openQuestions = 0;
-  #askedAt = 0;
+  /** Reasons to stand still. */
+  #halts = 0;
+  #haltedAt = 0;
   #waitedMs: number;
 
   constructor(
     { startedAt, waitedMs = 0 }: Pick<RunConsumption, "startedAt" | "waitedMs">,
     { maxWallClockMs }: Pick<BudgetConfig, "maxWallClockMs">,
+    floor?: RunFloor,
   ) {
     this.#endsAt = startedAt + maxWallClockMs;
     this.#waitedMs = waitedMs;
+    this.#floor = floor;
     this.#run();
   }
 
@@ -26,7 +36,7 @@ export class RunClock {
   }
 
   get waitedMs(): number {
-    return this.#waitedMs + (this.#openQuestions > 0 ? Date.now() - this.#askedAt : 0);
+    return this.#waitedMs + (this.#halts > 0 ? Date.now() - this.#haltedAt : 0);
   }
 
   /** How often the user was asked. */
@@ -38,23 +48,45 @@ export class RunClock {
   pause(): void {
     this.#questionCount += 1;
     this.#openQuestions += 1;
-    if (this.#openQuestions > 1) return;
-    this.#askedAt = Date.now();
-    this.stop();
+    this.#halt();
+    if (this.#openQuestions === 1) this.#floor?.yield();
   }
 
   /** Questions are also withdrawn that nobody has put yet. */
   resume(): void {
     if (this.#openQuestions === 0) return;
-    if (this.#openQuestions === 1) {
-      this.#waitedMs = this.waitedMs;
-      this.#run();
-    }
     this.#openQuestions -= 1;
+    this.#goOn();
+    if (this.#openQuestions === 0) this.#floor?.claim();
+  }
+
+  /** To be called before the model is: after a question, others may have it. Whoever stops the run isn't kept waiting. */
+  async waitForFloor(stopped: AbortSignal | undefined): Promise<void> {
+    const floor = this.#floor;
+    if (!floor) return;
+    this.#halt();
+    const wait = () => floor.whenHeld();
+    await (stopped ? rejectOnAbort(stopped, wait).catch(() => {}) : wait());
+    this.#goOn();
   }
 
   stop(): void {
     clearTimeout(this.#timer);
+  }
+
+  #halt(): void {
+    this.#halts += 1;
+    if (this.#halts > 1) return;
+    this.#haltedAt = Date.now();
+    this.stop();
+  }
+
+  #goOn(): void {
+    if (this.#halts === 1) {
+      this.#waitedMs = this.waitedMs;
+      this.#run();
+    }
+    this.#halts -= 1;
   }
 
   #run(): void {

@@ -9,6 +9,7 @@ import type { KestruneBusIntegration } from "../../events/kestrune-bus-integrati
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
 import type { ModelExpenses } from "../../usage/model-expenses.ts";
+import type { RunFloor } from "../jobs/job-manager.ts";
 import type { RunJournalStep } from "./run-result.ts";
 import type { TurnInterceptor } from "./turn-interceptor.ts";
 
@@ -49,6 +50,8 @@ export interface RunConfig extends RunReceiptConfig {
   readonly turnInterceptors?: readonly TurnInterceptor[] | undefined;
   readonly scopeParams?: ScopeParams | undefined;
   readonly abortSignal?: AbortSignal | undefined;
+  /** Absent where nobody else waits for the model. */
+  readonly floor?: RunFloor | undefined;
   /** Who acts. Nothing is undone without it. */
   readonly executionContext?: ExecutionContext | undefined;
   readonly compensationRunner?: CompensationRunner | undefined;

@@ -24,8 +24,8 @@ export interface StepToolSetting {
   readonly telemetry: Parameters<typeof publishToolResult>[0];
 }
 
-// Users have an hour for their answers, and the run's own time ends everything else sooner.
-const LONGEST_CALL_MS = 2 * 60 * 60_000;
+// Users have a day for their answers, and the run's own time ends everything else sooner.
+const LONGEST_CALL_MS = 26 * 60 * 60_000;
 // Tools that heed the end of the run still say what they have done.
 const TIME_TO_STOP_MS = 2000;
 
