@@ -33,9 +33,11 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.drop(join(folder, "Travel"));
   await ada.click("button", "Import");
   await ada.read("Added");
+  const seeFieldFocused = () =>
+    expect.poll(() => ada.examine("textbox", "Message")).toMatchObject({ focused: true });
   const say = async (text: string) => {
     await ada.read("Stays on this computer");
-    await ada.click("textbox", "Message");
+    await seeFieldFocused();
     await ada.type(text);
     await ada.press("Enter");
   };
@@ -48,6 +50,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Allow");
   await ada.read("It leaves at eight");
+  await seeFieldFocused();
   await ada.page.waitForSelector('[title="The assistant has read no such source."]');
   await ada.find("button", "The ferry leaves at eight.");
   await ada.read("not entry 999");

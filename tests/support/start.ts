@@ -16,10 +16,12 @@ export function startApplication(options?: ApplicationOptions): Application {
 }
 
 /** For the running test: the application with its main window in front, on a display of its own. */
-export async function startOnDisplay(): Promise<{ display: Display; application: Application; page: Page }> {
+export async function startOnDisplay(
+  options?: ApplicationOptions,
+): Promise<{ display: Display; application: Application; page: Page }> {
   const display = await Display.start();
   onTestFinished(() => display.stop());
-  const application = startApplication({ display: display.name });
+  const application = startApplication({ ...options, display: display.name });
   const page = await application.mainPage();
   // The splash window, which may still be vanishing, has the same title.
   await page.evaluate((title) => {

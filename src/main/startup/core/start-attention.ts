@@ -2,6 +2,7 @@ import type { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { AgentStorage } from "../../services/agent/agents/agent-storage.ts";
 import { Attention } from "../../window/attention/attention.ts";
 import { MAIN_WINDOW_NAME } from "../../window/window-create-options.ts";
 
@@ -13,10 +14,8 @@ export function startAttention(container: DIContainer): void {
       await container.resolve(ServiceTokens.WindowManager).getOrCreateWindow(MAIN_WINDOW_NAME);
       await container.resolve(ServiceTokens.ProtocolManager).handleProtocolRequest(link);
     },
-    async findAgentName(agentId) {
-      const { AgentStorage } = await import("../../services/agent/agents/agent-storage.ts");
-      return (await new AgentStorage(createSystemDatabaseAPI()).getAgent(agentId))?.name;
-    },
+    findAgentName: async (agentId) =>
+      (await new AgentStorage(createSystemDatabaseAPI()).getAgent(agentId))?.name,
   });
   getPlatformShell().application.on("final-quit", () => attention.shutdown());
 }
