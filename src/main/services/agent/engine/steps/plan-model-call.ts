@@ -28,6 +28,8 @@ type Planning = (limits: ToolPlanLimits, messages: readonly ModelMessage[]) => P
 
 /** What the latest results of tools have of all that the model can take in, whatever else there is to read. */
 const LEAST_SHARE_OF_RESULTS = 1 / 4;
+/** What a shortened result takes beside its text. */
+const FRAME_TOKENS = 50;
 /** Characters are no exact measure of tokens. */
 const SPARE_SHARE = 0.1;
 
@@ -89,8 +91,15 @@ function makeRoomForResults(
   return plan(limits, [...beside.messages, ...shortenToolResults(latest, kept)]);
 }
 
+/** The oldest go first. Of the last one that has to go, the beginning stays where there is room for it. */
 function trimOlderResults(messages: readonly ModelMessage[], excess: number): readonly ModelMessage[] {
   if (excess <= 0) return messages;
-  const { tokenEstimate } = trimToolResultsToBudget(messages, 0);
-  return trimToolResultsToBudget(messages, Math.max(tokenEstimate - excess, 1)).messages;
+  const budget = Math.max(trimToolResultsToBudget(messages, 0).tokenEstimate - excess, 1);
+  const { messages: trimmed, tokenEstimate } = trimToolResultsToBudget(messages, budget);
+  const lastAt = messages.findLastIndex((message, index) => message !== trimmed[index]);
+  const last = messages[lastAt];
+  if (!last) return trimmed;
+  const frames = last.content.length * FRAME_TOKENS;
+  const room = budget - tokenEstimate - frames;
+  return room > frames ? trimmed.toSpliced(lastAt, 1, ...shortenToolResults([last], room)) : trimmed;
 }

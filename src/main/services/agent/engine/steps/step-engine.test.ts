@@ -249,15 +249,18 @@ it("A model that knows no tools is given none", async () => {
   expect(services.requests[0]?.sent).not.toMatch(/"tools"|tool_discovery/);
 });
 
-it("Old results of tools make room for new ones", async () => {
+it("Old results of tools make room for new ones, as far as they have to", async () => {
   const text = "Once upon a time ".repeat(400);
-  reply(callOf("tale_read", { part: 1 }), callOf("tale_read", { part: 2 }), { text: "The end." });
+  reply(...[1, 2, 3].map((part) => callOf("tale_read", { part })), { text: "The end." });
   const actions = [{ id: "tale.read", execute: async (input: object) => ({ ...input, text }) }];
   const { result } = await run({ actions, config: { inputBudget: 3000 } });
   expect(result.outcome).toBe("completed");
-  const [, second, third] = services.requests.map(({ sent }) => sent.split(text.trim()).length - 1);
-  expect([second, third]).toEqual([1, 1]);
-  expect(services.requests[2]?.sent).toContain("left out to save space");
+  const { sent } = services.requests.at(-1)!;
+  expect(sent.split(text.trim())).toHaveLength(2);
+  expect(sent).toMatch(
+    /left out to save space.*(?:Once upon a time ){100}.*had room.*(?:Once upon a time ){399}/,
+  );
+  expect(estimateTokens(sent)).toBeLessThan(3000 * 1.1);
 });
 
 it("The model reads the beginning of a result that is too long, however many tools there are", async () => {
