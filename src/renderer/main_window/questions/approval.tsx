@@ -16,8 +16,7 @@ export function Approval({ question }: { readonly question: HITLRequest }) {
   return (
     <AnswerForm
       question={question}
-      // A question without it only tells of a failure.
-      {...(question.metadata ? { acceptLabel: "Allow" } : { acceptLabel: "Continue", skipLabel: "Stop" })}
+      acceptLabel="Allow"
       isGrave={isGrave}
       consequence={consequence}
       accept={async () => (isForGood ? { rememberForAgent: true } : {})}

@@ -133,13 +133,17 @@ describe("HITLManager", () => {
     ]);
   });
 
-  it("withdraws the approvals that an earlier process waited for, and keeps the other questions", async () => {
+  it("withdraws what an earlier process waited for or only told, and keeps the other questions", async () => {
     const { manager, store, eventBus } = await openApprovals();
     const forAction = await manager.createRequest({ ...QUESTION, metadata: { actionId: "note.tidy" } });
+    const approvalData = { action: "Acknowledge error and continue" };
+    const notice = await manager.createRequest({ ...QUESTION, type: "approval", approvalData });
     const ofJob = await manager.createRequest(QUESTION);
     const next = new HITLManager({ store, eventBus });
     await next.initialize();
-    expect(await next.getRequest(forAction.id)).toMatchObject({ status: "cancelled" });
+    for (const { id } of [forAction, notice]) {
+      expect(await next.getRequest(id)).toMatchObject({ status: "cancelled" });
+    }
     expect(await next.getRequest(ofJob.id)).toMatchObject({ status: "pending" });
     await next.cleanup();
   });

@@ -58,6 +58,7 @@ export interface HITLManagerParts {
 
 const ONE_DAY_MS = 86_400_000;
 const SWEEP_INTERVAL_MS = 300_000;
+const FORMER_NOTICE = "Acknowledge error and continue";
 
 const RENDERER_CHANNELS = {
   [HITLEventType.REQUEST_CREATED]: HITLRendererChannel.REQUEST,
@@ -90,6 +91,7 @@ export class HITLManager {
     clearInterval(this.#sweep);
     this.#sweep = setInterval(() => void this.#sweepExpired(), SWEEP_INTERVAL_MS).unref();
     await this.#withdrawActionRequests();
+    await this.#withdrawFormerNotices();
   }
 
   async cleanup(): Promise<void> {
@@ -234,6 +236,13 @@ export class HITLManager {
   /** An action waits for its answer only while the process runs that asked. */
   async #withdrawActionRequests(): Promise<void> {
     await this.cancelActionRequests(() => true);
+  }
+
+  /** Earlier versions also asked about failures, which nobody can allow or refuse. */
+  async #withdrawFormerNotices(): Promise<void> {
+    const approvals = await this.#store.queryRequests({ type: "approval", status: "pending" });
+    const notices = approvals.filter(({ approvalData }) => approvalData?.action === FORMER_NOTICE);
+    for (const { id } of notices) await this.cancelRequest(id);
   }
 
   #checkPlan({ planPreviewData, executionId }: HITLQuestion): PlanPreviewPayload {

@@ -86,25 +86,22 @@ it("asks the owner of an agent, with the question that a recovery action brings"
   });
 });
 
-it("asks for a plain approval otherwise, and tells the user even when nobody can be asked", async () => {
+it("asks nothing that no answer can mend, and tells the user even when nobody can be asked", async () => {
   const { manager, events, createRequest } = createManager();
-  const error = Object.assign(new Error("Gone"), { isFatal: true });
-  await manager.notifyFromError({ ...report, error, contextMetadata: ADA });
-  expect(createRequest.mock.lastCall?.[0]).toMatchObject({
-    respondTo: ADA,
-    approvalData: { action: "Acknowledge error and continue", description: "Gone", riskLevel: "high" },
-  });
+  const told = await manager.notifyFromError({ ...report, error: new Error("Gone"), contextMetadata: ADA });
+  expect(told).not.toHaveProperty("hitlRequestId");
+  expect(createRequest).not.toHaveBeenCalled();
 
   const { ownerId: _, ...orphan } = AGENT;
   createRequest.mockRejectedValueOnce(new Error("The database is locked"));
+  const hitlTemplate = { type: "input" } as const;
   for (const [index, contextMetadata] of [ADA, orphan, undefined].entries()) {
-    const told = await manager.notifyFromError({
-      ...report,
-      executionId: `job-${index + 2}`,
-      contextMetadata,
+    const asked = await manager.notifyFromError({
+      ...{ ...report, executionId: `job-${index + 2}`, contextMetadata },
+      recoveryActions: [{ id: "open", label: "Open", type: "configure", hitlTemplate }],
     });
-    expect(told).not.toHaveProperty("hitlRequestId");
+    expect(asked).not.toHaveProperty("hitlRequestId");
   }
   expect(events).toHaveLength(4);
-  expect(createRequest).toHaveBeenCalledTimes(2);
+  expect(createRequest).toHaveBeenCalledTimes(1);
 });

@@ -59,12 +59,7 @@ export interface ErrorReport {
 /** The window gets no payload of more than 10,000 characters. */
 const MAX_DETAIL_CHARS = 2000;
 
-const RISK_LEVELS: Readonly<Partial<Record<ErrorSeverity, string>>> = {
-  [ErrorSeverity.FATAL]: "high",
-  [ErrorSeverity.ERROR]: "medium",
-};
-
-/** Tells the user what went wrong with the assistant, once for each execution, and asks where only the user can help. */
+/** Tells the user what went wrong with the assistant, once for each execution, and asks for what only the user has. */
 export class ErrorNotificationManager {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.agent.errors.notification");
   readonly #eventBus: Pick<CentralEventBus, "publish">;
@@ -150,6 +145,9 @@ export class ErrorNotificationManager {
 
   async #createHITLRequestForError(notification: ErrorNotification): Promise<string | undefined> {
     const { contextMetadata } = notification;
+    const template = notification.recoveryActions?.find(({ hitlTemplate }) => hitlTemplate)?.hitlTemplate;
+    // A failure that no answer can mend is no question.
+    if (!template) return undefined;
     if (!this.#hitlManager || !contextMetadata) {
       this.#logger.warn("Cannot create HITL request: missing HITLManager or context");
       return undefined;
@@ -160,7 +158,7 @@ export class ErrorNotificationManager {
       return undefined;
     }
     try {
-      const draft = draftRequest(notification, contextMetadata, respondTo);
+      const draft = draftRequest(notification, template, contextMetadata, respondTo);
       const { id: hitlRequestId } = await this.#hitlManager.createRequest(draft);
       this.#logger.info("Created HITL request for error", { hitlRequestId, errorId: notification.id });
       return hitlRequestId;
@@ -223,29 +221,17 @@ function findResponder(context: SerializedContext): SerializedContext | undefine
 }
 
 function draftRequest(
-  notification: ErrorNotification,
+  { id, title, message, executionId = id, requiresConfigChange, technicalDetails }: ErrorNotification,
+  template: HITLTemplate,
   requestedBy: SerializedContext,
   respondTo: SerializedContext,
 ): HITLRequestDraft {
-  const { id, title, message, severity, requiresConfigChange, technicalDetails } = notification;
-  const parties = { executionId: notification.executionId ?? id, requestedBy, respondTo };
-  const template = notification.recoveryActions?.find(({ hitlTemplate }) => hitlTemplate)?.hitlTemplate;
-  if (template) {
-    return {
-      ...template,
-      ...parties,
-      title: template.title ?? title,
-      description: template.description ?? message,
-      // By these the answer's key finds its provider.
-      metadata: { errorNotification: { requiresConfigChange, technicalDetails } },
-    };
-  }
-  const riskLevel = RISK_LEVELS[severity] ?? "low";
   return {
-    ...parties,
-    type: "approval",
-    title,
-    description: message,
-    approvalData: { action: "Acknowledge error and continue", description: message, riskLevel },
+    ...template,
+    ...{ executionId, requestedBy, respondTo },
+    title: template.title ?? title,
+    description: template.description ?? message,
+    // By these the answer's key finds its provider.
+    metadata: { errorNotification: { requiresConfigChange, technicalDetails } },
   };
 }

@@ -19,7 +19,6 @@ import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { grades } from "../looking-back/grade.ts";
 import { lookBackMenu } from "../looking-back/looked-at-answer.ts";
-import { isMereNews, useAcknowledged } from "./acknowledge.ts";
 import { AnswerText } from "./answer-text.tsx";
 import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
@@ -44,7 +43,6 @@ interface AnswerProps {
   readonly onAskAgain: (() => void) | undefined;
 }
 
-const NO_QUESTIONS: readonly HITLRequest[] = [];
 const NO_PARTS: readonly TurnPart[] = [];
 
 /** What the assistant did and wrote, while it does and afterwards. */
@@ -70,7 +68,6 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
   const cited = useMemo(() => listCitedEntries(handles.split(" "), sources), [handles, sources]);
   const read = useMemo(() => listReadEntries(message), [message]);
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
-  useAcknowledged(failure ? asked.filter(isMereNews) : NO_QUESTIONS);
   const cost = tellCost(artifacts);
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
   return (
@@ -87,11 +84,9 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
           })}
           {wholeText && <AnswerText text={wholeText} />}
         </ReadEntriesContext>
-        {asked
-          .filter((question) => !isMereNews(question))
-          .map((question) => (
-            <QuestionCard key={question.id} question={question} />
-          ))}
+        {asked.map((question) => (
+          <QuestionCard key={question.id} question={question} />
+        ))}
         {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
         {failure && <Failure failure={failure} cost={cost} onAskAgain={onAskAgain} />}
         {!failure && !isGrowing && (isStopped || !text) && (
