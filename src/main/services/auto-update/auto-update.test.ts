@@ -139,10 +139,14 @@ describe("installing", () => {
 });
 
 describe("the actions", () => {
-  test("an agent needs approval to restart the application, and a check may take as long as its download", () => {
+  test("an agent needs approval to restart the application, and a check may take as long as its download", async () => {
     const { service } = start();
     const actions = new Map(createUpdateActions(service, logger).map((action) => [action.id, action]));
-    expect(actions.get("system.applyUpdate")?.hitl).toEqual({ agent: "required" });
+    const apply = actions.get("system.applyUpdate");
+    expect(apply?.hitl).toEqual({ agent: "required" });
+    expect(await apply?.buildApprovalPayload?.({}, {} as never)).toMatchObject({
+      impact: expect.stringContaining("starts again"),
+    });
     expect(actions.get("system.checkAppUpdate")?.timeoutMs).toBeGreaterThan(CHECK_TIMEOUT_MS);
   });
 

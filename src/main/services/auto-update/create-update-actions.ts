@@ -75,6 +75,10 @@ export function createUpdateActions(updates: UpdateCheckService, logger: NamedLo
       hitl: { agent: "required" },
       inputSchema: NOTHING,
       outputSchema: z.object({ status: z.enum(["applying", "no-update"]) }),
+      buildApprovalPayload: () => ({
+        action: "Apply Update",
+        impact: "Kestrune ends and starts again, with the new version.",
+      }),
       execute: async () => {
         if (!updates.getPendingUpdate()) return { status: "no-update" as const };
         updates.applyUpdate(logger);

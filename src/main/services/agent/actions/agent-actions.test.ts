@@ -26,6 +26,16 @@ it.each([
   });
 });
 
+it.each([
+  ["agent.streamChat", { prompt: "Who feeds the heron?", vaultId: VAULT }, "Who feeds the heron?"],
+  ["agent.executeWorkflow", { workflowId: "tidy", input: {} }, "tidy"],
+])("says that %s can cost money, and what for", async (actionId, request, value) => {
+  const action = createAgentActions({} as AgentActionHandlers).find(({ id }) => id === actionId);
+  const { impact, inputSummary } = (await action?.buildApprovalPayload?.(request, {} as never)) ?? {};
+  expect(impact).toContain("can cost money");
+  expect(inputSummary).toEqual([expect.objectContaining({ value })]);
+});
+
 it("begins and clears conversations in the caller's vault alone", async () => {
   const { actions, agents, eventBus, user } = await startAgents();
   eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) =>

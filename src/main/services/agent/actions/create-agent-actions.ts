@@ -9,6 +9,7 @@ import {
 } from "../../../../../shared/agent/stream-chat.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
+import { summarizeInput } from "../../action-registry/summarize-input.ts";
 
 const ExecuteWorkflowSchema = z.object({
   workflowId: z
@@ -60,6 +61,11 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       vaultScoped: true,
       longRunning: true,
       tags: ["ai", "chat"],
+      buildApprovalPayload: ({ vaultId: _ownVault, ...input }) => ({
+        action: "Stream Chat",
+        inputSummary: summarizeInput(input),
+        impact: "A model writes another answer, which can cost money.",
+      }),
       execute: (input, invocation) => handlers.handleStreamChat(input, invocation),
     }),
     defineAction({
@@ -74,6 +80,11 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       vaultScoped: true,
       longRunning: true,
       tags: ["ai", "workflow"],
+      buildApprovalPayload: (input) => ({
+        action: "Execute Workflow",
+        inputSummary: summarizeInput(input),
+        impact: "A model works on it, which can cost money.",
+      }),
       execute: (input, invocation) => handlers.handleExecuteWorkflow(input, invocation),
     }),
     defineAction({
