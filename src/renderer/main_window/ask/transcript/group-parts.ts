@@ -2,15 +2,18 @@ import { resolveToolCallStatuses, type TurnPart } from "../../../../../shared/ag
 
 type Thought = Extract<TurnPart, { kind: "reasoning" }>;
 
-export type ToolCall = Extract<TurnPart, { kind: "tool_call" }> & {
-  /** By the person, who was asked first. */
-  readonly isRefused?: boolean;
-};
+/** Why nothing was done for which the person was asked first. */
+type Refusal = "refused" | "unanswered";
+
+export type ToolCall = Extract<TurnPart, { kind: "tool_call" }> & { readonly refusal?: Refusal };
 
 type Step = Thought | ToolCall;
 
-/** How the result of a refused call begins. */
-const REFUSAL = "HITL approval rejected";
+/** How the results of such calls begin. */
+const REFUSALS: readonly (readonly [string, Refusal])[] = [
+  ["HITL approval rejected", "refused"],
+  ["HITL approval timed out", "unanswered"],
+];
 
 /** A text of the answer, or all that the assistant did before it went on writing. */
 export type AnswerPiece =
@@ -20,14 +23,14 @@ export type AnswerPiece =
 /** Failures are told at the end of an answer. */
 export function groupParts(parts: readonly TurnPart[]): readonly AnswerPiece[] {
   const pieces: AnswerPiece[] = [];
-  const refused = listRefusedCalls(parts);
+  const refusals = findRefusals(parts);
   for (const part of resolveToolCallStatuses(parts)) {
     const last = pieces.at(-1);
     if (part.kind === "text") {
       if (part.text.trim()) pieces.push({ kind: "text", id: part.partId, text: part.text });
     } else if (part.kind === "tool_call" || part.kind === "reasoning") {
-      const isRefused = part.kind === "tool_call" && refused.includes(part.toolCallId);
-      const step: Step = isRefused ? { ...part, isRefused } : part;
+      const refusal = part.kind === "tool_call" && refusals.get(part.toolCallId);
+      const step: Step = refusal ? { ...part, refusal } : part;
       if (last?.kind === "steps") pieces[pieces.length - 1] = { ...last, steps: [...last.steps, step] };
       else pieces.push({ kind: "steps", id: part.partId, steps: [step] });
     }
@@ -35,7 +38,12 @@ export function groupParts(parts: readonly TurnPart[]): readonly AnswerPiece[] {
   return pieces;
 }
 
-const listRefusedCalls = (parts: readonly TurnPart[]): readonly string[] =>
-  parts.flatMap((part) =>
-    part.kind === "tool_result" && part.error?.startsWith(REFUSAL) ? [part.toolCallId] : [],
-  );
+/** By the ids of the calls. */
+function findRefusals(parts: readonly TurnPart[]): ReadonlyMap<string, Refusal> {
+  const refusals = parts.flatMap((part) => {
+    const error = part.kind === "tool_result" && part.error;
+    const [, refusal] = (error && REFUSALS.find(([beginning]) => error.startsWith(beginning))) || [];
+    return refusal ? [[part.toolCallId, refusal] as const] : [];
+  });
+  return new Map(refusals);
+}

@@ -14,6 +14,8 @@ type StepsProps = Pick<Extract<AnswerPiece, { kind: "steps" }>, "steps"> & {
   readonly isGrowing: boolean;
 };
 
+const REFUSALS = { refused: "you refused it", unanswered: "nobody answered in time" } as const;
+
 /** More would push the answer out of sight. */
 const LISTED_STEPS = 4;
 
@@ -103,7 +105,7 @@ const ToolStep = memo(function ToolStep({ call, isRunning }: { call: ToolCall; i
   const [isOpen, setOpen] = useState(false);
   const { data: tools = [] } = useTools();
   const { icon: Icon, name, subject } = describeStep(call, tools);
-  const hasFailed = call.status === "error" && !call.isRefused;
+  const hasFailed = call.status === "error" && !call.refusal;
   const icon = isRunning ? <Spinner /> : hasFailed ? <CircleAlert aria-hidden /> : <Icon aria-hidden />;
   return (
     <>
@@ -111,7 +113,7 @@ const ToolStep = memo(function ToolStep({ call, isRunning }: { call: ToolCall; i
         {name}
         {subject && <span className="text-text-tertiary"> “{subject}”</span>}
         {hasFailed && <span className="text-error-foreground"> · didn’t work</span>}
-        {call.isRefused && " · you refused it"}
+        {call.refusal && ` · ${REFUSALS[call.refusal]}`}
       </StepLine>
       {isOpen && (
         <Opened>
