@@ -53,8 +53,8 @@ export class JobEvents {
       this.#publish(EXECUTION_PAUSED, job);
     });
     jobs.on("job:resumed", (job) => this.#publish(EXECUTION_RESUMED, job));
-    jobs.on("job:asking", (job) => this.#publish(EXECUTION_PAUSED, job));
-    jobs.on("job:answered", (job) => this.#publish(EXECUTION_RESUMED, job));
+    jobs.on("job:standing-by", (job) => this.#publish(EXECUTION_PAUSED, job));
+    jobs.on("job:going-on", (job) => this.#publish(EXECUTION_RESUMED, job));
   }
 
   #announce(job: AgentJob): void {

@@ -42,9 +42,9 @@ export interface JobEvents {
   "job:cancelled": [job: AgentJob];
   "job:paused": [job: AgentJob];
   "job:resumed": [job: AgentJob];
-  /** It runs, but waits for a person, and then doesn't any more. */
-  "job:asking": [job: AgentJob];
-  "job:answered": [job: AgentJob];
+  /** It runs without the floor: it waits for a person, and then for others. */
+  "job:standing-by": [job: AgentJob];
+  "job:going-on": [job: AgentJob];
 }
 
 export type JobStore = Pick<
@@ -246,7 +246,7 @@ export class JobManager extends EventEmitter<JobEvents> {
     if (speaker.place === "left") return;
     speaker.yield();
     this.#note(job, this.#store.noteAsking(job.id));
-    this.emit("job:asking", job);
+    this.emit("job:standing-by", job);
     this.schedulePoll(0);
   }
 
@@ -254,7 +254,10 @@ export class JobManager extends EventEmitter<JobEvents> {
     if (speaker.place !== "yielded") return;
     speaker.claim();
     this.#note(job, this.#store.noteAnswered(job.id));
-    this.emit("job:answered", job);
+    if (speaker.place === "claims") this.emit("job:standing-by", job);
+    void speaker.whenHeld().then(() => {
+      if (speaker.place === "holds") this.emit("job:going-on", job);
+    });
   }
 
   #note({ id: jobId }: AgentJob, noting: Promise<void>): void {
