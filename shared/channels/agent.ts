@@ -25,6 +25,8 @@ export const AgentIpcChannel = {
   GET_TOOL_RESULTS: "agent:get-tool-results",
   /** What the agent of a project has written, as `ConversationFile`. */
   LIST_WRITTEN_FILES: "agent:list-written-files",
+  /** What the assistant can still read of all that was attached to a conversation, as `MessageAttachment`. */
+  LIST_ATTACHED_FILES: "agent:list-attached-files",
   /** A file that went with a question, by its grant: a `ConversationFile`, or null. */
   FIND_ATTACHED_FILE: "agent:find-attached-file",
   /** The same as an `AttachedFile`. */

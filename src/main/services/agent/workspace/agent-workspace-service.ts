@@ -264,9 +264,9 @@ export class AgentWorkspaceService {
     return this.#store.findActiveByScope(scope);
   }
 
-  /** The folders of all conversations that have any. */
-  listThreadWorkspaces(): Promise<AgentWorkspace[]> {
-    return this.#store.listActiveThreadWorkspaces();
+  /** The folders of a conversation, or of all that have any. */
+  listThreadWorkspaces(threadId?: string): Promise<AgentWorkspace[]> {
+    return this.#store.listActiveThreadWorkspaces(threadId);
   }
 
   /** What the agent of a project writes lies in one for each scope that it has had. */

@@ -67,12 +67,13 @@ export class AgentWorkspaceStore {
       .map(toWorkspace);
   }
 
-  /** Those of conversations, not those of projects. */
-  async listActiveThreadWorkspaces(): Promise<AgentWorkspace[]> {
+  /** Those of one conversation or of all, not those of projects. */
+  async listActiveThreadWorkspaces(threadId: string | null = null): Promise<AgentWorkspace[]> {
     return this.#connect()
       .all<StoredRow>(
-        "SELECT * FROM agent_workspaces WHERE status = 'active' AND thread_id <> ?",
-        PROJECT_WORKSPACE_THREAD_ID,
+        `SELECT * FROM agent_workspaces
+         WHERE status = 'active' AND thread_id <> ? AND thread_id = coalesce(?, thread_id)`,
+        ...[PROJECT_WORKSPACE_THREAD_ID, threadId],
       )
       .map(toWorkspace);
   }

@@ -27,12 +27,16 @@ it("finds an attached file wherever it still is, until the permission is taken b
   };
   const former = await attach("former");
   const branch = await attach("branch");
+  expect(await files.listAttached("branch")).toMatchObject([
+    { name: "a.txt", grantId: "grant", sizeBytes: 5 },
+  ]);
   await service.cleanupWorkspace({ workspaceId: former });
   const found = await files.findAttached("grant");
   expect(found).toMatchObject({ name: "a.txt", sizeBytes: 5 });
   expect(readFileSync(found!.path, "utf8")).toBe("Hello");
   expect(await files.readAttached("grant")).toMatchObject({ data: Buffer.from("Hello").toString("base64") });
   await service.revokeGrant({ workspaceId: branch, grantId: "grant" });
+  expect(await files.listAttached("branch")).toEqual([]);
   expect(await files.findAttached("grant")).toBeNull();
 });
 

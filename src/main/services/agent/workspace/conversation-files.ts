@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { AttachedFile, ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
+import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import type { WorkspaceManifestEntry } from "./agent-workspace.ts";
 import type { AgentWorkspaceService } from "./agent-workspace-service.ts";
 
@@ -27,6 +28,19 @@ export class ConversationFiles {
     return files.sort((one, other) => other.changedAt - one.changedAt);
   }
 
+  /** What the agent of a conversation can read of all that was attached to it, or to the one from which it goes on. */
+  async listAttached(threadId: string): Promise<MessageAttachment[]> {
+    const files = new Map<string, MessageAttachment>();
+    for (const { workspaceId } of await this.#workspaces.listThreadWorkspaces(threadId)) {
+      for (const entry of await this.#workspaces.listManifest(workspaceId)) {
+        // Earlier versions stored a file anew with each attempt at an answer.
+        const content = `${entry.byteCount} ${entry.originalName}`;
+        if (entry.revokedAt === null) files.set(content, toMessageAttachment(entry));
+      }
+    }
+    return [...files.values()];
+  }
+
   /** Null where the file is gone, or the permission to read it was taken back. */
   async findAttached(grantId: string): Promise<ConversationFile | null> {
     const found = await this.#workspaces.findFileOfGrant(grantId);
@@ -49,5 +63,17 @@ function describeFile(rootPath: string, entry: WorkspaceManifestEntry): Conversa
   return {
     ...{ name: originalName ?? logicalPath, path: join(rootPath, logicalPath), mimeType },
     ...{ sizeBytes: byteCount, changedAt: materializedAt },
+  };
+}
+
+function toMessageAttachment(entry: WorkspaceManifestEntry): MessageAttachment {
+  const { grantId, originalName, logicalPath, mimeType, byteCount } = entry;
+  return {
+    ...{
+      kind: mimeType?.startsWith("image/") ? "image" : "file",
+      name: originalName ?? logicalPath,
+      grantId,
+    },
+    ...{ mimeType: mimeType ?? undefined, sizeBytes: byteCount ?? undefined },
   };
 }

@@ -9,7 +9,7 @@ import type { Transcript } from "../transcript/transcript.ts";
 import { BelongsTo } from "./belongs-to.tsx";
 import { CitedSources } from "./cited-sources.tsx";
 import { Figures } from "./figures.tsx";
-import { Attached, keyOfAttached, WrittenFiles } from "./files.tsx";
+import { Attached, WrittenFiles } from "./files.tsx";
 import { IncludedDocuments } from "./included-documents.tsx";
 import { listCited } from "./list-cited.ts";
 import { MayRead } from "./may-read.tsx";
@@ -30,7 +30,6 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
   const turns = listTurns(messages, answers);
   const cited = useMemo(() => listCited(messages), [messages]);
   const attached = turns.flatMap(({ question }) => question?.attachments ?? []);
-  const attachments = [...new Map(attached.map((each) => [keyOfAttached(each), each])).values()];
   const { projectId } = (thread.metadata.scopeLock ?? {}) as { readonly projectId?: string | null };
   return (
     <SidePanel title="About this conversation" isSheet={isSheet} onClose={onClose}>
@@ -38,7 +37,7 @@ export function ConversationSide({ thread, transcript, isSheet, onClose }: Conve
       <MayRead thread={thread} />
       {projectId && <IncludedDocuments key={thread.id} thread={thread} projectId={Number(projectId)} />}
       <CitedSources entries={cited} />
-      <Attached attachments={attachments} />
+      <Attached key={thread.id} threadId={thread.id} ofQuestions={attached} />
       {projectId && <WrittenFiles projectId={projectId} latestMessageId={messages.at(-1)?.id} />}
       <div className="not-has-[li]:hidden">
         <SideSection title="What the assistant did">

@@ -14,11 +14,26 @@ import { openAttached } from "../transcript/open-attached.ts";
 import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";
 
-export const keyOfAttached = ({ grantId, blockId, name }: MessageAttachment): string =>
-  grantId ?? blockId ?? name;
+const keyOfAttached = ({ grantId, blockId, name }: MessageAttachment): string => grantId ?? blockId ?? name;
 
-/** What went with the questions, each thing once. */
-export function Attached({ attachments }: { readonly attachments: readonly MessageAttachment[] }) {
+interface AttachedProps {
+  readonly threadId: string;
+  /** What went with the questions that one can see. */
+  readonly ofQuestions: readonly MessageAttachment[];
+}
+
+/** Each thing once, with the files of questions that were summed up. */
+export function Attached({ threadId, ofQuestions }: AttachedProps) {
+  const { data: files = [] } = useQuery({
+    queryKey: ["attached-files", threadId, ofQuestions.length],
+    queryFn: () => ask<MessageAttachment[]>(AgentIpcChannel.LIST_ATTACHED_FILES, { threadId }),
+    staleTime: 0,
+    placeholderData: keepPreviousData,
+  });
+  const shown = new Set(ofQuestions.map(({ name }) => name));
+  const others = files.filter(({ name }) => !shown.has(name));
+  const all = [...others, ...ofQuestions].map((each) => [keyOfAttached(each), each] as const);
+  const attachments = [...new Map(all).values()];
   if (attachments.length === 0) return null;
   return (
     <SideSection title="Attached">

@@ -38,7 +38,7 @@ async function copyFiles(
   workspaces: AgentWorkspaceService,
   { from, to, leftOutGrantIds = new Set() }: FilesToCopy,
 ): Promise<void> {
-  for (const workspace of await listWorkspaces(workspaces, from)) {
+  for (const workspace of await workspaces.listThreadWorkspaces(from)) {
     const { workspaceId, vaultId, projectId, scopeLockHash, mode, expiresAt } = workspace;
     const files = (await workspaces.listManifest(workspaceId)).filter(
       ({ revokedAt, grantId }) => revokedAt === null && !leftOutGrantIds.has(grantId),
@@ -63,7 +63,7 @@ export async function nameAttachedFiles(
   threadId: string,
 ): Promise<string[]> {
   const names = new Set<string>();
-  for (const { workspaceId } of await listWorkspaces(workspaces, threadId)) {
+  for (const { workspaceId } of await workspaces.listThreadWorkspaces(threadId)) {
     for (const { originalName, logicalPath, revokedAt } of await workspaces.listManifest(workspaceId)) {
       if (revokedAt === null) names.add(originalName ?? logicalPath);
     }
@@ -74,8 +74,4 @@ export async function nameAttachedFiles(
 /** Under which the files of a conversation's questions are kept. */
 export function listGrantIds(connection: QueryConnection, threadId: string): Set<string> {
   return new Set(connection.all<{ grantId: string }>(GRANTS, threadId).map(({ grantId }) => grantId));
-}
-
-async function listWorkspaces(workspaces: AgentWorkspaceService, ofThreadId: string) {
-  return (await workspaces.listThreadWorkspaces()).filter(({ threadId }) => threadId === ofThreadId);
 }
