@@ -3,6 +3,8 @@ import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import type { DocumentBlock } from "../../../../shared/projects/project-documents.ts";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
+import { escapeXmlText } from "../agent/agents/escape-xml-text.ts";
+import { projectToolResult } from "../vault-query/tool-results/project-tool-result.ts";
 import { startProjects, VAULT } from "./testing/start-projects.ts";
 
 it("An agent writes in a project only what a person allows, and reads nothing that is closed to it", async () => {
@@ -35,6 +37,34 @@ it("An agent writes in a project only what a person allows, and reads nothing th
   const request = { projectId, sourceUid };
   expect(await ask(ProjectIpcChannel.DELETE_DOCUMENT_BLOCK, request)).toEqual({ success: true });
   expect(events).toMatchObject([["datagrid:cache:invalidate", { entities: ["project-blocks"] }]]);
+});
+
+it("What a model changes in a paragraph leaves the signs that it has read as entities", async () => {
+  const { actions, addProject, service } = await startProjects();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
+  actions.setHITLAdapter({ requestApproval });
+  const projectId = await addProject("Garden");
+  const written = `Use <b>, "quotes" & &lt;b&gt;\n[B1]`;
+  await service.createDocumentBlock(VAULT, projectId, { content: written });
+  const act = (verb: string, input: object = {}) => {
+    const request = { vaultId: VAULT, projectId, ...input };
+    return actions.invoke(`project.${verb}`, request, agentContext("trusted", VAULT), { surface: "in-app" });
+  };
+  const read = async () => {
+    const result = await act("listDocumentBlocks");
+    const { text } = projectToolResult("project.listDocumentBlocks", result.success && result.data)!;
+    const { blocks } = JSON.parse(text) as { blocks: { sourceUid: string; markdown: string }[] };
+    return blocks[0]!;
+  };
+  const { sourceUid, markdown } = await read();
+  expect(markdown).not.toContain("<b>");
+  await act("updateDocumentBlock", { sourceUid, content: `${markdown}!` });
+  expect(requestApproval.mock.lastCall?.[0].approvalData?.inputSummary).toContainEqual(
+    expect.objectContaining({ value: `${written}!` }),
+  );
+  await act("replaceDocumentContent", { rows: [{ sourceUid, markdown: escapeXmlText(`${written}?`) }] });
+  const { blocks } = await service.listDocumentBlocks(VAULT, projectId);
+  expect(blocks[0]?.markdown).toBe(`${written}?`);
 });
 
 it("A project's assistant works in its own project's documents, whatever it says, and asks before each change", async () => {

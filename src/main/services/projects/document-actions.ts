@@ -13,7 +13,9 @@ import { type OfProject, OfProjectSchema } from "../../../../shared/projects/pro
 import { parseProjectAgentId } from "../../database/context/project-agent-id.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
+import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 import { summarizeInput } from "../action-registry/summarize-input.ts";
+import { unescapeSourceText } from "../vault-query/projections/unescape-source-text.ts";
 import type { DocumentHandlers } from "./document-handlers.ts";
 import {
   findOwnProject,
@@ -42,6 +44,33 @@ function inOwnProject<Input extends { readonly vaultId: string; readonly project
   const isBound = parseProjectAgentId(invocation.ctx.actorId) !== undefined;
   const projectId = isBound ? findOwnProject(input, invocation) : input.projectId;
   return { ...input, projectId: projectId ?? NO_PROJECT };
+}
+
+interface WrittenText {
+  readonly content?: string | undefined;
+  readonly markdown?: string | undefined;
+}
+
+/** What is to be written, and where. A model copies the entities with which it has read a paragraph. */
+function toChange<
+  Input extends WrittenText & {
+    readonly vaultId: string;
+    readonly projectId?: number | undefined;
+    readonly rows?: readonly WrittenText[];
+  },
+>(input: Input, invocation: ActionInvocationContext): Input & OfProject {
+  const change = inOwnProject(input, invocation);
+  if (!actsForAnAgent(invocation.ctx.type, invocation.surface)) return change;
+  return { ...withMeantSigns(change), ...(change.rows && { rows: change.rows.map(withMeantSigns) }) };
+}
+
+function withMeantSigns<Text extends WrittenText>(text: Text): Text {
+  const { content, markdown } = text;
+  return {
+    ...text,
+    ...(content !== undefined && { content: unescapeSourceText(content) }),
+    ...(markdown !== undefined && { markdown: unescapeSourceText(markdown) }),
+  };
 }
 
 /** What agents, AI programs outside and the window can do with the documents of projects. */
@@ -84,9 +113,9 @@ export function createDocumentActions(
       description: "Add a paragraph at the end of a document of a project",
       inputSchema: ofCaller(CreateDocumentBlockRequestSchema),
       outputSchema: BlockOutcomeSchema,
-      buildApprovalPayload: (input, invocation) => describe("Add Paragraph", inOwnProject(input, invocation)),
+      buildApprovalPayload: (input, invocation) => describe("Add Paragraph", toChange(input, invocation)),
       execute: async (request, invocation) => {
-        const input = inOwnProject(request, invocation);
+        const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
           ? handlers.handleCreateDocumentBlock(input)
           : NOT_FOUND;
@@ -99,10 +128,9 @@ export function createDocumentActions(
       description: "Replace the text of a paragraph in a project's default document",
       inputSchema: ofCaller(UpdateDocumentBlockRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input, invocation) =>
-        describe("Change Paragraph", inOwnProject(input, invocation)),
+      buildApprovalPayload: (input, invocation) => describe("Change Paragraph", toChange(input, invocation)),
       execute: async (request, invocation) => {
-        const input = inOwnProject(request, invocation);
+        const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
           ? handlers.handleUpdateDocumentBlock(input)
           : NOT_FOUND;
@@ -126,10 +154,9 @@ export function createDocumentActions(
       description: "Replace all that is written in a document of a project",
       inputSchema: ofCaller(ReplaceDocumentContentRequestSchema),
       outputSchema: OutcomeSchema,
-      buildApprovalPayload: (input, invocation) =>
-        describe("Rewrite Document", inOwnProject(input, invocation)),
+      buildApprovalPayload: (input, invocation) => describe("Rewrite Document", toChange(input, invocation)),
       execute: async (request, invocation) => {
-        const input = inOwnProject(request, invocation);
+        const input = toChange(request, invocation);
         return (await mayReach(service, input, invocation))
           ? handlers.handleReplaceDocumentContent(input)
           : NOT_FOUND;
