@@ -105,13 +105,15 @@ describe("a turn of the assistant", () => {
     const toolResults = results.map((result, index) => {
       return { toolCallId: `${index}`, toolName: "search", result, error: null, durationMs: 1 };
     });
-    const text = [3, 4, 5, 6, 7, 8].map((id) => `{{block:${id}}}`).join(" ");
+    const text = `${[3, 4, 5, 6, 7, 8].map((id) => `{{block:${id}}}`).join(" ")} [B6, B7]`;
     await keep("job-1", "Where?", ended(text, { journalSteps: [step(1, text, { toolResults })] }));
     const [, answer] = await stores.messageStore.getMessages(threadId);
     const read = answer?.ir?.nodes.flatMap((node) =>
       node.kind === "inline" && node.validated ? node.id : [],
     );
     expect(read).toEqual(["3", "5", "6"]);
+    expect(answer?.promptProjection?.citationMap).toMatchObject({ B6: { blockId: "6" } });
+    expect(answer?.promptProjection?.citationMap).not.toHaveProperty("B7");
   });
 
   it("leaves a conversation the name that somebody gave it meanwhile", async () => {

@@ -22,9 +22,6 @@ const MAY_MENTION = /kestrune:\/\/block\/|\{\{block:/;
 const BLOCK_LINK = /^kestrune:\/\/block\/(?<id>\d+)$/;
 const BLOCK_TOKEN = /\{\{block:(?<id>\d+)\}\}/g;
 
-/** Whether it is worth finding out what the model has read. */
-export const mayMention = (text: string): boolean => MAY_MENTION.test(text);
-
 /**
  * Divides an answer into its text and the blocks that it points at. Those count as validated that the model has read;
  * without a list of these, all do. Whatever can't be understood stays text.
@@ -44,7 +41,7 @@ export function countUnvalidatedMentions({ nodes }: MessageIR): number {
 }
 
 function collectMentionSpans(text: string): MentionSpan[] {
-  if (!mayMention(text) || hasTooMuchMarkup(text)) return [];
+  if (!MAY_MENTION.test(text) || hasTooMuchMarkup(text)) return [];
   // The parser drops a byte order mark, and would count all that follows from one place too early.
   return findMentions(fromMarkdown(text.replace(/^\uFEFF/, " ")), text, false);
 }
