@@ -86,11 +86,11 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ vaultId: z.string().min(1), projectId: z.string().min(1) }),
       description: "List the files that the agent of a project has written",
     })
-    .withDirectResponseChannel(AgentIpcChannel.FIND_ATTACHED_FILE, {
     .withDirectResponseChannel(AgentIpcChannel.LIST_ATTACHED_FILES, {
       requestSchema: z.object({ threadId: z.string().min(1) }),
       description: "List the files that were attached to a conversation",
     })
+    .withDirectResponseChannel(AgentIpcChannel.FIND_ATTACHED_FILE, {
       requestSchema: GrantRequestSchema,
       description: "Find a file that went with a question",
     })
