@@ -82,12 +82,12 @@ function configure(
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
     ...{ telemetry, abortSignal, floor },
-    turnInterceptors:
-      model.modelInfo?.provider === "local-server"
-        ? [JOINS_SYSTEM_TEXTS, BREAKS_MARKERS]
-        : [JOINS_SYSTEM_TEXTS],
+    turnInterceptors: isOfLocalServer(model) ? [JOINS_SYSTEM_TEXTS, BREAKS_MARKERS] : [JOINS_SYSTEM_TEXTS],
   };
 }
+
+const isOfLocalServer = ({ modelInfo, providerId }: ResolvedRunModel): boolean =>
+  (modelInfo?.provider ?? providerId) === "local-server";
 
 /** OpenAI lets models search for tools only behind the newer of its two interfaces. */
 function findResponsesModel({ registry }: ChatRunnerParts, { model, modelInfo }: ResolvedRunModel) {
