@@ -16,7 +16,9 @@ import { startApplication } from "./support/start.ts";
 import { writeChatModel } from "./support/tiny-models/write-chat-model.ts";
 import { until } from "./support/until.ts";
 
-it("A person has an entry summed up on this computer, and translated by a service once that is allowed", async () => {
+it("A person has an entry summed up on this computer, and translated by a service once that is allowed", {
+  timeout: 120_000,
+}, async () => {
   const services = await ModelServices.start(() => ({ text: "The keeper counts ships." }));
   onTestFinished(() => services.close());
   const folder = tempFolder();
@@ -44,6 +46,18 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.read(
     "The model that answers you can’t write these texts. They need a model file in Kestrune, or a service.",
   );
+  await ada.click("button", "Choose a model");
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Letters");
+  await ada.click("button", "Create vault");
+  await ada.find("button", "Vault: Letters");
+  await ada.click("link", "Back to the entries");
+  await ada.find("heading", "Browse");
+  expect(await ada.examine("dialog", /^Sum up/)).toBeUndefined();
+  await ada.click("button", "Vault: Letters");
+  await ada.click("menuitemradio", "My Vault");
+  await open();
   await ada.click("button", "Choose a model");
   await until(async () => (await ada.examine("button", "Choose file for small tasks"))?.focused);
   await ada.press("Enter");
