@@ -116,6 +116,15 @@ it("No word is left of conversations that were deleted or cleared", { timeout: 1
     await ada.click("button", "Delete conversation");
     await expect.poll(() => ada.examine("link", name)).toBeUndefined();
   }
+  // One is deleted in the middle of its answer, and the application ends right after.
+  await ada.click("link", "New");
+  services.reply = () => ({ text: "It begins with halfquokka", ending: "never" });
+  await say("Tell me about the lastquokka");
+  await ada.read("It begins with halfquokka");
+  const { data: open } = (await ask(ada.page, AgentIpcChannel.LIST_THREADS, {})) as { data: ThreadListPage };
+  await ask(ada.page, AgentIpcChannel.DELETE_THREADS, {
+    threadIds: open.threads.filter(({ title }) => title.includes("lastquokka")).map(({ id }) => id),
+  });
   await ada.page.close({ runBeforeUnload: true });
   await application.ended;
   expect(findWords(userDataFolder)).toEqual([]);

@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { addRow } from "../testing/add-row.ts";
 import { tempInfrastructure } from "../testing/temp-infrastructure.ts";
 import { DatabaseRenewal } from "./database-renewal.ts";
+import { overwriteDeletedTexts } from "./overwrite-deleted-texts.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
 
 const EVENTS = 400;
@@ -48,6 +49,24 @@ it("overwrites what is deleted, in the text index as well", async () => {
   await overwriteInThread({ databasePath, work: "texts" });
   expect(countWordsInFiles()).toBe(0);
   expect(countHits("other")).toBe(EVENTS * 0.9);
+});
+
+it("overwrites the copies that rows have left where they made room for others", async () => {
+  const { connectionManager, migrationManager } = tempInfrastructure();
+  expect(await migrationManager.migrate("memory.db", "memory")).toMatchObject({ success: true });
+  const connection = connectionManager.getConnection("memory.db");
+  for (let latest = 0; latest < 600; latest += 1) {
+    addRow(connection, "agent_threads", { id: String(latest) });
+    for (let thread = Math.max(latest - 9, 0); thread <= latest; thread += 1) {
+      const words = thread % 10 === 7 ? "a secret diary, " : "a public place, ";
+      const notes = words.repeat(((thread * 7 + latest * 211) % 90) + 1);
+      connection.run("UPDATE agent_threads SET metadata = ? WHERE id = ?", notes, String(thread));
+    }
+  }
+  connection.run("DELETE FROM agent_threads WHERE id LIKE '%7'");
+  await overwriteDeletedTexts(connectionManager);
+  const file = readFileSync(connection.raw.name);
+  expect(["public", "secret"].map((word) => file.includes(word))).toEqual([true, false]);
 });
 
 it("writes what earlier versions have left anew, once there is room, and only once", async () => {

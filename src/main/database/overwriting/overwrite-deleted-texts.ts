@@ -1,14 +1,25 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
 import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
 
+/** Nobody else can write while a file is written anew: at this size for half a second. */
+const SMALL_FILE_BYTES = 50_000_000;
+
 /**
- * To be called once rows with words of conversations were deleted: text indexes and logs would keep the words for a while.
- * Others can write meanwhile.
+ * To be called once rows with words of conversations were deleted: text indexes, logs and unused places in the files would
+ * keep the words. What takes long is left to the next start.
  */
-export function overwriteDeletedTexts(connections: Pick<ConnectionManager, "locateDatabase">): Promise<void> {
+export async function overwriteDeletedTexts(
+  connections: Pick<ConnectionManager, "locateDatabase">,
+): Promise<void> {
   const paths = OVERWRITTEN_DATABASES.map((database) => connections.locateDatabase(database));
-  const existing = paths.filter((path) => existsSync(path));
-  return overwriteInThread(...existing.map((databasePath) => ({ databasePath, work: "texts" }) as const));
+  const tasks = paths.filter(existsSync).flatMap((databasePath) => {
+    const isSmall = statSync(databasePath).size < SMALL_FILE_BYTES;
+    return [
+      { databasePath, work: "texts" },
+      { databasePath, work: isSmall ? "file" : "later" },
+    ] as const;
+  });
+  await overwriteInThread(...tasks);
 }

@@ -8,9 +8,10 @@ export interface OverwritingTask {
   readonly databasePath: string;
   /**
    * "texts" does it for what was deleted from the text indexes, and lets others write meanwhile. "file" writes the whole
-   * file anew, which also overwrites what was deleted before connections did so themselves.
+   * file anew: connections overwrite what they delete, but no copy that was left where rows had to make room for others, and
+   * nothing that earlier versions deleted. "later" has that done at the next start.
    */
-  readonly work: "texts" | "file";
+  readonly work: "texts" | "file" | "later";
 }
 
 const MERGE_STEP_PAGES = 250;
@@ -28,7 +29,8 @@ export async function runOverwritingTask({ databasePath, work }: OverwritingTask
   await client.connect();
   try {
     if (work === "texts") await overwriteDeletedTexts(client);
-    else await renewFile(client);
+    if (work === "file") await client.execute("VACUUM");
+    if (work !== "texts") await client.execute(`PRAGMA application_id = ${work === "file" ? RENEWED : 0}`);
     await walCheckpoint(client, { mode: "TRUNCATE" }, logger);
   } finally {
     await client.close();
@@ -52,9 +54,4 @@ async function overwriteDeletedTexts({ raw }: WorkerDbClient): Promise<void> {
       await sleep(STEP_PAUSE_MS);
     }
   }
-}
-
-async function renewFile(client: WorkerDbClient): Promise<void> {
-  await client.execute("VACUUM");
-  await client.execute(`PRAGMA application_id = ${RENEWED}`);
 }

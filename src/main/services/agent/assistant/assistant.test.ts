@@ -129,7 +129,7 @@ it("tells what a workflow has found out in the conversation that wanted to know 
   await waitForEnd(workflow);
   expect(await jobs.getJob(workflow)).toBeDefined();
   await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
-  expect(await jobs.getJob(workflow)).toBeUndefined();
+  await vi.waitFor(async () => expect(await jobs.getJob(workflow)).toBeUndefined(), PATIENCE);
 });
 
 it("goes on after a start with the answer that the last end interrupted", async () => {

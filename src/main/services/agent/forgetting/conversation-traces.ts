@@ -55,8 +55,6 @@ const DELETE_STEPS = `
   DELETE FROM agent_steps WHERE rowid IN (
     SELECT rowid FROM agent_steps WHERE run_id IN (SELECT value FROM json_each(?)) LIMIT ${STEPS_AT_ONCE})`;
 
-const mayHaveLastWords = ({ forgottenAt }: ForgottenThread) => Date.now() < forgottenAt + LAST_WORDS_MS;
-
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.forgetting");
 
 /**
@@ -67,17 +65,24 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.forgetting")
 export class ConversationTraces {
   readonly #parts: ConversationTracesParts;
   #running: Promise<void> = Promise.resolve();
+  /** Has not begun yet. */
+  #next: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
+  #isClosing = false;
   #isClosed = false;
 
   constructor(parts: ConversationTracesParts) {
     this.#parts = parts;
   }
 
-  /** Never fails: what stays goes the next time. */
+  /** Never fails: what stays goes the next time. Conversations that are deleted one after the other go together. */
   erase(): Promise<void> {
-    this.#running = this.#running.then(() => this.#eraseAll());
-    return this.#running;
+    this.#next ??= this.#running.then(() => {
+      this.#next = undefined;
+      return this.#eraseAll();
+    });
+    this.#running = this.#next;
+    return this.#next;
   }
 
   /** Of conversations that were deleted or cleared before the application's last end, or by an earlier version. */
@@ -92,32 +97,34 @@ export class ConversationTraces {
 
   /** Whoever deletes something and quits wants it gone. What takes longer is made up for at the next start. */
   async close(): Promise<void> {
+    this.#isClosing = true;
+    if (this.#timer) void this.erase();
+    clearTimeout(this.#timer);
     await Promise.race([this.#running, sleep(LAST_WAIT_MS, undefined, { ref: false })]);
     this.#isClosed = true;
-    clearTimeout(this.#timer);
     await this.#running;
   }
 
   async #eraseAll(): Promise<void> {
     try {
       const memory = await this.#parts.openMemory();
+      const forgotten = listForgotten(memory);
       const erased: ForgottenThread[] = [];
-      let hasDeleted = false;
-      for (const thread of listForgotten(memory)) {
-        if (this.#isClosed) break;
-        hasDeleted = true;
+      for (const thread of forgotten) {
+        if (this.#isClosed) return;
         if (await this.#eraseThread(memory, thread)) erased.push(thread);
         await letOthersWork();
       }
-      // Until then, the note stays: the words could still be read in the files.
-      if (hasDeleted) await overwriteDeletedTexts(this.#parts.connectionManager);
+      // It takes as long for many conversations as for one. Until then, their notes stay: the words can still be read.
+      const isDue = erased.length > 0 || (this.#isClosing && forgotten.length > 0);
+      if (isDue) await overwriteDeletedTexts(this.#parts.connectionManager);
       for (const thread of erased) {
         await writeWithoutStalling(
           () => memory,
           (connection) => strikeForgotten(connection, thread),
         );
       }
-      if (listForgotten(memory).some(mayHaveLastWords)) this.#lookAgain();
+      if (erased.length < forgotten.length) this.#lookAgain();
     } catch (error) {
       logger.warn("Something may be left of former conversations", { error: messageOf(error) });
     }
@@ -132,7 +139,7 @@ export class ConversationTraces {
       await write((connection) => noteRuns(connection, known));
       if (known.runIds.length > 0) await new ThreadManager(memory).forgetNameOfCleared(thread.threadId);
       const isWhole = await this.#eraseTraces(memory, jobStore, known);
-      return isWhole && !mayHaveLastWords(thread);
+      return isWhole && Date.now() >= thread.forgottenAt + LAST_WORDS_MS;
     } catch (error) {
       const details = { threadId: thread.threadId, error: messageOf(error) };
       logger.warn("Something is left of a former conversation", details);
@@ -182,7 +189,10 @@ export class ConversationTraces {
   }
 
   #lookAgain(): void {
-    clearTimeout(this.#timer);
-    if (!this.#isClosed) this.#timer = setTimeout(() => void this.erase(), LAST_WORDS_MS).unref();
+    if (this.#isClosing) return;
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      void this.erase();
+    }, LAST_WORDS_MS).unref();
   }
 }

@@ -1,8 +1,11 @@
 import { isRecord } from "../../../libs/parse-record.ts";
 
-const ID_NAME = /(?:^|_)(?:id|guid)s?$|(?:Id|Guid)s?$/;
-/** Ids that the application has made up. Others, such as those of imported entries, can be the names of files. */
-const OWN_ID = /^(?:[a-z]+[-:])*[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?::\d+)?$/i;
+const ID_NAME = /(?:^|_)(?:id|uid|guid)s?$|(?:Id|Uid|Guid)s?$/;
+/**
+ * Ids that the application has made up, some of them numbers as text. Others, such as those of imported entries, can be the
+ * names of files.
+ */
+const OWN_ID = /^(?:\d{1,9}|(?:[a-z]+[-_:])*[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?::\d+)?)$/i;
 
 /** Leaves of a value only the ids in it, each where it stood: they tell which things it was about, and nothing of them. */
 export function keepOnlyIds(value: unknown): unknown {

@@ -39,7 +39,8 @@ const FORGET_THREAD = [
    WHERE execution_id IN (SELECT value FROM json_each(@runIds))
      OR metadata ->> '$.runExecutionId' IN (SELECT value FROM json_each(@runIds))`,
   ...["tool_calls", "reasoning_traces", "citations"].map(
-    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId AND timestamp <= @forgottenAt`,
+    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId
+      AND (timestamp <= @forgottenAt OR execution_id IN (SELECT value FROM json_each(@runIds)))`,
   ),
   `DELETE FROM assistant_jobs WHERE ${JOBS_OF_THREAD} AND created_at <= @forgottenAt`,
 ];

@@ -17,6 +17,7 @@ import {
   mapExternalRuntimeOutcome,
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
+import { isConversationGone } from "./is-conversation-gone.ts";
 import { type Question, writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 
@@ -42,13 +43,17 @@ export class ExternalTurnKeeper {
 
   async persistExternalRuntimeTurn(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
     const { executionId, threadId, orderedParts = [] } = input;
-    const { messagePartsStore } = this.#parts.stores;
+    const { stores } = this.#parts;
+    const isGone = await attemptStage(executionId, "Failed to look for the conversation", () =>
+      isConversationGone(stores, threadId),
+    );
+    if (isGone) return;
     const text = (input.status === "completed" && input.assistantText) || "";
     const step = buildExternalRuntimeStep(input, text, await this.#findSources(input, text));
     await this.#persistAskedQuestion(input);
     const parts = orderedParts.length > 0 ? orderedParts : buildTurnPartsFromSteps(executionId, [step]);
     await attemptStage(executionId, "Failed to persist external ordered turn parts", () =>
-      messagePartsStore.writeParts(threadId, parts),
+      stores.messagePartsStore.writeParts(threadId, parts),
     );
     if (text) await this.#persistAnswer(input, text, step);
     await this.persistExternalRuntimeJournal(input, DEFAULT_AGENT_ID, step);
