@@ -3,7 +3,7 @@
  * who says exactly the same.
  */
 export const TELLS_OF_RUNS = `action_id IN (
-  'agent.streamChat', 'agent.eval.judge', 'agent.introspect.query', 'agent.introspect.run',
+  'agent.createThread', 'agent.streamChat', 'agent.eval.judge', 'agent.introspect.query', 'agent.introspect.run',
   'agent.introspect.invocation', 'agent.introspect.run.receipt')`;
 
 /** In whose files somebody has looked, in the same way. */

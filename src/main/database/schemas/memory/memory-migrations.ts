@@ -263,6 +263,7 @@ const listForgottenThreads: SchemaMigration = {
         run_ids TEXT NOT NULL DEFAULT '[]'
       )`);
     connection.run(FIND_FORMERLY_FORGOTTEN);
+    connection.run(FIND_CLEARED_IN_BETWEEN);
   },
 };
 
@@ -278,6 +279,14 @@ const FIND_FORMERLY_FORGOTTEN = `
     AND (EXISTS (SELECT 1 FROM agent_threads WHERE id = run.thread_id)
       OR NOT EXISTS (
         SELECT 1 FROM agent_runs AS other JOIN agent_steps USING (run_id) WHERE other.thread_id = run.thread_id))`;
+
+/** They went on afterwards: of what was said before, the steps of the answers are left. */
+const FIND_CLEARED_IN_BETWEEN = `
+  INSERT OR IGNORE INTO forgotten_threads (thread_id, forgotten_at)
+  SELECT thread_id, round(unixepoch(max(started_at), 'subsec') * 1000) FROM agent_runs AS run
+  WHERE thread_id <> '' AND outcome IS NOT NULL
+    AND completed_at < (SELECT min(created_at) FROM agent_messages WHERE thread_id = run.thread_id)
+  GROUP BY thread_id`;
 
 export const memoryMigrations: readonly SchemaMigration[] = [
   createAgentMemoryTables,
