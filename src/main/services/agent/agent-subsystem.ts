@@ -117,7 +117,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       listSubsystemActions({
         ...{ ...this.#parts, eventBus: this.eventBus, threads: this.#threads, host: this.engine },
         attachments: { runScopes: this.#runScopes, openServices: this.#openAttachments },
-        workspaceActions: this.#workspaces.actions,
+        ...{ workspaceActions: this.#workspaces.actions, traces: this.#former },
         getRegistry: () => this.getAgentRegistry(),
       }),
     );
@@ -128,7 +128,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       () => this.#providers.findHost(),
       (agentId) => this.#workspaces.hideFilesOfFormerProject(agentId),
     );
-    this.subscribe(VaultEventType.VAULT_DELETED, (deletion) => forgetDeletedVault(deletion, this.engine));
+    this.subscribe(VaultEventType.VAULT_DELETED, async (deletion) => {
+      await forgetDeletedVault(deletion, this.engine);
+      await this.#former.eraseLeftovers();
+    });
     this.#retention.startRetentionCleanupSchedule();
   }
 
@@ -202,6 +205,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     const threadIds = (await threads.listAllOfAgent(agentId)).map(({ id }) => id);
     if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
     await threads.deleteAllOfAgent(agentId);
+    void this.#former.eraseLeftovers();
     await this.#workspaces.deleteFilesOfAgent(agentId);
   }
 

@@ -12,6 +12,7 @@ import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { AssistantHost } from "../assistant/assistant-host.ts";
 import type { AttachmentActionDeps } from "../attachments/actions/attachment-action-deps.ts";
 import { createAttachmentActions } from "../attachments/actions/create-attachment-actions.ts";
+import type { FormerConversations } from "../forgetting/former-conversations.ts";
 import { createMemoryCopyActions } from "../memory/actions/create-memory-copy-actions.ts";
 import { createMemoryRecordActions } from "../memory/actions/create-memory-record-actions.ts";
 import { createListThreadArtifactsAction } from "../memory/artifacts/create-list-thread-artifacts-action.ts";
@@ -27,6 +28,7 @@ export interface SubsystemActionParts extends VaultActionParts {
   readonly attachments: AttachmentActionDeps;
   readonly workspaceActions: readonly ActionDefinition[];
   readonly getRegistry: () => Promise<AgentRegistry>;
+  readonly traces: Pick<FormerConversations, "eraseLeftovers">;
 }
 
 /** What people, agents and programs outside can do with a vault and the assistant. */
@@ -48,10 +50,13 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
       const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
       return new DurableMemoryStore(await openMemory());
     }),
-    ...createMemoryCopyActions(async () => {
-      const { MemoryManager } = await import("../memory/memory-manager.ts");
-      return new MemoryManager(await openMemory());
-    }),
+    ...createMemoryCopyActions(
+      async () => {
+        const { MemoryManager } = await import("../memory/memory-manager.ts");
+        return new MemoryManager(await openMemory());
+      },
+      () => parts.traces.eraseLeftovers(),
+    ),
     ...createAttachmentActions(parts.attachments),
     ...parts.workspaceActions,
     ...createAgentActions({

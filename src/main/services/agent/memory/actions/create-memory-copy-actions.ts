@@ -19,8 +19,14 @@ const EXPORT_FILE = { name: "Memory of an assistant", extensions: ["json"] };
 /** Only the user does this: it concerns the conversations of all vaults. */
 const FOR_THE_USER = { domain: "memory", surfaces: ["in-app"], agentExposable: false } as const;
 
-/** Has the user keep, export and bring back what an agent remembers of its conversations. */
-export function createMemoryCopyActions(openMemory: () => Promise<MemoryManager>): ActionDefinition[] {
+/**
+ * Has the user keep, export and bring back what an agent remembers of its conversations. With a kept state, conversations
+ * can go that were nowhere else: `forgetLost` looks for them.
+ */
+export function createMemoryCopyActions(
+  openMemory: () => Promise<MemoryManager>,
+  forgetLost: () => Promise<void>,
+): ActionDefinition[] {
   const openFor = async (agentId: string) => {
     const manager = await openMemory();
     manager.openAgentMemory(agentId);
@@ -81,6 +87,7 @@ export function createMemoryCopyActions(openMemory: () => Promise<MemoryManager>
       sideEffectClass: "destructive",
       execute: async ({ snapshotId }) => {
         await (await openMemory()).versioning.deleteSnapshot(snapshotId);
+        void forgetLost();
         return {};
       },
       buildApprovalPayload: () => ({ action: "Delete a kept state of conversations" }),

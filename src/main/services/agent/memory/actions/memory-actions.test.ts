@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, it, onTestFinished } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../../../shell/api/shell.ts";
 import { providePlatformShell } from "../../../../core/platform/platform-shell.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
@@ -16,9 +16,10 @@ async function offerActions() {
   const { connection } = await applicationDatabase("memory");
   const registry = new ActionRegistry();
   registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const forgetLost = vi.fn(async () => {});
   const actions = [
     ...createMemoryRecordActions(async () => new DurableMemoryStore(connection)),
-    ...createMemoryCopyActions(async () => new MemoryManager(connection)),
+    ...createMemoryCopyActions(async () => new MemoryManager(connection), forgetLost),
   ];
   for (const action of actions) registry.register(action);
   const invoke = async (id: string, input: object = {}, vaultId = "vault-1") => {
@@ -26,7 +27,8 @@ async function offerActions() {
     if (!result.success) throw new Error(result.error.message);
     return result.data as never;
   };
-  return { invoke, registry, threads: new MemoryManager(connection).getSharedMemory().threadManager };
+  const threads = new MemoryManager(connection).getSharedMemory().threadManager;
+  return { invoke, registry, threads, forgetLost };
 }
 
 it("remembers facts of a vault until they are to be forgotten", async () => {
@@ -63,7 +65,7 @@ it("has the user keep conversations and bring them back", async () => {
   providePlatformShell({ dialogs: { save, open } } as unknown as Shell);
   onTestFinished(() => providePlatformShell(undefined));
 
-  const { invoke, threads } = await offerActions();
+  const { invoke, threads, forgetLost } = await offerActions();
   await threads.create({ agentId: "system-default", vaultId: "vault-1", title: "Plans" });
   const { id } = await invoke("memory.snapshot.create", { name: "Monday" });
   expect(await invoke("memory.export")).toEqual({ threadCount: 1, messageCount: 0 });
@@ -73,5 +75,6 @@ it("has the user keep conversations and bring them back", async () => {
   await invoke("memory.snapshot.restore", { snapshotId: id });
   expect(await threads.count("vault-1")).toBe(1);
   await invoke("memory.snapshot.delete", { snapshotId: id });
+  expect(forgetLost).toHaveBeenCalledTimes(1);
   expect(await invoke("memory.snapshot.list")).toMatchObject({ snapshots: [{ threadCount: 2 }] });
 });
