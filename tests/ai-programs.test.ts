@@ -40,7 +40,7 @@ it("An AI program uses the vault with what the settings give it", { timeout: 120
   expect(await creation).not.toHaveProperty("isError");
   await ada.read("Kestrels");
   await ada.click("radio", "History");
-  await ada.read("The program “Bird Watcher”\nGot your answer");
+  await ada.read("Project created by “Bird Watcher”");
 
   await ada.click("link", "Settings");
   await ada.click("link", "Connections");

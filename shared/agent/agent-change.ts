@@ -1,5 +1,8 @@
 import { z } from "zod";
 
+/** By which lists of changes are known to be out of date. */
+export const AGENT_CHANGES_ENTITY = "agent-changes";
+
 export type ChangedKind =
   "source" | "project" | "collection" | "entry" | "fact" | "conversation" | "vault" | "file" | "schedule";
 

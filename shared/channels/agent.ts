@@ -33,6 +33,14 @@ export const AgentIpcChannel = {
   READ_ATTACHED_FILE: "agent:read-attached-file",
   /** What agents and programs outside have changed in a vault, as `AgentChangePage`. */
   LIST_CHANGES: "agent:list-changes",
+  /** What the assistant remembers of a vault beyond conversations, as `RememberedFact`. */
+  LIST_FACTS: "agent:list-facts",
+  FORGET_FACT: "agent:forget-fact",
+  /** Which conversations go when a copy is put back, as `ReplacedConversations`. */
+  LIST_REPLACED_CONVERSATIONS: "agent:list-replaced-conversations",
+  /** Puts the conversations of a copy in the place of those with its agent. */
+  RESTORE_CONVERSATIONS: "agent:restore-conversations",
+  DELETE_CONVERSATION_COPY: "agent:delete-conversation-copy",
   /** What models have cost, as `Spending`. */
   GET_SPENDING: "agent:get-spending",
   GET_PROVIDERS: "agent:get-providers",

@@ -1,7 +1,6 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { SharedUiChannel } from "../../../shared/channels/shared-ui.ts";
-import { followActivity } from "./activity/pushed-activity.ts";
 import { App } from "./app.tsx";
 import { followColorMode } from "./appearance/color-mode.ts";
 import { followLostDrafts } from "./ask/composer/follow-lost-drafts.ts";
@@ -32,7 +31,6 @@ followChanges(queryClient);
 followFailures();
 followWaiting();
 followQuestions(queryClient);
-followActivity();
 followAnswers();
 followLostDrafts();
 followImports();

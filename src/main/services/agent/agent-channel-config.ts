@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { ListChangesRequestSchema } from "../../../../shared/agent/agent-change.ts";
+import { AGENT_CHANGES_ENTITY, ListChangesRequestSchema } from "../../../../shared/agent/agent-change.ts";
 import {
   BranchThreadRequestSchema,
   CreateThreadRequestSchema,
@@ -22,6 +22,7 @@ import { StreamChatRequestSchema } from "../../../../shared/agent/stream-chat.ts
 import { AgentIpcChannel, AgentRendererChannel } from "../../../../shared/channels/agent.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
+const OfAgentSchema = z.object({ agentId: z.string().min(1) });
 const GrantRequestSchema = z.object({ grantId: z.string().min(1) });
 
 export const agentChannelConfig = buildChannelConfig((channels) =>
@@ -102,6 +103,26 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: ListChangesRequestSchema,
       description: "List what agents and programs outside have changed in a vault",
     })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_FACTS, {
+      requestSchema: z.object({ vaultId: z.string().min(1) }),
+      description: "List what the assistant remembers of a vault beyond conversations",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.FORGET_FACT, {
+      requestSchema: z.object({ recordId: z.string().min(1) }),
+      description: "Have the assistant forget a fact",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.LIST_REPLACED_CONVERSATIONS, {
+      requestSchema: OfAgentSchema,
+      description: "List the conversations that go when a copy of those with an agent is put back",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.RESTORE_CONVERSATIONS, {
+      requestSchema: OfAgentSchema.extend({ snapshotId: z.string().min(1) }),
+      description: "Put back a copy of the conversations with an agent",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.DELETE_CONVERSATION_COPY, {
+      requestSchema: z.object({ snapshotId: z.string().min(1) }),
+      description: "Delete a copy of conversations",
+    })
     .withDirectResponseChannel(AgentIpcChannel.GET_SPENDING, {
       requestSchema: z.object({}).optional(),
       description: "Sum up what models have cost",
@@ -167,5 +188,6 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       rendererChannel: AgentRendererChannel.TEXTS_SENT,
       description: "A model on the internet has got something to read",
       schema: z.object({ provider: z.string() }),
-    }),
+    })
+    .withEventChannel(AgentStatusEventType.CHANGES_LISTED, { makesStale: [AGENT_CHANGES_ENTITY] }),
 );

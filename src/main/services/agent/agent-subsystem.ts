@@ -39,6 +39,7 @@ import { registerAgentEvents } from "./events/register-agent-events.ts";
 import { FormerConversations } from "./forgetting/former-conversations.ts";
 import type { OwedReply } from "./jobs/owed-reply.ts";
 import type { SQLiteJobStore } from "./jobs/sqlite-job-store.ts";
+import { answerMemoryRequests } from "./memory/answer-memory-requests.ts";
 import type { WiderScope } from "./memory/scope/follow-project.ts";
 import { listThreadsWithScope, type ThreadWithScope } from "./memory/scope/list-threads-with-scope.ts";
 import { widenProjectThreads } from "./memory/scope/widen-project-threads.ts";
@@ -308,6 +309,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     answerChatRequests(this);
     answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);
+    answerMemoryRequests(this, { ...this.#parts, former: this.#former });
     answerProviderRequests(this, this.#providers);
     answerAgentRequests(this, {
       getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext()).actorId,

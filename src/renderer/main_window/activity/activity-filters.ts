@@ -2,13 +2,16 @@ import type { ActivityFeedRequest } from "../../../main/services/vault/dashboard
 
 /** What of the history is shown, as the address says it. */
 export interface ActivityFilters {
-  /** The name of an event. */
+  /** The name of an event, or `CHANGES_BY_ASSISTANTS`. */
   readonly kind?: string;
   /** A datastore's `_id`. */
   readonly source?: string;
   /** How many days, of which today is the last. */
   readonly since?: string;
 }
+
+/** No event of the vault is called so. */
+export const CHANGES_BY_ASSISTANTS = "by-assistants";
 
 /** The latest time that the main part can compare with. */
 const NEVER_MS = 8.64e15;

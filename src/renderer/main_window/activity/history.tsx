@@ -1,88 +1,81 @@
-import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
 import { History as HistoryIcon } from "lucide-react";
 import { useMemo } from "react";
-import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
-import type {
-  ActivityFeed,
-  ActivityFeedEvent,
-} from "../../../main/services/vault/dashboard/dashboard-records.ts";
-import { ask } from "../bridge/ask.ts";
-import { useStore } from "../bridge/store.ts";
+import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { describeGrade } from "../evaluation/describe-grade.ts";
 import { ImportButton } from "../imports/import-button.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
-import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
+import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { nameSource } from "../sources/name-source.ts";
-import { type ActivityFilters, toFeedFilters } from "./activity-filters.ts";
+import type { ActivityFilters } from "./activity-filters.ts";
 import { activityKindOf } from "./describe-activity.ts";
-import { pushedActivity } from "./pushed-activity.ts";
+import { describeChange } from "./describe-change.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
-
-const PAGE_SIZE = 100;
-
-/** What the vault has recorded, page by page. */
-function useHistory(filters: ActivityFilters) {
-  const { id: vaultId } = useVault();
-  return useInfiniteQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "history", filters],
-    initialPageParam: 0,
-    queryFn: ({ pageParam: offset }) =>
-      ask<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
-        vaultId,
-        filters: toFeedFilters(filters),
-        pagination: { limit: PAGE_SIZE, offset },
-      }),
-    getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
-    placeholderData: keepPreviousData,
-  });
-}
+import { useChanges, useRecord } from "./use-history.ts";
 
 export function History({ filters }: { filters: ActivityFilters }) {
-  const history = useHistory(filters);
-  const { data, hasNextPage } = history;
+  const record = useRecord(filters);
+  const changes = useChanges(filters);
   const { data: datastores, error: sourcesError } = useDatastores();
   const entriesOf = useBroughtEntries();
-  const pushed = useStore(pushedActivity);
+  const scheduledNames = useTaskNames();
   const place = JSON.stringify([useVault().id, filters]);
   const isFiltered = Object.values(filters).some(Boolean);
-  const happenings = useMemo(() => {
+  const recorded = useMemo(() => {
     const sources = new Set(datastores?.map(({ _id }) => _id));
     // An event that came between two pages moves the last of one to the next.
-    const events = new Map(data?.pages.flatMap((page) => page.events).map((event) => [event.id, event]));
-    const recorded = [...events.values()].map((event) =>
+    const events = new Map(
+      record.data?.pages.flatMap((page) => page.events).map((event) => [event.id, event]),
+    );
+    return [...events.values()].map((event) =>
       toHappening(event, sources, entriesOf(event.datastoreId, event.addedBlocks)),
     );
-    const end = hasNextPage ? (recorded.at(-1)?.time ?? 0) : 0;
-    const others = isFiltered ? [] : pushed.filter(({ time }) => time >= end);
-    return [...recorded, ...others].sort((one, other) => other.time - one.time);
-  }, [data, datastores, entriesOf, pushed, isFiltered, hasNextPage]);
+  }, [record.data, datastores, entriesOf]);
+  const changed = useMemo(() => {
+    const all = new Map(
+      changes.data?.pages.flatMap((page) => page.changes).map((change) => [change.id, change]),
+    );
+    return [...all.values()].map((change) => describeChange(change, scheduledNames));
+  }, [changes.data, scheduledNames]);
+  // Older ones come with their page.
+  const recordedSince = record.hasNextPage ? (recorded.at(-1)?.time ?? 0) : 0;
+  const changedSince = changes.hasNextPage ? (changed.at(-1)?.time ?? 0) : 0;
+  const since = Math.max(recordedSince, changedSince);
+  const happenings = useMemo(
+    () =>
+      [...recorded, ...changed]
+        .filter(({ time }) => time >= since)
+        .sort((one, other) => other.time - one.time),
+    [recorded, changed, since],
+  );
 
   // A vault that can't be read seems to have no history.
-  const error = history.error ?? (happenings.length === 0 ? sourcesError : null);
+  const error = record.error ?? changes.error ?? (happenings.length === 0 ? sourcesError : null);
   if (error) {
+    const retry = () => void Promise.all([record.refetch(), changes.refetch()]);
     return (
       <div className="max-w-2xl px-5 py-6">
-        <Problem what="The history could not be read." error={error} onRetry={() => void history.refetch()} />
+        <Problem what="The history could not be read." error={error} onRetry={retry} />
       </div>
     );
   }
-  if (!data) return <TimelineSkeleton />;
+  if (!record.data || !changes.data) return <TimelineSkeleton />;
   if (happenings.length === 0) return isFiltered ? <NothingFound /> : <NothingYet />;
+  const late = changedSince > recordedSince ? changes : record;
   return (
     <Timeline
       key={place}
       label="History"
       place={place}
       happenings={happenings}
-      hasMore={hasNextPage}
-      onMore={() => history.isFetchingNextPage || void history.fetchNextPage()}
+      hasMore={record.hasNextPage || changes.hasNextPage}
+      onMore={() => late.isFetchingNextPage || void late.fetchNextPage()}
     />
   );
 }
@@ -120,6 +113,6 @@ const NothingFound = () => (
 
 const NothingYet = () => (
   <EmptyState icon={HistoryIcon} title="No history yet" actions={<ImportButton />}>
-    Each import, update and deletion in this vault is listed here.
+    Each import, update and deletion in this vault is listed here, and whatever an assistant changes.
   </EmptyState>
 );

@@ -22,6 +22,8 @@ export interface Happening {
   /** A second line, such as why it failed. */
   readonly note?: string;
   readonly href?: string;
+  /** A further link, such as to the conversation in which it was asked for. */
+  readonly origin?: { readonly label: string; readonly href: string };
 }
 
 interface TimelineProps {
@@ -61,7 +63,7 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
         .sort((one, other) => one - other),
   });
   const rows = virtualizer.getVirtualItems();
-  const { itemProps, onKeyDown } = useRovingFocus(rows.map(({ key }) => String(key)));
+  const { itemProps, onKeyDown } = useRovingFocus(rows.flatMap(({ key }) => [String(key), originOf(key)]));
   const isNearEnd = (rows.at(-1)?.index ?? 0) >= happenings.length - ROWS_BEFORE_END;
   const fetchMore = useEffectEvent(onMore);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a page may be too short to bring the end out of sight
@@ -104,6 +106,9 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
               <h2 className="px-2 pt-6 pb-1.5 font-semibold">{nameDay(happenings[index]!.time)}</h2>
             )}
             <Row happening={happenings[index]!} focus={itemProps(String(key))} />
+            {happenings[index]!.origin && (
+              <Origin of={happenings[index]!.origin} focus={itemProps(originOf(key))} />
+            )}
           </li>
         ))}
       </ol>
@@ -111,6 +116,18 @@ export function Timeline({ label, place, happenings, hasMore, onMore }: Timeline
     </div>
   );
 }
+
+const originOf = (key: React.Key): string => `origin of ${key}`;
+
+const Origin = ({ of: { label, href }, focus }: { of: NonNullable<Happening["origin"]>; focus: object }) => (
+  <a
+    {...focus}
+    href={href}
+    className="-mt-1.5 mb-1.5 ml-9 block w-fit max-w-full truncate rounded-md text-text-link hover:underline tight:ml-2"
+  >
+    {label}
+  </a>
+);
 
 function Row({ happening, focus }: { happening: Happening; focus: object }) {
   const { icon: Icon, subject, text, badge, note, time, href } = happening;

@@ -1,4 +1,6 @@
 import { existsSync } from "node:fs";
+import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
+import { AgentStatusEventType } from "../../../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
 import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
@@ -9,9 +11,12 @@ import type { AgentSubSystem } from "../../agent-subsystem.ts";
 
 /** Lets the window show what agents and programs outside have changed. */
 export function answerChangeRequests(
-  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine">,
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "subscribe" | "publish">,
   connections: Pick<DatabaseInfrastructure["connectionManager"], "getConnection" | "getDatabasePath">,
 ): void {
+  agents.subscribe<{ readonly vaultId: string }>(AgentRunEventType.RECEIPT_PERSISTED, ({ vaultId }) =>
+    agents.publish(AgentStatusEventType.CHANGES_LISTED, { vaultId }),
+  );
   agents.onIpcEvent(AgentIpcChannel.LIST_CHANGES, async (request) => {
     const { ChangeLog } = await import("./change-log.ts");
     const vault = await openUserVault(request.vaultId);

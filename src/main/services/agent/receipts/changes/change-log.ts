@@ -33,8 +33,7 @@ interface Made {
 
 /** Actions that may do something, but leave nothing that one could change back. */
 const CHANGE_NOTHING = new Set([
-  ...["action.work.cancel", "import.cancel", "export.cancel", "agent.cancelExecution"],
-  ...["agent.streamChat", "agent.executeWorkflow"],
+  ...["action.work.cancel", "import.cancel", "export.cancel"],
   ...["shell.openFile", "shell.openUrl", "link.preview.generate", "vault.setActive"],
 ]);
 

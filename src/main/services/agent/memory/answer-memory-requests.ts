@@ -1,0 +1,63 @@
+import type { RememberedFact, ReplacedConversations } from "../../../../../shared/agent/remembered.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { overwriteDeletedTexts } from "../../../database/overwriting/overwrite-deleted-texts.ts";
+import type { AgentParts, AgentSubSystem } from "../agent-subsystem.ts";
+import type { FormerConversations } from "../forgetting/former-conversations.ts";
+
+interface MemoryRequestParts extends AgentParts {
+  readonly former: Pick<FormerConversations, "eraseLeftovers">;
+}
+
+const SHOWN_CONVERSATIONS = 20;
+
+/** Lets the window show and change what agents remember. It has asked the user itself before it deletes anything. */
+export function answerMemoryRequests(
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine">,
+  { dbInfra, contextService, former }: MemoryRequestParts,
+): void {
+  const openFacts = async () => {
+    const { DurableMemoryStore } = await import("./records/durable-memory-store.ts");
+    return new DurableMemoryStore(await agents.engine.openMemory());
+  };
+  const openManager = async () => {
+    const { MemoryManager } = await import("./memory-manager.ts");
+    return new MemoryManager(await agents.engine.openMemory());
+  };
+  const listVaults = async () => (await contextService.getActiveUserContext()).environment.vaults;
+  const { LIST_FACTS, FORGET_FACT, LIST_REPLACED_CONVERSATIONS } = AgentIpcChannel;
+  const { RESTORE_CONVERSATIONS, DELETE_CONVERSATION_COPY } = AgentIpcChannel;
+
+  agents.onIpcEvent(LIST_FACTS, async ({ vaultId }): Promise<RememberedFact[]> => {
+    const records = await (await openFacts()).query({ vaultId });
+    return records
+      .map(({ id, category, content, createdAt }) => ({ id, category, content, createdAt }))
+      .sort((one, other) => other.createdAt.localeCompare(one.createdAt));
+  });
+  agents.onIpcEvent(FORGET_FACT, async ({ recordId }) => {
+    await (await openFacts()).remove(recordId);
+    await overwriteDeletedTexts(dbInfra.connectionManager);
+  });
+  agents.onIpcEvent(LIST_REPLACED_CONVERSATIONS, async ({ agentId }): Promise<ReplacedConversations> => {
+    const vaults = await listVaults();
+    const threads = await (await agents.engine.openThreads()).listAllOfAgent(agentId);
+    const latest = threads.slice(-SHOWN_CONVERSATIONS).reverse();
+    return {
+      count: threads.length,
+      latest: latest.map(({ id, title, vaultId }) => ({
+        ...{ id, title },
+        vaultName: vaults.find((vault) => vault.id === vaultId)?.name ?? null,
+      })),
+    };
+  });
+  agents.onIpcEvent(RESTORE_CONVERSATIONS, async ({ agentId, snapshotId }) => {
+    const manager = await openManager();
+    manager.openAgentMemory(agentId);
+    const vaultIds = (await listVaults()).map(({ id }) => id);
+    await manager.versioning.restoreSnapshot(agentId, snapshotId, vaultIds);
+  });
+  agents.onIpcEvent(DELETE_CONVERSATION_COPY, async ({ snapshotId }) => {
+    await (await openManager()).versioning.deleteSnapshot(snapshotId);
+    // What only this copy had kept is gone now.
+    await former.eraseLeftovers();
+  });
+}
