@@ -20,7 +20,8 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   const replies: ModelReply[] = [
     { reasoning: "First the notes.", calls: [{ name: "vault_search_lexical", input: { query: "ferry" } }] },
     { calls: [{ name: "memory_remember", input: FACT }] },
-    { text: ["It leaves ", "at **eight** [S1], as ever [S9], says {{block:2}}, not {{block:999}}."] },
+    { calls: [{ name: "vault_getDocument", input: { rootId: 1 } }] },
+    { text: ["It leaves ", "at **eight** [S1, B1], as ever [S9], says {{block:2}}, not {{block:999}}."] },
   ];
   const unended: ModelReply = { text: "The crossing takes", ending: "never" };
   const services = await ModelServices.start(() => replies.shift() ?? unended);
@@ -54,6 +55,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.page.waitForSelector('[title="The assistant has read no such source."]');
   await ada.find("button", "The ferry leaves at eight.");
   await ada.read("not entry 999");
+  await ada.find("button", "2 Timetable");
   await ada.click("button", /^Source 1: /);
   await ada.find("treeitem", /^Timetable/);
 

@@ -52,7 +52,7 @@ export function EntryMention({ blockId, children }: EntryMentionProps) {
   );
 }
 
-function EntryTitle({ blockId }: { readonly blockId: string }) {
+export function EntryTitle({ blockId }: { readonly blockId: string }) {
   const { id: vaultId } = useVault();
   const { data: block, isPending } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "mention", blockId],
