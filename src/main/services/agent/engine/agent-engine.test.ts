@@ -143,6 +143,32 @@ describe("an answer that asks a person", () => {
     ]);
   });
 
+  it("ends at once when it is cancelled, with what it had written, though another is being written", async () => {
+    const { ask, say, findQuestion, listActive, readHistory } = await startConversations((request) =>
+      request.sent.includes("Sing a song")
+        ? remembers(request)
+        : { text: "Let me note that.", calls: [{ name: "memory_remember", input: fact }] },
+    );
+    const asking = await say("I feed the heron");
+    await findQuestion();
+    const singing = await say("Sing a song");
+    await vi.waitFor(async () => {
+      expect(await listActive()).toMatchObject([asking, { ...singing, parts: [{ text: "La " }] }]);
+    }, PATIENCE);
+    await ask(AgentIpcChannel.CANCEL_EXECUTION, { executionId: asking.executionId });
+    await vi.waitFor(async () => {
+      expect(await readHistory(asking)).toMatchObject([
+        { role: "user" },
+        {
+          content: "Let me note that.",
+          parts: [{ kind: "text" }, { kind: "tool_result" }, { kind: "tool_call" }],
+        },
+      ]);
+    }, PATIENCE);
+    expect(await listActive()).toMatchObject([{ ...singing, status: "running" }]);
+    expect(await ask(AgentIpcChannel.HITL_GET_PENDING, {})).toMatchObject({ total: 0 });
+  });
+
   it("asks again however often the application ends meanwhile", async () => {
     const { agents, say, findQuestion, services, startSubsystem, ask } = await startConversations(remembers);
     const { executionId, threadId } = await say("I feed the heron");

@@ -1,0 +1,55 @@
+import { expect, it, onTestFinished } from "vitest";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+/** Longer than a question that has just come ignores clicks. */
+const SETTLED_MS = 700;
+
+const FACT = { category: "preference", content: "Ada feeds the heron", confidence: 1 };
+
+it("Other conversations are answered while one waits for a person, and a failed one asks nothing", {
+  timeout: 120_000,
+}, async () => {
+  const services = await ModelServices.start(({ sent }) => {
+    if (sent.includes("Sing a song")) return { text: "La la", ending: "never" };
+    if (sent.includes("May I come in?")) return { refusal: "wrong-key" };
+    if (sent.includes("Who are you")) return { text: "Your assistant." };
+    return sent.includes("recordId")
+      ? { text: "I keep that in mind." }
+      : { calls: [{ name: "memory_remember", input: FACT }] };
+  });
+  onTestFinished(() => services.close());
+  const ada = new Person(await startApplication({ environment: services.environment }).mainPage());
+  await settleIn(ada);
+  const begin = async (text: string) => {
+    await ada.click("link", "Ask");
+    await ada.read("Stays on this computer");
+    await expect.poll(() => ada.examine("textbox", "Message")).toMatchObject({ focused: true });
+    await ada.type(text);
+    await ada.press("Enter");
+  };
+  await begin("I feed the heron");
+  await ada.find("button", "Allow");
+  await begin("Who are you?");
+  await ada.read("Your assistant.");
+  await begin("Sing a song");
+  await ada.read("La la");
+  await ada.click("link", /I feed the heron/);
+  await ada.find("button", "Allow");
+  await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+  await ada.click("button", "Allow");
+  await ada.read("Waits until");
+  await ada.click("link", /Sing a song/);
+  await ada.click("button", "Stop the answer");
+  await ada.click("link", /I feed the heron/);
+  await ada.read("I keep that in mind.");
+  await begin("May I come in?");
+  await ada.click("link", "Home");
+  await ada.read("“May I come in?” was not answered.");
+  const names = (await ada.listNodes()).map(({ name }) => name);
+  expect(names).not.toContainEqual(expect.stringMatching(/question/i));
+  await ada.click("button", "Open");
+  await ada.find("button", "Ask again");
+});
