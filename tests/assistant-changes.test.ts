@@ -33,7 +33,8 @@ it("The history tells what the assistant has changed, leads there, and keeps to 
   await ada.press("Enter");
   while (replies.length > 0) {
     await setTimeout(SETTLED_MS);
-    if (await ada.examine("button", "Allow")) await ada.click("button", "Allow");
+    // One that was answered just now is gone before it can be clicked again.
+    if (await ada.examine("button", "Allow")) await ada.click("button", "Allow").catch(() => undefined);
   }
   await ada.read("All is tidy.");
   await ada.page.close({ runBeforeUnload: true });

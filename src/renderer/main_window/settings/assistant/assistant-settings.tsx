@@ -12,6 +12,7 @@ import { AgentRow } from "./agent-row.tsx";
 import { AllowedForGood } from "./allowed-for-good.tsx";
 import { listUsableModels } from "./model-choice.tsx";
 import { NoModel } from "./no-model.tsx";
+import { WhatItRemembers } from "./remembered/what-it-remembers.tsx";
 import { ServicesThatRead } from "./services-that-read.tsx";
 import { SpendingSettings } from "./spending-settings.tsx";
 
@@ -45,6 +46,7 @@ export function AssistantSettings() {
           <AgentRow key={agent.id} agent={agent} models={catalog?.models} />
         ))}
       </SettingGroup>
+      {agents && <WhatItRemembers agents={agents} />}
       {agents && <AllowedForGood agents={agents} />}
       <ServicesThatRead />
       <SpendingSettings agents={agents} models={catalog?.models} />
