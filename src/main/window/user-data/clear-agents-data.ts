@@ -4,7 +4,10 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
+import { overwriteDeletedTexts } from "../../database/overwriting/overwrite-deleted-texts.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { eraseEventsOfAgents } from "../../services/agent/forgetting/erase-events.ts";
+import { EVENT_STORE_DATABASE } from "../../services/event-store/start-event-store.ts";
 import { closeDatabases, deleteActorRows, locateDatabase, settle } from "./application-databases.ts";
 import { attemptStep, type ClearingDetails, clearWithDetails } from "./clearing-details.ts";
 import { deleteDatabaseFileSet } from "./delete-database-file-set.ts";
@@ -30,6 +33,9 @@ export async function clearAgentsData(): Promise<ClearCategoryResult> {
 function deleteAgentsData(): Promise<ClearCategoryResult> {
   return clearWithDetails("agents data", async (details) => {
     await shutDownAgents(details);
+    const errors: string[] = [];
+    // First: as long as the conversations are there, nobody believes them gone.
+    await attemptStep(errors, "Failed to delete the events of agents", deleteAgentEvents);
     await closeAgentDatabases(details);
     await settle();
     let areAllGone = true;
@@ -37,7 +43,7 @@ function deleteAgentsData(): Promise<ClearCategoryResult> {
       const isGone = await deleteDatabaseFileSet(locateDatabase(name), details, key);
       areAllGone &&= isGone;
     }
-    const errors: string[] = [];
+    await attemptStep(errors, "Failed to overwrite the events of agents", overwriteAgentEvents);
     await attemptStep(errors, "Failed to delete execution contexts", () => {
       details.executionContextsDeleted = deleteActorRows(
         "DELETE FROM execution_contexts WHERE owner_type = 'agent'",
@@ -73,6 +79,18 @@ async function shutDownAgents(details: ClearingDetails): Promise<void> {
     details.agentSubSystemShutdown = false;
     details.agentSubSystemNote = "AgentSubSystem not available or already shutdown";
   }
+}
+
+/** They tell what was asked and answered. */
+async function deleteAgentEvents(): Promise<void> {
+  const connections = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
+  if (!connections?.hasConnection(EVENT_STORE_DATABASE)) return;
+  await eraseEventsOfAgents(() => connections.getConnection(EVENT_STORE_DATABASE));
+}
+
+async function overwriteAgentEvents(): Promise<void> {
+  const connections = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
+  if (connections?.hasConnection(EVENT_STORE_DATABASE)) await overwriteDeletedTexts(connections);
 }
 
 async function closeAgentDatabases(details: ClearingDetails): Promise<void> {

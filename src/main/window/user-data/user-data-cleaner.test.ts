@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { CLEAR_DATA_CATEGORIES } from "../../../../shared/user-data/clear-data-categories.ts";
@@ -76,6 +84,24 @@ describe("clearing by category", () => {
     bind(ServiceTokens.AgentRestart, { restartAgents });
     await clear("agents");
     expect(restartAgents).toHaveBeenCalledOnce();
+  });
+
+  it("leaves no word of conversations among the events", async () => {
+    const { connectionManager, migrationManager } = installation.api.infra;
+    await migrationManager.migrate("eventstore.db", "eventstore");
+    const events = connectionManager.getConnection("eventstore.db");
+    addRow(events, "events", {
+      seq: 1,
+      id: "1",
+      type: "agent.execution.started",
+      data: '{"prompt":"a secret"}',
+    });
+    addRow(events, "events", { seq: 2, id: "2", type: "import.started" });
+    addRow(events, "operations", { correlation: "1", type: "agent.execution" });
+    expect(await clear("agents")).toMatchObject({ success: true });
+    expect(events.all("SELECT seq FROM events")).toEqual([{ seq: 2 }]);
+    expect(events.all("SELECT * FROM operations")).toEqual([]);
+    expect(readFileSync(events.raw.name).includes("secret")).toBe(false);
   });
 
   it("deletes the rows of the category and no other", async () => {

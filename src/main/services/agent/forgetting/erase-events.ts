@@ -7,6 +7,8 @@ import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 const EVENTS_AT_ONCE = 5;
 
 // That the user let a program read the vault is also true without the conversation in which they were asked.
+const OF_AGENTS = "type LIKE 'agent.%' AND type NOT LIKE 'agent.external.consent.%'";
+
 const OF_THREAD = [
   "refs, '$.threadId'",
   "data, '$.threadId'",
@@ -16,7 +18,7 @@ const OF_THREAD = [
   .map(
     (place) => `
       SELECT seq FROM events WHERE json_extract(${place}) = @threadId AND timestamp <= @forgottenAt
-        AND type LIKE 'agent.%' AND type NOT LIKE 'agent.external.consent.%'`,
+        AND ${OF_AGENTS}`,
   )
   .join(" UNION ");
 
@@ -41,7 +43,22 @@ export function listRunsInEvents(
 /** Deletes what the event store tells of a conversation and its runs. */
 export async function eraseEvents(connect: () => QueryConnection, thread: ForgottenThread): Promise<void> {
   const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
-  const events = connect().all<{ seq: number }>(EVENTS, forgotten);
+  await eraseSome(connect, connect().all(EVENTS, forgotten));
+  await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, forgotten.runIds));
+}
+
+/** Deletes what the event store tells of all conversations. */
+export async function eraseEventsOfAgents(connect: () => QueryConnection): Promise<void> {
+  await eraseSome(connect, connect().all(`SELECT seq FROM events WHERE ${OF_AGENTS}`));
+  await writeWithoutStalling(connect, (connection) =>
+    connection.run("DELETE FROM operations WHERE type LIKE 'agent.%'"),
+  );
+}
+
+async function eraseSome(
+  connect: () => QueryConnection,
+  events: readonly { readonly seq: number }[],
+): Promise<void> {
   for (let start = 0; start < events.length; start += EVENTS_AT_ONCE) {
     await writeWithoutStalling(connect, (connection) => {
       for (const { seq } of events.slice(start, start + EVENTS_AT_ONCE)) {
@@ -50,5 +67,4 @@ export async function eraseEvents(connect: () => QueryConnection, thread: Forgot
     });
     await letOthersWork();
   }
-  await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, forgotten.runIds));
 }
