@@ -166,9 +166,9 @@ it("lists the answers that are written, and tells where in them new words stand"
   expect(await listActive()).toMatchObject({ data: [] });
 });
 
-it("gives a program what is attached, and lets it attach more", async () => {
+it("gives a program what is attached, also to earlier questions, and lets it attach more", async () => {
   const { adapter, addDatastore, readHistory, say, vault } = await openConversation();
-  addDatastore("Notes", ["The heron is fed at noon"]);
+  const notes = addDatastore("Notes", ["The heron is fed at noon"]);
   const blockId = vault.get<{ _id: number }>("SELECT _id FROM block")!._id;
   const answers: unknown[] = [];
   adapter.perform = async ({ request, toolBridge }, tell) => {
@@ -195,6 +195,11 @@ it("gives a program what is attached, and lets it attach more", async () => {
     { content: "Herons eat fish" },
     { attachmentRef: { type: "block", blockId }, scope: { threadId } },
   ]);
+
+  answers.length = 0;
+  const later = await say("Only that?", { scopeParams: { datastoreIds: [notes] } });
+  await readHistory(later.taskId);
+  expect(answers.slice(0, 3)).toMatchObject([undefined, { files: [{}] }, { content: "Herons eat fish" }]);
 });
 
 it("asks the user what a program wants to know, and withdraws the question with the turn", async () => {
