@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { prepareProfile } from "./browser-profile.ts";
 
-it("has no browser write down which pages were open, and deletes what earlier versions had written", async () => {
+it("has no browser write down which pages were open, and deletes what it wrote all the same", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kestrune-profile-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const profile = join(folder, "browser", "Default");
@@ -18,6 +18,11 @@ it("has no browser write down which pages were open, and deletes what earlier ve
     zoom: 2,
     history: { saving_disabled: true },
   });
+
+  const icons = join(profile, "Favicons");
+  writeFileSync(icons, "#/search?query=diary");
+  await prepareProfile(folder);
+  expect(existsSync(icons)).toBe(false);
 
   writeFileSync(preferences, "damaged");
   await prepareProfile(folder);

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { waitForPreviousBrowser } from "./previous-browser.ts";
 
 // The titles of our pages tell what somebody reads and asks, also after that was deleted.
@@ -12,8 +12,11 @@ const FIRST_PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
 };
 
-/** Where browsers keep titles and addresses of pages. */
-const HISTORY_FILES = ["History", "Top Sites", "Shortcuts"].flatMap((name) => [name, `${name}-journal`]);
+/** Where browsers keep titles and addresses of pages, which hold the words of searches; "Favicons" even without a history. */
+const HISTORY_FILES = ["History", "Top Sites", "Shortcuts", "Favicons"].flatMap((name) => [
+  name,
+  `${name}-journal`,
+]);
 
 /** Makes the browser's profile folder ready for a start. The caller must be the only user of the user data. */
 export async function prepareProfile(userDataFolder: string): Promise<string> {
@@ -24,6 +27,7 @@ export async function prepareProfile(userDataFolder: string): Promise<string> {
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(join(profile, name), { force: true });
   }
+  for (const name of HISTORY_FILES) rmSync(join(profile, "Default", name), { force: true });
   const preferences = join(profile, "Default", "Preferences");
   if (existsSync(preferences)) endHistory(preferences);
   else writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
@@ -34,7 +38,6 @@ export async function prepareProfile(userDataFolder: string): Promise<string> {
 function endHistory(path: string): void {
   const preferences = readPreferences(path);
   if (!preferences || preferences.history?.saving_disabled) return;
-  for (const name of HISTORY_FILES) rmSync(join(dirname(path), name), { force: true });
   const replacement = `${path}.new`;
   writeFileSync(replacement, JSON.stringify({ ...preferences, ...WITHOUT_HISTORY }));
   renameSync(replacement, path);
