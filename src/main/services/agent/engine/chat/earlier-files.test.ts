@@ -9,6 +9,7 @@ import { openAttachmentServices } from "./testing/open-attachment-services.ts";
 import { startChats } from "./testing/start-chats.ts";
 
 const MODEL = { modelId: "google/gemini-3-pro" };
+const PIXEL = "R0lGODlhAQABAAAAACwAAAAAAQABAAA=";
 const PDF = tinyPdf([textAt(9, 9, "Feed the heron")]);
 
 /** With so many tools that a model has to search for most of them. */
@@ -53,6 +54,15 @@ it("reads for a later question what was attached to the first one, after the sou
   expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
 });
 
+it("isn't led to pictures of earlier questions, of which it would get the bytes", async () => {
+  const { ask, services } = await startReading();
+  const upload = { fileName: "dot.gif", mimeType: "image/gif", data: PIXEL };
+  const picture = { type: "image", source: { type: "pendingUpload", upload } } as const;
+  await ask("What is this?", { ...MODEL, attachmentRefs: [picture] });
+  await ask("And where?", MODEL);
+  expect(services.requests.at(-1)!.sent).not.toContain("attached to earlier questions");
+});
+
 it("stores the files of a question once, however often its answer is tried", async () => {
   const { ask, services, workspaceService, stores, threadId } = await startReading();
   const attachmentRefs = [fileRef("plan.pdf", PDF, ""), fileRef("b.md", "B")];
@@ -68,5 +78,7 @@ it("stores the files of a question once, however often its answer is tried", asy
   expect(others).toEqual([]);
   const files = await workspaceService.listManifest(workspace!.workspaceId);
   const [question] = await stores.messageStore.getMessages(threadId);
-  expect(files.map(({ grantId }) => grantId)).toEqual(question?.attachments?.map(({ grantId }) => grantId));
+  const grantIds = (question?.attachments ?? []).map(({ grantId }) => grantId);
+  // Both may have been stored in the same millisecond.
+  expect(files.map(({ grantId }) => grantId).sort()).toEqual(grantIds.sort());
 });

@@ -11,8 +11,8 @@ interface Run extends WorkspacePlace {
 const READING_TOOLS = ["fs.workspace.list", "fs.workspace.read"];
 
 /**
- * Has a model see from the start what reads the files of earlier questions. False where there are none, or it may not read
- * them.
+ * Has a model see from the start what reads the files of earlier questions. False where there is nothing to read, or it may
+ * not.
  */
 export async function offerEarlierFiles(
   tools: RunTools,
@@ -22,7 +22,9 @@ export async function offerEarlierFiles(
   if (!READING_TOOLS.every((actionId) => tools.catalog.getByActionId(actionId))) return false;
   const look = async () => workspaces?.listAttached(place);
   const files = await attemptStage(executionId, "Failed to look for files of earlier questions", look);
-  if (!files?.some(({ grantId }) => !isGrantOf(executionId, grantId))) return false;
+  // Of a picture, a model would only get the bytes.
+  const readable = files?.filter(({ mimeType }) => !mimeType?.startsWith("image/")) ?? [];
+  if (readable.every(({ grantId }) => isGrantOf(executionId, grantId))) return false;
   tools.load(READING_TOOLS);
   return true;
 }
