@@ -12,9 +12,13 @@ const FACT = { category: "preference", content: "Ada feeds the heron", confidenc
 it("Other conversations are answered while one waits for a person, and a failed one asks nothing", {
   timeout: 120_000,
 }, async () => {
-  const services = await ModelServices.start(({ sent }) => {
+  const elsewhere = Promise.withResolvers<void>();
+  const services = await ModelServices.start(async ({ sent }) => {
     if (sent.includes("Sing a song")) return { text: "La la", ending: "never" };
-    if (sent.includes("May I come in?")) return { refusal: "wrong-key" };
+    if (sent.includes("May I come in?")) {
+      await elsewhere.promise;
+      return { refusal: "wrong-key" };
+    }
     if (sent.includes("Who are you")) return { text: "Your assistant." };
     return sent.includes("recordId")
       ? { text: "I keep that in mind." }
@@ -46,7 +50,10 @@ it("Other conversations are answered while one waits for a person, and a failed 
   await ada.click("link", /I feed the heron/);
   await ada.read("I keep that in mind.");
   await begin("May I come in?");
+  await ada.read("Working on it");
   await ada.click("link", "Home");
+  await ada.read("Bring in your first records");
+  elsewhere.resolve();
   await ada.read("“May I come in?” was not answered.");
   const names = (await ada.listNodes()).map(({ name }) => name);
   expect(names).not.toContainEqual(expect.stringMatching(/question/i));
