@@ -15,6 +15,7 @@ import { openTestStore } from "../../../event-store/testing/open-test-store.ts";
 import { ReceiptStore } from "../../../receipts/receipt-store.ts";
 import type { RunRecord } from "../../../receipts/run-record.ts";
 import { fixedReceiptDatabase } from "../../../receipts/testing/fixed-receipt-database.ts";
+import { DEFAULT_SYSTEM_AGENT } from "../../agents/default-system-agent.ts";
 import { DailySpendTracker, dailySpendTracker } from "../../budgets/daily-spend-tracker.ts";
 import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-projector.ts";
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
@@ -156,6 +157,21 @@ describe("what a model is sent", () => {
     const { budget, toolCatalog } = data as ContextAssemblyReceipt;
     expect(toolCatalog.count).toBe((body.tools as unknown[]).length);
     expect(budget.estimated.totalTokens).toBeLessThanOrEqual(budget.allocation.inputBudget);
+  });
+
+  it("gives a very small model the beginning of what was said before, and counts no more as read", async () => {
+    const { ask, events, services, agents } = await startChats();
+    await agents.registerAgent({ ...DEFAULT_SYSTEM_AGENT, contextWindow: 4000 });
+    const tale = "Once upon a time ".repeat(200);
+    services.reply = ({ sent }) => ({ text: sent.includes("Summarize") ? "A tale." : tale });
+    const modelId = "local-server/qwen3-8b";
+    await ask("Tell me a tale", { modelId });
+    await ask("Go on", { modelId });
+    expect(services.requests.at(-1)?.sent).toMatch(/(?:Once upon a time ){20}.{0,20}\[…\].*Go on/);
+    const { data } = events.findLast(({ type }) => type === AgentRunEventType.CONTEXT_ASSEMBLY) ?? {};
+    const { estimated, allocation } = (data as ContextAssemblyReceipt).budget;
+    expect(estimated.historyTokens).toBeGreaterThan(80);
+    expect(estimated.totalTokens).toBeLessThanOrEqual(allocation.inputBudget);
   });
 });
 

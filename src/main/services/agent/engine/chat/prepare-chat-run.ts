@@ -5,6 +5,7 @@ import {
   buildContextAssemblyReceipt,
   type ContextAssemblyReceipt,
 } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
+import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import type { ContextBudget } from "../../memory/history/budget/context-budget.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { PlannedCall } from "../steps/plan-model-call.ts";
@@ -25,6 +26,12 @@ export interface PreparedChatRun extends Pick<RunNeeds, "scope">, Pick<RunContex
   readonly state: RunState;
 }
 
+interface DescribedCall extends PlannedCall {
+  readonly question: readonly UserModelMessage[];
+  /** Of what was said before, where it had to make room. */
+  readonly forgottenTokens: number;
+}
+
 /** Gathers all that the answer to a question needs, side by side as far as one thing doesn't need another. */
 export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat): Promise<PreparedChatRun> {
   const needs = await gatherRunNeeds(parts, chat);
@@ -36,14 +43,18 @@ export async function prepareChatRun(parts: ChatRunnerParts, chat: StartedChat):
   const messages = assembleConversation({ history: history.messages, referenceTexts, question });
   const lastSourceNumber = findLastSourceNumber(history.messages);
   const config = { ...configure(parts, chat, needs, room), lastSourceNumber };
-  const firstCall = planFirstCall(config, room, messages);
-  const receipt = describeContext(config, needs, room, context, { question, ...firstCall });
+  const { tools, call } = planFirstCall(config, room, messages);
+  const forgottenTokens = countTokens(messages) - countTokens(call.messages);
+  const receipt = describeContext(config, needs, room, context, { question, forgottenTokens, ...call });
   return {
-    config: { ...config, tools: config.tools.beginningWith(firstCall.toolPlan) },
+    config: { ...config, tools },
     state: begin(config, messages, receipt),
     ...{ scope: needs.scope, collection },
   };
 }
+
+const countTokens = (messages: readonly ModelMessage[]): number =>
+  messages.reduce((sum, message) => sum + estimateMessageTokens(message), 0);
 
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {
   const { contextMessages = [], userContentParts } = attachments ?? {};
@@ -101,14 +112,14 @@ function describeContext(
   { prompt, scope, attachments }: RunNeeds,
   { allocation, provenance }: ContextBudget,
   { history, collection, retrieval, derived }: RunContext,
-  { question, toolPlan, estimate }: PlannedCall & { readonly question: readonly UserModelMessage[] },
+  { question, forgottenTokens, toolPlan, estimate }: DescribedCall,
 ): ContextAssemblyReceipt {
   return buildContextAssemblyReceipt({
     ...{ assemblyId: randomUUID(), threadId, vaultId, model: model.modelId, ...prompt },
     promptVersion: versionInfo?.promptVersion ?? "",
     ...{ tokenBudget: allocation, budgetProvenance: provenance },
     historyMessages: history.messages,
-    selectedHistoryTokenEstimate: history.selectedTokenEstimate,
+    selectedHistoryTokenEstimate: history.selectedTokenEstimate - forgottenTokens,
     totalHistoryMessages: history.totalMessages,
     summaryCheckpoints: history.summaryCheckpoints,
     userMessage: question.at(-1)?.content,

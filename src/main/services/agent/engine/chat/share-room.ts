@@ -5,6 +5,7 @@ import { computeContextBudget } from "../../memory/history/budget/compute-contex
 import type { ContextBudget, ContextBudgetInput } from "../../memory/history/budget/context-budget.ts";
 import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
+import type { RunTools } from "../../tools/run-tools.ts";
 import { compileToolPlan } from "../steps/compile-tool-plan.ts";
 import { type PlannedCall, planModelCall } from "../steps/plan-model-call.ts";
 import type { RunConfig } from "../steps/run-config.ts";
@@ -27,14 +28,21 @@ export function shareRoom(
   });
 }
 
+export interface FirstCall {
+  /** Of a run whose model sees no more tools than in its first call. */
+  readonly tools: RunTools;
+  readonly call: PlannedCall;
+}
+
 /** What the model reads first leaves room for what its tools will find. */
 export function planFirstCall(
   config: RunConfig,
   { allocation }: ContextBudget,
   messages: readonly ModelMessage[],
-): PlannedCall {
+): FirstCall {
   const inputBudget = config.inputBudget - allocation.toolResultBudget;
-  return planModelCall({ ...config, inputBudget }, messages);
+  const tools = config.tools.beginningWith(planModelCall({ ...config, inputBudget }, messages).toolPlan);
+  return { tools, call: planModelCall({ ...config, tools }, messages) };
 }
 
 function measureTools(run: Pick<RunConfig, "tools" | "modelInfo">, inputBudget: number): number | undefined {

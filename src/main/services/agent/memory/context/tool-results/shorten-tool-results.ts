@@ -1,5 +1,6 @@
 import type { ModelMessage } from "ai";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
+import { findMostForEach } from "./find-most-for-each.ts";
 
 /** Leaves away the ends of the longest of tools' results until all take no more than about so many tokens. */
 export function shortenToolResults(
@@ -11,17 +12,6 @@ export function shortenToolResults(
   );
   const most = findMostForEach(sizes, budget);
   return most === undefined ? messages : messages.map((message) => shortenToolMessage(message, most));
-}
-
-/** Short results stay whole, and the others share what is left. Nothing where all have room. */
-function findMostForEach(sizes: readonly number[], budget: number): number | undefined {
-  let left = budget;
-  for (const [index, size] of sizes.toSorted((one, other) => one - other).entries()) {
-    const share = left / (sizes.length - index);
-    if (size > share) return share;
-    left -= size;
-  }
-  return undefined;
 }
 
 function shortenToolMessage(message: ModelMessage, most: number): ModelMessage {
