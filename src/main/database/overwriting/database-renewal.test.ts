@@ -46,7 +46,7 @@ it("overwrites what is deleted, in the text index as well", async () => {
   write();
   expect(countWordsInFiles()).toBe(EVENTS / 10);
   connection.run(DELETE_CONVERSATION);
-  await overwriteInThread({ databasePath, work: "texts" });
+  await overwriteInThread([{ databasePath, work: "texts" }]);
   expect(countWordsInFiles()).toBe(0);
   expect(countHits("other")).toBe(EVENTS * 0.9);
 });

@@ -63,10 +63,10 @@ export class DatabaseRenewal {
       logger.warn("There is no room to write a database anew", { databasePath, neededBytes, freeBytes });
       return;
     }
-    await overwriteInThread({ databasePath, work: "texts" });
+    await overwriteInThread([{ databasePath, work: "texts" }]);
     if (this.#isStopped) return;
     await whileWriting(databasePath, { work: "tidying" }, () =>
-      overwriteInThread({ databasePath, work: "file" }),
+      overwriteInThread([{ databasePath, work: "file" }]),
     );
     logger.info("A database was written anew", { databasePath });
   }

@@ -12,6 +12,7 @@ const SMALL_FILE_BYTES = 50_000_000;
  */
 export async function overwriteDeletedTexts(
   connections: Pick<ConnectionManager, "locateDatabase">,
+  signal?: AbortSignal,
 ): Promise<void> {
   const paths = OVERWRITTEN_DATABASES.map((database) => connections.locateDatabase(database));
   const tasks = paths.filter(existsSync).flatMap((databasePath) => {
@@ -21,5 +22,5 @@ export async function overwriteDeletedTexts(
       { databasePath, work: isSmall ? "file" : "later" },
     ] as const;
   });
-  await overwriteInThread(...tasks);
+  await overwriteInThread(tasks, signal);
 }

@@ -4,10 +4,14 @@ import type { OverwritingTask } from "./overwriting-task.ts";
 
 const WORKER = locateWorkerScript("overwriting-worker.ts");
 
-export async function overwriteInThread(...tasks: readonly OverwritingTask[]): Promise<void> {
+/** Once the signal aborts, it fails: whatever is left is to be done another time. */
+export async function overwriteInThread(
+  tasks: readonly OverwritingTask[],
+  signal?: AbortSignal,
+): Promise<void> {
   const thread = new Piscina<OverwritingTask, void>({ filename: WORKER, minThreads: 0, maxThreads: 1 });
   try {
-    for (const task of tasks) await thread.run(task);
+    for (const task of tasks) await thread.run(task, signal && { signal });
   } finally {
     await thread.destroy();
   }

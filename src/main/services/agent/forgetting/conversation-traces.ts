@@ -69,7 +69,7 @@ export class ConversationTraces {
   #next: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
   #isClosing = false;
-  #isClosed = false;
+  readonly #end = new AbortController();
 
   constructor(parts: ConversationTracesParts) {
     this.#parts = parts;
@@ -101,7 +101,7 @@ export class ConversationTraces {
     if (this.#timer) void this.erase();
     clearTimeout(this.#timer);
     await Promise.race([this.#running, sleep(LAST_WAIT_MS, undefined, { ref: false })]);
-    this.#isClosed = true;
+    this.#end.abort();
     await this.#running;
   }
 
@@ -111,13 +111,13 @@ export class ConversationTraces {
       const forgotten = listForgotten(memory);
       const erased: ForgottenThread[] = [];
       for (const thread of forgotten) {
-        if (this.#isClosed) return;
+        if (this.#end.signal.aborted) return;
         if (await this.#eraseThread(memory, thread)) erased.push(thread);
         await letOthersWork();
       }
       // It takes as long for many conversations as for one. Until then, their notes stay: the words can still be read.
       const isDue = erased.length > 0 || (this.#isClosing && forgotten.length > 0);
-      if (isDue) await overwriteDeletedTexts(this.#parts.connectionManager);
+      if (isDue) await overwriteDeletedTexts(this.#parts.connectionManager, this.#end.signal);
       for (const thread of erased) {
         await writeWithoutStalling(
           () => memory,
