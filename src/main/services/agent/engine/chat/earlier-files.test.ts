@@ -40,7 +40,10 @@ const readFirstFile: Replying = ({ sent }) => {
     : { calls: [{ name: "fs_workspace_list", input: {} }] };
 };
 
-it("reads for a later question what was attached to the first one, after the sources were narrowed", async () => {
+it.each([
+  ["its sources were narrowed", (notes: number) => ({ datastoreIds: [notes] })],
+  ["nothing of the vault may be read any more", () => ({ tagIds: [1] })],
+])("reads what was attached to the first question for a later one, after %s", async (_case, narrow) => {
   const { ask, notes, services } = await startReading();
   await ask("What is this?", { ...MODEL, attachmentRefs: [fileRef("plan.pdf", PDF, "")] });
   expect(services.requests[0]!.sent).toContain("Feed the heron");
@@ -48,7 +51,7 @@ it("reads for a later question what was attached to the first one, after the sou
 
   services.requests.length = 0;
   services.reply = readFirstFile;
-  await ask("What does the plan say?", { ...MODEL, scopeParams: { datastoreIds: [notes] } });
+  await ask("What does the plan say?", { ...MODEL, scopeParams: narrow(notes) });
   expect(services.requests[0]!.sent).toContain("attached to earlier questions");
   expect(services.requests[0]!.sent).not.toContain("Feed the heron");
   expect(services.requests.at(-1)!.sent).toContain("Feed the heron");
