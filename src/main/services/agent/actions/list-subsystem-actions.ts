@@ -46,10 +46,18 @@ export function listSubsystemActions(parts: SubsystemActionParts): ActionDefinit
     ...createHydrationActions(parts),
     ...createIntrospectionActions(dbInfra),
     createJudgeAction(parts),
-    ...createMemoryRecordActions(async () => {
-      const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
-      return new DurableMemoryStore(await openMemory());
-    }),
+    ...createMemoryRecordActions(
+      async () => {
+        const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
+        return new DurableMemoryStore(await openMemory());
+      },
+      async () => {
+        const { overwriteDeletedTexts } = await import(
+          "../../../database/overwriting/overwrite-deleted-texts.ts"
+        );
+        await overwriteDeletedTexts(dbInfra.connectionManager);
+      },
+    ),
     ...createMemoryCopyActions(
       async () => {
         const { MemoryManager } = await import("../memory/memory-manager.ts");

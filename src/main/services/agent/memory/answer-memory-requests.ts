@@ -1,6 +1,5 @@
 import type { RememberedFact, ReplacedConversations } from "../../../../../shared/agent/remembered.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
-import { overwriteDeletedTexts } from "../../../database/overwriting/overwrite-deleted-texts.ts";
 import type { AgentParts, AgentSubSystem } from "../agent-subsystem.ts";
 import type { FormerConversations } from "../forgetting/former-conversations.ts";
 
@@ -35,6 +34,9 @@ export function answerMemoryRequests(
   });
   agents.onIpcEvent(FORGET_FACT, async ({ recordId }) => {
     await (await openFacts()).remove(recordId);
+    const { overwriteDeletedTexts } = await import(
+      "../../../database/overwriting/overwrite-deleted-texts.ts"
+    );
     await overwriteDeletedTexts(dbInfra.connectionManager);
   });
   agents.onIpcEvent(LIST_REPLACED_CONVERSATIONS, async ({ agentId }): Promise<ReplacedConversations> => {

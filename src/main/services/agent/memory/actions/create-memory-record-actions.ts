@@ -14,6 +14,8 @@ const FactSchema = z.object({ recordId: z.string(), category: z.string(), conten
 /** What the assistant is told to remember of a vault beyond a conversation. */
 export function createMemoryRecordActions(
   openRecords: () => Promise<DurableMemoryStore>,
+  /** Has what was deleted vanish from the files, too. */
+  overwriteDeletedTexts: () => Promise<void>,
 ): ActionDefinition[] {
   const remember = defineAction({
     id: "memory.remember",
@@ -81,7 +83,10 @@ export function createMemoryRecordActions(
     execute: async ({ recordId }, { ctx }) => {
       const records = await openRecords();
       const wasKnown = (await records.get(recordId))?.vaultId === ctx.environment.activeVaultId;
-      if (wasKnown) await records.remove(recordId);
+      if (wasKnown) {
+        await records.remove(recordId);
+        await overwriteDeletedTexts();
+      }
       return { wasKnown };
     },
     buildApprovalPayload: async ({ recordId }, { ctx }) => {

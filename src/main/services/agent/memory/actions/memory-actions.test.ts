@@ -17,8 +17,9 @@ async function offerActions() {
   const registry = new ActionRegistry();
   registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
   const forgetLost = vi.fn(async () => {});
+  const overwriteDeletedTexts = vi.fn(async () => {});
   const actions = [
-    ...createMemoryRecordActions(async () => new DurableMemoryStore(connection)),
+    ...createMemoryRecordActions(async () => new DurableMemoryStore(connection), overwriteDeletedTexts),
     ...createMemoryCopyActions(async () => new MemoryManager(connection), forgetLost),
   ];
   for (const action of actions) registry.register(action);
@@ -28,18 +29,20 @@ async function offerActions() {
     return result.data as never;
   };
   const threads = new MemoryManager(connection).getSharedMemory().threadManager;
-  return { invoke, registry, threads, forgetLost };
+  return { invoke, registry, overwriteDeletedTexts, threads, forgetLost };
 }
 
 it("remembers facts of a vault until they are to be forgotten", async () => {
-  const { invoke } = await offerActions();
+  const { invoke, overwriteDeletedTexts } = await offerActions();
   const fact = { category: "preference", content: "Likes short answers" };
   const { recordId } = await invoke("memory.remember", fact);
   expect(await invoke("memory.remember", fact)).toEqual({ recordId });
   expect(await invoke("memory.list", { category: "preference" })).toEqual({ facts: [{ ...fact, recordId }] });
   expect(await invoke("memory.list", {}, "vault-2")).toEqual({ facts: [] });
   expect(await invoke("memory.forget", { recordId }, "vault-2")).toEqual({ wasKnown: false });
+  expect(overwriteDeletedTexts).not.toHaveBeenCalled();
   expect(await invoke("memory.forget", { recordId })).toEqual({ wasKnown: true });
+  expect(overwriteDeletedTexts).toHaveBeenCalledOnce();
   expect(await invoke("memory.list")).toEqual({ facts: [] });
 });
 

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { AgentChangePage } from "../../../../../../shared/agent/agent-change.ts";
 import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
 import { AgentStatusEventType } from "../../../../../../shared/agent/agent-status-event-type.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
@@ -9,15 +10,22 @@ import type { DatabaseInfrastructure } from "../../../../database/database-infra
 import { openUserVault } from "../../../../database/vault/open-user-vault.ts";
 import type { AgentSubSystem } from "../../agent-subsystem.ts";
 
+const RECEIPTS = "agent-receipts.db";
+
 /** Lets the window show what agents and programs outside have changed. */
 export function answerChangeRequests(
   agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "subscribe" | "publish">,
-  connections: Pick<DatabaseInfrastructure["connectionManager"], "getConnection" | "getDatabasePath">,
+  connections: Pick<
+    DatabaseInfrastructure["connectionManager"],
+    "hasConnection" | "getConnection" | "getDatabasePath"
+  >,
 ): void {
   agents.subscribe<{ readonly vaultId: string }>(AgentRunEventType.RECEIPT_PERSISTED, ({ vaultId }) =>
     agents.publish(AgentStatusEventType.CHANGES_LISTED, { vaultId }),
   );
-  agents.onIpcEvent(AgentIpcChannel.LIST_CHANGES, async (request) => {
+  agents.onIpcEvent(AgentIpcChannel.LIST_CHANGES, async (request): Promise<AgentChangePage> => {
+    // Where it could not be opened, nothing that was done is recorded.
+    if (!connections.hasConnection(RECEIPTS)) return { changes: [], nextOffset: null };
     const { ChangeLog } = await import("./change-log.ts");
     const vault = await openUserVault(request.vaultId);
     const actions = findService(ServiceTokens.ActionRegistry)?.discover({}) ?? [];
@@ -25,7 +33,7 @@ export function answerChangeRequests(
       openDatabases: async () => {
         const hasTalked = existsSync(connections.getDatabasePath("memory.db"));
         const memory = hasTalked ? await agents.engine.openMemory() : undefined;
-        const receipts = connections.getConnection("agent-receipts.db");
+        const receipts = connections.getConnection(RECEIPTS);
         return {
           memory,
           receipts,
