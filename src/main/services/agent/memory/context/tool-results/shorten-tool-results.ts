@@ -1,4 +1,5 @@
 import type { ModelMessage } from "ai";
+import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
 import { findMostForEach } from "./find-most-for-each.ts";
 
@@ -20,7 +21,7 @@ function shortenToolMessage(message: ModelMessage, most: number): ModelMessage {
     ...message,
     content: message.content.map((part) => {
       const size = estimateContentPartTokens(part);
-      if (part.type !== "tool-result" || size <= most) return part;
+      if (!canBeShortened(part) || size <= most) return part;
       const text = toText("value" in part.output ? part.output.value : part.output);
       const begin = text.slice(0, Math.floor((text.length * most) / size)).toWellFormed();
       const value = `${begin}\n[Only the first ${begin.length} of ${text.length} characters had room]`;

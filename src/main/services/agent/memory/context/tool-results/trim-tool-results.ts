@@ -1,4 +1,5 @@
 import type { ModelMessage } from "ai";
+import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateMessageTokens, toText } from "./estimate-message-tokens.ts";
 
 export interface ToolResultTrimResult {
@@ -47,7 +48,7 @@ export function trimToolMessage(message: ModelMessage): ModelMessage {
   return {
     ...message,
     content: message.content.map((part) => {
-      if (part.type !== "tool-result") return part;
+      if (!canBeShortened(part)) return part;
       const value = toNote(Buffer.byteLength(toText(part.output)));
       return { ...part, output: { type: "text" as const, value } };
     }),
