@@ -11,6 +11,7 @@ import { openUserVault } from "../../../../database/vault/open-user-vault.ts";
 import type { AgentSubSystem } from "../../agent-subsystem.ts";
 
 const RECEIPTS = "agent-receipts.db";
+const FILES = "agent-workspace.db";
 
 /** Lets the window show what agents and programs outside have changed. */
 export function answerChangeRequests(
@@ -33,10 +34,10 @@ export function answerChangeRequests(
       openDatabases: async () => {
         const hasTalked = existsSync(connections.getDatabasePath("memory.db"));
         const memory = hasTalked ? await agents.engine.openMemory() : undefined;
+        const files = connections.hasConnection(FILES) ? connections.getConnection(FILES) : undefined;
         const receipts = connections.getConnection(RECEIPTS);
         return {
-          memory,
-          receipts,
+          ...{ memory, files, receipts },
           vault: vault.connect(),
           actors: createSystemDatabaseAPI().get("actors.db"),
         };

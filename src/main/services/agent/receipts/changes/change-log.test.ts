@@ -10,6 +10,7 @@ import { ChangeLog } from "./change-log.ts";
 const VAULT = "vault-1";
 const RUN = "0a1b2c3d-0000-4000-8000-000000000001";
 const IMPORT = "0a1b2c3d-0000-4000-8000-000000000002";
+const FILE = "0a1b2c3d-0000-4000-8000-000000000004";
 const FACT = "0a1b2c3d-0000-4000-8000-000000000003";
 
 interface Receipt {
@@ -21,7 +22,8 @@ interface Receipt {
 
 async function openLog(actionIds: readonly string[]) {
   const open = async (schemaType: string) => (await applicationDatabase(schemaType)).connection;
-  const [receipts, memory, vault] = [await open("agent-receipts"), await open("memory"), tempVault()];
+  const [receipts, memory] = [await open("agent-receipts"), await open("memory")];
+  const [files, vault] = [await open("agent-workspace"), tempVault()];
   const actors = (await tempActorsDatabase()).get("actors.db");
   addRow(actors, "agents", { id: "archivist", name: "Archivist" });
   addRow(memory, "agent_threads", { id: "thread-1", title: "Tidy up" });
@@ -43,8 +45,11 @@ async function openLog(actionIds: readonly string[]) {
       ...(columns as Record<string, string | number | null>),
     });
   };
-  const log = new ChangeLog({ openDatabases: async () => ({ receipts, memory, vault, actors }), actionIds });
-  return { receipts, memory, vault, record, log };
+  const log = new ChangeLog({
+    openDatabases: async () => ({ receipts, memory, files, vault, actors }),
+    actionIds,
+  });
+  return { receipts, memory, files, vault, record, log };
 }
 
 const tell = ({ actionId, actorName, thing, thread }: AgentChange) =>
@@ -85,6 +90,13 @@ it("lists what agents and programs outside have changed in a vault, page by page
 
 it("names what was changed as it is called now, and finds it also after the conversation was deleted", async () => {
   const receipts: readonly (readonly [Receipt, object, afterwards?: object])[] = [
+    [
+      {
+        ...{ action_id: "fs.workspace.write", inputs: { projectId: "4", path: "a.md" } },
+        outputs: { projectId: "4", entry: { entryId: FILE, logicalPath: "a.md" } },
+      },
+      { kind: "file", id: "4", name: "plan.md" },
+    ],
     [
       { action_id: "datastore.rename", inputs: { id: 3, newName: "Post" }, outputs: { oldName: "Mail" } },
       { kind: "source", id: "3", name: "Letters" },
@@ -128,6 +140,7 @@ it("names what was changed as it is called now, and finds it also after the conv
     log,
     record,
     vault,
+    files,
     memory,
     receipts: database,
   } = await openLog(receipts.map(([{ action_id }]) => action_id));
@@ -138,6 +151,10 @@ it("names what was changed as it is called now, and finds it also after the conv
   addToVault(vault, "project", { _id: 4, guid: "moving", name: "Moving", datastore_id: 3 });
   addToVault(vault, "block", { _id: 7, datastore: 3, content: "Post" });
   addToVault(vault, "block", { _id: 8, datastore: 3, content: "Dear Ada", root_id: 7, container: 7 });
+  addRow(files, "agent_workspaces", { workspace_id: "w", project_id: "4" });
+  addRow(files, "agent_workspace_manifest_entries", {
+    ...{ entry_id: FILE, workspace_id: "w", logical_path: "plan.md" },
+  });
   addRow(memory, "memory_records", { id: FACT, vault_id: VAULT, content: "Likes coffee" });
   for (const [receipt] of receipts) record(receipt);
   const list = async () => (await log.list({ vaultId: VAULT })).changes.map(({ thing }) => thing).reverse();

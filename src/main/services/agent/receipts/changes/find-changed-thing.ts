@@ -59,12 +59,15 @@ const findCollection: Finder = ({ inputs, outputs }) => {
   return { kind: "collection", ids: idsOf(inputs.collectionId, created._id), name: textOf(created.name) };
 };
 
-const findFile: Finder = ({ inputs, outputs }) => ({
-  kind: "file",
-  ids: idsOf(inputs.projectId),
-  name: textOf(recordOf(outputs.entry).logicalPath, inputs.toPath, inputs.path),
-  formerName: textOf(inputs.fromPath),
-});
+const findFile: Finder = ({ inputs, outputs }) => {
+  const { entryId, logicalPath } = recordOf(outputs.entry);
+  return {
+    kind: "file",
+    ids: idsOf(entryId, inputs.projectId),
+    name: textOf(logicalPath, inputs.toPath, inputs.path),
+    formerName: textOf(inputs.fromPath),
+  };
+};
 
 const findEntries: Finder = ({ inputs, outputs }) => {
   const written = Array.isArray(outputs.augmentedBlocks) ? outputs.augmentedBlocks.filter(isWritten) : [];

@@ -8,6 +8,8 @@ export interface NamingDatabases {
   /** Absent for whoever has never talked with the assistant. */
   readonly memory?: QueryConnection | undefined;
   readonly actors: QueryConnection;
+  /** Absent as long as no agent has files. */
+  readonly files?: QueryConnection | undefined;
 }
 
 interface Named {
@@ -36,12 +38,17 @@ const BY_ROW = {
     WHERE event.guid = @id`,
 };
 
+// A file is found by its project.
+const FILE = `
+  SELECT project_id AS id, logical_path AS name FROM agent_workspace_manifest_entries
+  JOIN agent_workspaces USING (workspace_id) WHERE entry_id = @id AND revoked_at IS NULL AND project_id IS NOT NULL`;
+
 const ENTRY = `
   SELECT content, datastore AS datastoreId, coalesce(root_id, _id) AS rootId FROM block WHERE _id = @id`;
 
 /** Tells how something is called now. What is gone keeps the name that its receipt knows. */
 export function nameChangedThing(reference: ThingReference, databases: NamingDatabases): ChangedThing {
-  const { vault, memory, actors } = databases;
+  const { vault, memory, actors, files } = databases;
   const { kind, ids, name = null } = reference;
   const look = (connection: QueryConnection | undefined, sql: string) =>
     connection && findFirst<Named>(connection, sql, ids);
@@ -65,8 +72,10 @@ export function nameChangedThing(reference: ThingReference, databases: NamingDat
       return describe(kind, look(memory, "SELECT id, title AS name FROM agent_threads WHERE id = @id"), null);
     case "vault":
       return describe(kind, look(actors, "SELECT id, name FROM vaults WHERE id = @id"), name);
-    case "file":
-      return describe(kind, look(vault, BY_ROW.project), name, name);
+    case "file": {
+      const file = look(files, FILE);
+      return describe(kind, file ?? look(vault, BY_ROW.project), name, file?.name ?? name);
+    }
     case "schedule":
       return { kind, name, ...(ids[0] !== undefined && { id: String(ids[0]) }) };
   }
