@@ -266,10 +266,12 @@ it("Old results of tools make room for new ones, as far as they have to", async 
 it("What a search for tools has found stays as its provider takes it, however much there is to read", async () => {
   const text = "Once upon a time ".repeat(400);
   const parts = [1, 2, 3].map((part) => callOf("tale_read", { part }));
-  reply(callOf("tool_search", { goal: "station 39" }), ...parts, { text: "The end." });
+  reply(callOf("tool_search", { arguments: { goal: "station 39" } }), ...parts, { text: "The end." });
   const actions = [...STATIONS, { id: "tale.read", execute: async () => ({ text }) }];
   await run({ provider: "openai", modelId: "gpt-5.5", actions, config: { inputBudget: 3000 } });
-  expect(services.requests.at(-1)?.sent).toMatch(/"tool_search_output".*left out to save space/);
+  expect(services.requests.at(-1)?.sent).toMatch(
+    /"tool_search_output".*"name":"weather_station39".*left out to save/,
+  );
 });
 
 it("The model reads the beginning of a result that is too long, however many tools there are", async () => {
