@@ -40,10 +40,11 @@ export function groupParts(parts: readonly TurnPart[]): readonly AnswerPiece[] {
 
 /** By the ids of the calls. */
 function findRefusals(parts: readonly TurnPart[]): ReadonlyMap<string, Refusal> {
-  const refusals = parts.flatMap((part) => {
-    const error = part.kind === "tool_result" && part.error;
-    const [, refusal] = (error && REFUSALS.find(([beginning]) => error.startsWith(beginning))) || [];
-    return refusal ? [[part.toolCallId, refusal] as const] : [];
-  });
-  return new Map(refusals);
+  const refusals = new Map<string, Refusal>();
+  for (const part of parts) {
+    if (part.kind !== "tool_result") continue;
+    const found = REFUSALS.find(([beginning]) => part.error?.startsWith(beginning));
+    if (found) refusals.set(part.toolCallId, found[1]);
+  }
+  return refusals;
 }

@@ -207,6 +207,35 @@ it("lets others go first while a job can't begin", async () => {
   await ends("locked", "completed");
 });
 
+it("lets two call their models at no time, not even when one has its answer while the next job is taken", async () => {
+  const { promise: answer, resolve: decide } = Promise.withResolvers<void>();
+  const calling: string[] = [];
+  const { manager, ends } = await start(async ({ id }, _signal, floor) => {
+    if (id === "asking") {
+      floor.yield();
+      await answer;
+      floor.claim();
+      await floor.whenHeld();
+    }
+    calling.push(id);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    calling.push(`end of ${id}`);
+  });
+  await manager.submit({ ...CHAT, id: "asking" });
+  await vi.waitFor(() => expect(manager.getPlace("asking")).toBe("yielded"));
+  const poll = store.pollNextJob.bind(store);
+  vi.spyOn(store, "pollNextJob").mockImplementation(async (busy) => {
+    const job = await poll(busy);
+    if (job) decide();
+    await new Promise(setImmediate);
+    return job;
+  });
+  await manager.submit({ ...CHAT, id: "same conversation" });
+  await manager.submit({ ...CHAT, id: "next", input: { threadId: "thread-2" } });
+  await ends("same conversation", "completed");
+  expect(calling).toEqual(["next", "asking", "same conversation"].flatMap((id) => [id, `end of ${id}`]));
+});
+
 it("lets nobody wait for a job whose end can't be recorded", async () => {
   const { manager, settlements } = await start(async () => {
     vi.spyOn(store, "moveJob").mockRejectedValue(new Error("The disk is full"));
