@@ -312,6 +312,15 @@ describe("a turn of a program outside", () => {
     ]);
   });
 
+  it("doesn't come back to a conversation that was cleared meanwhile", async () => {
+    const question = { executionId: "job-1", threadId, prompt: "Tidy up", askedAt: 1_000_000 };
+    await keeper.persistExternalQuestion(question);
+    await stores.threadManager.forget(threadId);
+    await keeper.persistExternalRuntimeTurn(turn());
+    expect(await readMessages()).toEqual([]);
+    expect(await stores.stepJournalStore.getRun("job-1")).toBeNull();
+  });
+
   it("remembers what went with its question, and where that is kept", async () => {
     const file = { kind: "file", name: "list.txt" } as const;
     const readAttachments = async () =>
