@@ -1,3 +1,4 @@
+import { setImmediate as letOthersWork } from "node:timers/promises";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
 import { HITLStore, JOBS_OF_THREAD } from "./hitl-store.ts";
@@ -33,17 +34,22 @@ const RUNS_UNTIL = `
   SELECT coalesce(nullif(metadata ->> '$.executionId', ''), id) AS id FROM assistant_jobs
   WHERE ${JOBS_OF_THREAD} AND created_at <= @forgottenAt`;
 
-const FORGET_THREAD = [
-  `DELETE FROM hitl_requests WHERE metadata ->> '$.threadId' = @threadId AND created_at <= @forgottenAt`,
-  `DELETE FROM hitl_requests
-   WHERE execution_id IN (SELECT value FROM json_each(@runIds))
-     OR metadata ->> '$.runExecutionId' IN (SELECT value FROM json_each(@runIds))`,
+const OF_RUNS = "execution_id IN (SELECT value FROM json_each(@runIds))";
+
+/** What a thread leaves behind, by tables. */
+const FORGOTTEN: readonly (readonly [table: string, condition: string])[] = [
+  ["hitl_requests", "metadata ->> '$.threadId' = @threadId AND created_at <= @forgottenAt"],
+  [
+    "hitl_requests",
+    `${OF_RUNS} OR metadata ->> '$.runExecutionId' IN (SELECT value FROM json_each(@runIds))`,
+  ],
   ...["tool_calls", "reasoning_traces", "citations"].map(
-    (table) => `DELETE FROM ${table} WHERE thread_id = @threadId
-      AND (timestamp <= @forgottenAt OR execution_id IN (SELECT value FROM json_each(@runIds)))`,
+    (table) => [table, `thread_id = @threadId AND (timestamp <= @forgottenAt OR ${OF_RUNS})`] as const,
   ),
-  `DELETE FROM assistant_jobs WHERE ${JOBS_OF_THREAD} AND created_at <= @forgottenAt`,
+  ["assistant_jobs", `${JOBS_OF_THREAD} AND created_at <= @forgottenAt`],
 ];
+/** Some hold long texts, all of which is overwritten. */
+const FORGOTTEN_AT_ONCE = 50;
 
 /** Keeps what the runs of a thread leave behind, also when their jobs are gone. */
 export class RunArtifactStore extends HITLStore {
@@ -105,9 +111,11 @@ export class RunArtifactStore extends HITLStore {
   /** Deletes what was asked, said and done in these runs of a thread. What they cost is kept. */
   async forgetThread(thread: ForgottenThread): Promise<void> {
     const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
-    await this.write((connection) => {
-      for (const statement of FORGET_THREAD) connection.run(statement, forgotten);
-    });
+    for (const [table, condition] of FORGOTTEN) {
+      const some = `SELECT rowid FROM ${table} WHERE ${condition} LIMIT ${FORGOTTEN_AT_ONCE}`;
+      const forgetSome = () => this.change(`DELETE FROM ${table} WHERE rowid IN (${some})`, forgotten);
+      while ((await forgetSome()) > 0) await letOthersWork();
+    }
   }
 
   async #record(table: string, row: StoredRow): Promise<void> {
