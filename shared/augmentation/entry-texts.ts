@@ -51,7 +51,7 @@ export type KeptTextsRequest = z.infer<typeof KeptTextsRequestSchema>;
 export const KeptTextsSchema = z.object({
   state: z.enum(["working", "done", "failed"]),
   texts: z.array(z.object({ sourceBlockId: z.int(), content: z.string() })).readonly(),
-  /** Why there are no others, entry by entry, or why there are none. */
+  /** Why there are no others, entry by entry. */
   reasons: z.array(z.string()).readonly(),
 });
 export type KeptTexts = z.infer<typeof KeptTextsSchema>;

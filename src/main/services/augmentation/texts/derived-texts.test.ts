@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import type { TextJob } from "../../../../../shared/augmentation/entry-texts.ts";
 import { narrow, openTexts, VAULT } from "./testing/open-texts.ts";
 
 const REMOTE = { mode: "remote", modelId: "openai:gpt-5.4-mini" } as const;
@@ -99,6 +100,24 @@ it("keeps each text as soon as it is there, and those of a source that is closed
     ["drei", 2, 2],
   ]);
   expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 4 }] });
+});
+
+it("hands over what it had kept before somebody stopped it", async () => {
+  const { addDatastore, addBlock, run, texts, user, workRuntime } = await openTexts({
+    beforeText: async (text) => {
+      if (text !== "zwei") return;
+      const [{ jobId }] = (await texts.listJobs()).jobs as [TextJob];
+      await workRuntime.cancelJob(jobId, { ctx: user });
+    },
+  });
+  const datastore = addDatastore();
+  const blockIds = ["eins", "zwei", "drei"].map((text) => addBlock(datastore, text));
+  await run("augment.translate", { blockIds });
+  const [job] = (await texts.listJobs()).jobs as [TextJob];
+  const { texts: kept, reasons } = await texts.readKept(job);
+  expect(kept[0]).toEqual({ sourceBlockId: blockIds[0], content: "EINS" });
+  expect(job).toMatchObject({ state: "cancelled", kept: kept.length, total: 3 });
+  expect(kept.length + reasons.length).toBe(3);
 });
 
 it("begins nothing in the background once it is cancelled", async () => {

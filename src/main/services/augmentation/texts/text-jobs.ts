@@ -1,4 +1,3 @@
-import { z } from "zod";
 import type {
   KeptTexts,
   KeptTextsRequest,
@@ -11,21 +10,28 @@ import {
   wasInterrupted,
 } from "../../action-registry/work/action-work-job.ts";
 import type { ActionWorkStore } from "../../action-registry/work/action-work-store.ts";
-import { AugmentOutputSchema, findAugmentationDescriptor, toDescriptorId } from "./augment-actions.ts";
+import {
+  type AugmentOutput,
+  AugmentOutputSchema,
+  findAugmentationDescriptor,
+  toDescriptorId,
+} from "./augment-actions.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
 import type { TextServices } from "./text-services.ts";
 
 type Services = Pick<TextServices, "getActiveVaultId" | "getJobs" | "openVault">;
 
-/** What a job that has not come to its end tells of its texts. */
-const NotesSchema = z.object({ keptTexts: z.int() });
-
+/** For as long as a job has no result, and where it never gets one. */
 export async function noteKeptTexts(
   jobs: Pick<ActionWorkStore, "updateJob">,
   jobId: string,
-  keptTexts: number,
+  augmentedBlocks: AugmentOutput["augmentedBlocks"],
 ): Promise<void> {
-  await jobs.updateJob(jobId, { metadata: { keptTexts } satisfies z.infer<typeof NotesSchema> });
+  await jobs.updateJob(jobId, { metadata: { augmentedBlocks } satisfies AugmentOutput });
+}
+
+function listEntries({ result, metadata }: ActionWorkJob): AugmentOutput["augmentedBlocks"] {
+  return AugmentOutputSchema.safeParse(result ?? metadata).data?.augmentedBlocks ?? [];
 }
 
 export async function listTextJobs({ getActiveVaultId, getJobs }: Services): Promise<TextJobs> {
@@ -50,13 +56,10 @@ function describeJob(job: ActionWorkJob): Omit<TextJob, "task"> {
 }
 
 /** Once a job has succeeded, its progress counts the job itself. */
-function countTexts({ status, result, metadata, progress }: ActionWorkJob): Pick<TextJob, "kept" | "total"> {
-  if (status !== "succeeded") {
-    return { kept: NotesSchema.safeParse(metadata).data?.keptTexts ?? 0, total: progress.total };
-  }
-  const { augmentedBlocks = [] } = AugmentOutputSchema.safeParse(result).data ?? {};
-  const kept = augmentedBlocks.filter(({ augmentationBlockId }) => augmentationBlockId > 0);
-  return { kept: kept.length, total: augmentedBlocks.length };
+function countTexts(job: ActionWorkJob): Pick<TextJob, "kept" | "total"> {
+  const entries = listEntries(job);
+  const kept = entries.filter(({ augmentationBlockId }) => augmentationBlockId > 0).length;
+  return { kept, total: job.status === "succeeded" ? entries.length : job.progress.total };
 }
 
 function nameState(job: ActionWorkJob): TextJob["state"] {
@@ -76,18 +79,16 @@ export async function readKeptTexts({ jobId }: KeptTextsRequest, services: Servi
   const job = await services.getJobs()?.getJob(jobId);
   if (!job || job.vaultId !== services.getActiveVaultId()) throw new Error("That is not known in this vault");
   if (!isTerminal(job)) return { state: "working", texts: [], reasons: [] };
-  if (job.status !== "succeeded") {
-    return { state: "failed", texts: [], reasons: [job.error?.message ?? "It was stopped."] };
-  }
-  const { augmentedBlocks } = AugmentOutputSchema.parse(job.result);
-  const ids = augmentedBlocks.map(({ augmentationBlockId: id }) => id);
+  const entries = listEntries(job);
+  const ids = entries.map(({ augmentationBlockId: id }) => id);
   const kept = loadBlocksForHydration((await services.openVault(job.vaultId))(), ids);
-  return {
-    state: "done",
-    texts: augmentedBlocks.flatMap(({ sourceBlockId, augmentationBlockId }) => {
-      const content = kept.get(augmentationBlockId)?.content;
-      return content ? { sourceBlockId, content } : [];
-    }),
-    reasons: augmentedBlocks.flatMap(({ reason }) => reason ?? []),
-  };
+  const texts = entries.flatMap(({ sourceBlockId, augmentationBlockId }) => {
+    const content = kept.get(augmentationBlockId)?.content;
+    return content ? { sourceBlockId, content } : [];
+  });
+  if (job.status === "succeeded") {
+    return { state: "done", texts, reasons: entries.flatMap(({ reason }) => reason ?? []) };
+  }
+  const missing = Math.max(job.progress.total - texts.length, 1);
+  return { state: "failed", texts, reasons: Array(missing).fill(job.error?.message ?? "It was stopped.") };
 }

@@ -25,7 +25,7 @@ interface Derivation {
 export class TextKeeper {
   readonly #derivation: Derivation;
   readonly #services: TextServices;
-  #kept = 0;
+  readonly #kept: AugmentedBlockResult[] = [];
 
   constructor(derivation: Derivation, services: TextServices) {
     this.#derivation = derivation;
@@ -39,13 +39,13 @@ export class TextKeeper {
     // The vault may have been deleted meanwhile, and would come back as an empty one.
     const connect = await openVault(vaultId);
     const [result] = await writeWithoutStalling(connect, (vault) => writeAugmentationBlocks(vault, [record]));
-    this.#kept += 1;
+    this.#kept.push(result!);
     await this.#note();
     publishBlocksInvalidation(vaultId);
     return result!;
   }
 
-  /** Before the next text begins: whatever ends the process then, the count is right. */
+  /** Before the next text begins: whatever ends the work then, it is known what was kept. */
   async #note(): Promise<void> {
     const { job } = this.#derivation.request;
     const jobs = this.#services.getJobs();
@@ -55,7 +55,7 @@ export class TextKeeper {
       await noteKeptTexts(jobs, jobId, this.#kept);
     } catch (error) {
       const details = { jobId, error: messageOf(error) };
-      this.#services.logger.warn("How many texts were kept could not be noted", details);
+      this.#services.logger.warn("Which texts were kept could not be noted", details);
     }
   }
 }
