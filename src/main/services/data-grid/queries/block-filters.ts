@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { NAVIGATION_CONDITION, type VAULT_INDEXES } from "../../../database/vault/schema/vault-indexes.ts";
 import { buildDateCondition, isDateField } from "./block-dates.ts";
-import { BLOCK_ENTITY, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
+import { BLOCK_ENTITY, toBlockColumn, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
 import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-search.ts";
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
@@ -44,11 +44,20 @@ export interface BlockScope {
   readonly count?: (() => number) | undefined;
 }
 
+/** Filters by more than a block's columns. */
+const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", NOTEBOOK_FIELD];
+
 interface FilterParts {
   readonly filter: UiFilter;
   readonly condition: MaybeCondition;
   /** For finding the blocks that pass this filter. */
   readonly search?: TextSearch | undefined;
+}
+
+/** Whether blocks can be filtered by it. */
+export function isBlockFilterField(field: string): boolean {
+  const isListed = LISTING_FIELDS.includes(field) || isBookmarkField(field) || isDateField(field);
+  return isListed || Object.hasOwn(BLOCK_ENTITY.table.columns, toBlockColumn(field));
 }
 
 export function buildBlockScope(

@@ -1,14 +1,15 @@
-import { CompiledQuery } from "kysely";
-import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { CompiledQuery, sql } from "kysely";
+import { UI_FILTER_OPERATORS, type UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { BLOCK_ENTITY, type TableQueryConfig, UI_TO_STORAGE_FIELD_MAP } from "./block-entity.ts";
+import { blocksBy, buildBlockScope, isBlockFilterField } from "./block-filters.ts";
 import { DATASOURCE_ENTITY, DATASOURCE_UI_TO_STORAGE_FIELD_MAP } from "./datasource-list.ts";
 import { DATASTORE_ENTITY, DATASTORE_UI_TO_STORAGE_FIELD_MAP } from "./datastore-list.ts";
-import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
-import { buildGroupOrderByClause, buildGroupWhereClause } from "./group-clauses.ts";
+import { buildGroupOrderByClause, buildGroupWhereClause, type SqlClause } from "./group-clauses.ts";
 import { readSummary } from "./read-summary.ts";
 import { columnOf, toColumnFilters } from "./table-fields.ts";
+import { where } from "./ui-filters.ts";
 
 export interface GroupQuery {
   readonly db: QueryConnection;
@@ -45,7 +46,7 @@ export function getGroupQueryEntityConfig(entity: string): GroupQueryEntity | un
 export function executeGroupQuery({ db, entity, groupField, filters, groupSort }: GroupQuery): GroupCounts {
   const queried = getGroupQueryEntityConfig(entity);
   if (!queried) throw new Error(`${LOG_TAG} Unsupported entity: ${entity}`);
-  const { table, allowedColumns } = queried.config;
+  const { allowedColumns } = queried.config;
   const column = findColumn(groupField, queried);
   if (column === undefined) {
     const allowed = allowedColumns.join(", ");
@@ -53,16 +54,11 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
       `${LOG_TAG} Invalid group field: ${groupField}. Allowed fields for ${entity}: ${allowed}`,
     );
   }
-  const inDeletion = entity === "blocks" ? findDatastoresInDeletion(db, filters) : [];
-  const isShown = { field: "datastore", operator: "nin", value: inDeletion };
-  const where = buildGroupWhereClause([
-    ...mapFilters(filters, queried),
-    ...(inDeletion.length > 0 ? [isShown] : []),
-  ]);
+  const rows = entity === "blocks" ? findBlocks(db, filters) : findRows(queried, filters);
   const query = CompiledQuery.raw(
-    `SELECT ${column} AS value, count(*) AS count FROM ${table.name} ${where.sql}
+    `SELECT ${column} AS value, count(*) AS count FROM ${rows.sql}
      GROUP BY ${column} ${buildGroupOrderByClause(groupSort, column)}`,
-    [...where.parameters],
+    [...rows.parameters],
   ) as CompiledQuery<{ value: unknown; count: number }>;
   const groups = readSummary(db, query);
   return { groups, totalGroups: groups.length };
@@ -71,6 +67,27 @@ export function executeGroupQuery({ db, entity, groupField, filters, groupSort }
 function findColumn(field: string, { fields, config }: GroupQueryEntity): string | undefined {
   const column = columnOf(field, fields);
   return column !== undefined && config.allowedColumns.includes(column) ? column : undefined;
+}
+
+/** Those that the list shows for the same filters. */
+function findBlocks(db: QueryConnection, filters: readonly UiFilter[]): SqlClause {
+  const { search, index } = buildBlockScope(db, filters.filter(isApplicableToBlocks));
+  return sql`${blocksBy(index)} ${where(search)}`.compile(db.compose);
+}
+
+function isApplicableToBlocks({ field, operator }: UiFilter): boolean {
+  if (!isBlockFilterField(field)) {
+    logger.warn("Skipping filter on unmapped field", { field });
+    return false;
+  }
+  const isKnown = (UI_FILTER_OPERATORS as readonly string[]).includes(operator);
+  if (!isKnown) logger.warn("Unsupported operator", { operator });
+  return isKnown;
+}
+
+function findRows(queried: GroupQueryEntity, filters: readonly UiFilter[]): SqlClause {
+  const { sql: condition, parameters } = buildGroupWhereClause(mapFilters(filters, queried));
+  return { sql: `${queried.config.table.name} ${condition}`, parameters };
 }
 
 function mapFilters(filters: readonly UiFilter[], queried: GroupQueryEntity): UiFilter[] {

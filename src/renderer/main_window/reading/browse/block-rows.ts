@@ -73,14 +73,10 @@ export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBl
 export interface GroupRow {
   readonly _id: string;
   readonly value: unknown;
-  /** None where a filter can't be applied to groups. */
-  readonly count: number | null;
+  readonly count: number;
 }
 
 export type TableRow = UiBlock | GroupRow;
-
-/** Groups are counted by the columns of blocks alone. */
-const UNCOUNTED_FIELDS = ["startDate", "endDate", "notebook", "bookmarkUrl", "linkPreviewStatus"];
 
 export const isGroup = (row: TableRow): row is GroupRow => "count" in row;
 
@@ -95,13 +91,7 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
       DataGridIpcChannel.QUERY_GROUPS,
       request,
     );
-    const isExact = !list.filters.some(({ field }) => UNCOUNTED_FIELDS.includes(field));
-    return groups.map(
-      ({ value, count }): GroupRow => ({
-        ...{ _id: `${groupField}: ${value}`, value },
-        count: isExact ? count : null,
-      }),
-    );
+    return groups.map((group): GroupRow => ({ ...group, _id: `${groupField}: ${group.value}` }));
   };
   return {
     async read(offset, limit) {

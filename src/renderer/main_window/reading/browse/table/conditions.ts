@@ -86,7 +86,6 @@ export function toFilters(condition: Condition): UiFilter[] {
   const isComplete = values.length > 0 && values.every((value) => value !== undefined);
   if (!isComplete) return [];
   if (form !== "two") return [{ field, operator, value: form === "one" ? values[0] : values }];
-  // Groups are counted by simple comparisons only.
   const [from, to] = values;
   // Whoever names the last day means all of it.
   const end: UiFilter =

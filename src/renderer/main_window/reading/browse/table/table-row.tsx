@@ -71,9 +71,7 @@ export const BlockTableRow = memo(function BlockTableRow({
             )}
           />
           {props.groupName}
-          {row.count !== null && (
-            <span className="font-normal text-text-tertiary tabular-nums">{formatCount(row.count)}</span>
-          )}
+          <span className="font-normal text-text-tertiary tabular-nums">{formatCount(row.count)}</span>
         </div>
       ) : (
         columns.map((column, place) => (
