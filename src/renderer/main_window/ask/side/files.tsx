@@ -16,6 +16,9 @@ import { SideSection } from "./side-section.tsx";
 
 const keyOfAttached = ({ grantId, blockId, name }: MessageAttachment): string => grantId ?? blockId ?? name;
 
+/** A question that was asked anew has a copy of its file. */
+const describeContent = ({ name, sizeBytes }: MessageAttachment): string => `${sizeBytes} ${name}`;
+
 interface AttachedProps {
   readonly threadId: string;
   /** What went with the questions that one can see. */
@@ -30,8 +33,8 @@ export function Attached({ threadId, ofQuestions }: AttachedProps) {
     staleTime: 0,
     placeholderData: keepPreviousData,
   });
-  const shown = new Set(ofQuestions.map(({ name }) => name));
-  const others = files.filter(({ name }) => !shown.has(name));
+  const shown = new Set(ofQuestions.map(describeContent));
+  const others = files.filter((file) => !shown.has(describeContent(file)));
   const all = [...others, ...ofQuestions].map((each) => [keyOfAttached(each), each] as const);
   const attachments = [...new Map(all).values()];
   if (attachments.length === 0) return null;

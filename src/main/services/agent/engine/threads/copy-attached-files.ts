@@ -1,8 +1,10 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { WorkspaceManifestEntry } from "../../workspace/agent-workspace.ts";
 import type { AgentWorkspaceService } from "../../workspace/agent-workspace-service.ts";
 import type { AgentWorkspaces } from "../../workspace/agent-workspaces.ts";
+import { ConversationFiles } from "../../workspace/conversation-files.ts";
 
 interface FilesToCopy {
   readonly from: string;
@@ -26,12 +28,7 @@ export async function copyAttachedFiles(
   workspaces: Pick<AgentWorkspaces, "open"> | undefined,
   files: FilesToCopy,
 ): Promise<void> {
-  try {
-    if (workspaces) await copyFiles(await workspaces.open(), files);
-  } catch (error) {
-    const details = { threadId: files.to, error: messageOf(error) };
-    logger.warn("Files can't be read where their conversation goes on", details);
-  }
+  if (workspaces) await orWarn(files.to, async () => copyFiles(await workspaces.open(), files));
 }
 
 async function copyFiles(
@@ -46,14 +43,30 @@ async function copyFiles(
     if (files.length === 0) continue;
     const scope = { vaultId, projectId, scopeLockHash, threadId: to };
     const copy = await workspaces.ensureWorkspace({ ...scope, mode, expiresAt });
-    for (const { logicalPath, ...file } of files) {
-      const { bytes } = await workspaces.readManifestFile({ workspaceId, logicalPath });
-      const { attachmentId, grantId, sourceKind, custodyTier, mimeType, originalName, resourceUri } = file;
-      await workspaces.materializeAttachment({
-        ...{ workspaceId: copy.workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes },
-        ...{ mimeType, originalName, resourceUri },
-      });
-    }
+    // Somebody may have deleted one of them from the disk.
+    for (const file of files) await orWarn(to, () => copyFile(workspaces, file, copy.workspaceId));
+  }
+}
+
+async function copyFile(
+  workspaces: AgentWorkspaceService,
+  { workspaceId: from, logicalPath, ...file }: WorkspaceManifestEntry,
+  workspaceId: string,
+): Promise<void> {
+  const { attachmentId, grantId, sourceKind, custodyTier, mimeType, originalName, resourceUri } = file;
+  const { bytes } = await workspaces.readManifestFile({ workspaceId: from, logicalPath });
+  await workspaces.materializeAttachment({
+    ...{ workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes },
+    ...{ mimeType, originalName, resourceUri },
+  });
+}
+
+async function orWarn(threadId: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    const details = { threadId, error: messageOf(error) };
+    logger.warn("Files can't be read where their conversation goes on", details);
   }
 }
 
@@ -62,13 +75,8 @@ export async function nameAttachedFiles(
   workspaces: AgentWorkspaceService,
   threadId: string,
 ): Promise<string[]> {
-  const names = new Set<string>();
-  for (const { workspaceId } of await workspaces.listThreadWorkspaces(threadId)) {
-    for (const { originalName, logicalPath, revokedAt } of await workspaces.listManifest(workspaceId)) {
-      if (revokedAt === null) names.add(originalName ?? logicalPath);
-    }
-  }
-  return [...names];
+  const files = await new ConversationFiles(workspaces).listAttached(threadId);
+  return [...new Set(files.map(({ name }) => name))];
 }
 
 /** Under which the files of a conversation's questions are kept. */
