@@ -56,9 +56,11 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
   await ada.read("With caraway and patience");
   await ada.press("Escape");
   await until(async () => !(await ada.examine("heading", "Where the link leads")), 5_000);
-  const isDrawn = () =>
-    ada.page.$eval("article img", (image) => (image as HTMLImageElement).naturalWidth > 0).catch(() => false);
-  await until(isDrawn, 5_000);
+  const isDrawn = (place: string) =>
+    ada.page
+      .$eval(`${place} img`, (image) => (image as HTMLImageElement).naturalWidth > 0)
+      .catch(() => false);
+  await until(() => isDrawn("article"), 5_000);
   await ada.read("On this computer");
   expect(requests).toEqual(["/rye", "/loaf.png"]);
 
@@ -71,6 +73,7 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
   await ada.click("switch", "Fetch previews of web pages");
   await ada.page.evaluate(() => history.back());
   await ada.read(title);
+  await until(() => isDrawn("[role=treeitem]"), 5_000);
   expect(await ada.examine("button", "Fetch again")).toBeUndefined();
 
   await ada.page.evaluate(() => history.forward());

@@ -23,7 +23,7 @@ export interface BlockList {
 }
 
 /** A block that people navigate to. */
-export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren">>;
+export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren" | "bookmarkFolderCoverImages">>;
 
 /** Blocks that hold others can be opened. */
 export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {

@@ -1,10 +1,12 @@
 import { ChevronRight } from "lucide-react";
 import { memo } from "react";
+import type { CoverImage } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { formatDay, formatDayOfYear, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
 import { nameSource } from "../../sources/name-source.ts";
+import { PreviewPicture } from "../link-previews/preview-picture.tsx";
 import type { Entry } from "./block-rows.ts";
 
 const INDENT = 16;
@@ -123,6 +125,7 @@ function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: Ent
         </span>
         {hasNotes && <span className="block truncate text-xs text-text-tertiary">{note}</span>}
       </span>
+      {row.bookmarkFolderCoverImages && <FolderCovers covers={row.bookmarkFolderCoverImages} />}
       {/* Sources without times give the beginning of all time. */}
       {time ? (
         <time
@@ -138,6 +141,15 @@ function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: Ent
     </>
   );
 }
+
+/** A glimpse of the pages in a folder of bookmarks. */
+const FolderCovers = ({ covers }: { readonly covers: readonly CoverImage[] }) => (
+  <span className="flex shrink-0 gap-1">
+    {[...new Set(covers.map(({ localUri }) => localUri))].map((uri) => (
+      <PreviewPicture key={uri} uri={uri} alt="" className="h-5 w-8 rounded-xs object-cover" />
+    ))}
+  </span>
+);
 
 /** Of a mail or a post. */
 function senderOf({ metadata }: Entry): string {

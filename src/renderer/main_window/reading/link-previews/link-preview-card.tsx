@@ -1,14 +1,14 @@
 import { Globe, RefreshCw } from "lucide-react";
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent } from "react";
 import type { LinkPreviewStatus } from "../../../../../shared/data-grid/ui-block.ts";
 import type { LinkPreview } from "../../../../../shared/link-previews/link-preview.ts";
-import { toPageAddress } from "../../../../../shared/page-address.ts";
 import { useStore } from "../../bridge/store.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { siteOf } from "../../content/links/site-of.ts";
 import { formatDay } from "../../formats/times.ts";
 import { Button } from "../../primitives/button.tsx";
 import { featureFlags } from "../../queries/feature-flags.ts";
+import { PreviewPicture } from "./preview-picture.tsx";
 import { useLinkPreview } from "./use-link-preview.ts";
 
 interface LinkPreviewCardProps {
@@ -65,10 +65,14 @@ function Page({ preview }: { readonly preview: LinkPreview }) {
       aria-label="Preview of the page"
       className="flex w-full flex-wrap overflow-hidden rounded-lg border border-border-default bg-surface-1"
     >
-      <Picture uri={image?.localUri} alt={image?.alt ?? ""} className="h-40 min-w-48 flex-1 object-cover" />
+      <PreviewPicture
+        uri={image?.localUri}
+        alt={image?.alt ?? ""}
+        className="h-40 min-w-48 flex-1 object-cover"
+      />
       <div dir="auto" className="min-w-0 flex-[2_1_16rem] p-4 wrap-anywhere">
         <p className="flex items-center gap-1.5 text-xs text-text-tertiary">
-          <Picture uri={favicon?.localUri} alt="" className="size-4 rounded-xs" />
+          <PreviewPicture uri={favicon?.localUri} alt="" className="size-4 rounded-xs" />
           {withoutOverrides(siteName ?? siteOf(finalUrl))}
         </p>
         <p className="mt-1 line-clamp-3 font-medium">{withoutOverrides(title)}</p>
@@ -78,12 +82,4 @@ function Page({ preview }: { readonly preview: LinkPreview }) {
       </div>
     </article>
   );
-}
-
-/** Nothing for a file that is no picture, whatever the site has called it. */
-function Picture({ uri, ...picture }: { uri: string | undefined; alt: string; className: string }) {
-  const [unreadable, setUnreadable] = useState<string>();
-  if (!uri || uri === unreadable) return null;
-  // biome-ignore lint/a11y/useAltText: it is among the others
-  return <img {...picture} src={toPageAddress(uri)} decoding="async" onError={() => setUnreadable(uri)} />;
 }
