@@ -32,6 +32,7 @@ export function CollectionSection() {
     },
     ...collections.map(({ _id, name }) => ({
       ...{ id: `collection-${_id}`, title: name, group: "Collections", icon: Album },
+      isPlace: true as const,
       run: () => goTo(`/collections/${_id}`),
     })),
   ]);

@@ -15,6 +15,8 @@ export interface Command {
   readonly shortcut?: string;
   /** The palette doesn't offer it, since it is open already. */
   readonly isShortcutOnly?: true;
+  /** A source, project or collection, which is called by its name. */
+  readonly isPlace?: true;
   readonly run: () => void;
 }
 

@@ -89,17 +89,21 @@ export function Finder({ initialText }: { initialText: string }) {
     closePalette(entry.isFind ? text : "");
     entry.run();
   };
-  const isOutdated = finds.isEarlier && chosenId === undefined && active?.isFind === true;
-  const runFirst = useEffectEvent(() => active && run(active));
+  const isUndecided = typed !== "" && finds.isUncertain && chosenId === undefined;
+  const runFirst = useEffectEvent(() => {
+    setIsWaiting(false);
+    // Nobody knows then what would have come first.
+    if (active && !finds.error) run(active);
+  });
   useEffect(() => {
-    if (isWaiting && !isOutdated) runFirst();
-  }, [isWaiting, isOutdated]);
+    if (isWaiting && !isUndecided) runFirst();
+  }, [isWaiting, isUndecided]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const next = walkList(event, chosen, entries.length);
     const keys = describeKeys(event.nativeEvent);
     if (next !== null) setChosenId(entries[next]!.id);
-    else if (keys === "Enter" && isOutdated) setIsWaiting(true);
+    else if (keys === "Enter" && isUndecided) setIsWaiting(true);
     else if (keys === "Enter" && active) run(active);
     else if (keys === "Mod+Enter" && typed) run(searchEntry);
     else if (keys === "Shift+Delete" && active?.onForget) active.onForget();

@@ -4,12 +4,23 @@ interface Named {
   readonly keywords?: string;
 }
 
+type ScoreWord = (typed: string, word: string) => number;
+
 const KEYWORD_WEIGHT = 0.6;
 /** Fewer letters stand in the middle of nearly everything, or are a slip of it. */
 const LEAST_LETTERS = 4;
 
 /** How well something fits what was typed: 0 for not at all. Every word typed must fit. */
-export function scoreMatch(typed: string, { title, keywords = "" }: Named): number {
+export const scoreMatch = (typed: string, named: Named): number => scoreWords(typed, named, scoreWord);
+
+/** The same, but each word typed may be a slip of the pen. */
+export const scoreLikeness = (typed: string, named: Named): number =>
+  scoreWords(typed, named, (word, other) => scoreWord(word, other) || (isNearlyIn(word, other) ? 0.4 : 0));
+
+export const beginsWith = (typed: string, { title }: Named): boolean =>
+  title.toLowerCase().startsWith(typed.trim().toLowerCase());
+
+function scoreWords(typed: string, { title, keywords = "" }: Named, score: ScoreWord): number {
   const text = typed.trim().toLowerCase();
   const words = wordsOf(text);
   if (words.length === 0) return 0;
@@ -17,26 +28,25 @@ export function scoreMatch(typed: string, { title, keywords = "" }: Named): numb
   const initials = titleWords.map(([letter]) => letter).join("");
   if (text.length > 1 && initials.startsWith(text)) return 0.7;
   const otherWords = wordsOf(keywords.toLowerCase());
+  const bestOf = (word: string, others: readonly string[]) =>
+    Math.max(0, ...others.map((other) => score(word, other)));
   const scores = words.map((word) =>
     Math.max(bestOf(word, titleWords), KEYWORD_WEIGHT * bestOf(word, otherWords)),
   );
-  if (scores.includes(0)) return 0;
-  const average = scores.reduce((sum, score) => sum + score) / scores.length;
-  return average + (title.toLowerCase().startsWith(text) ? 1 : 0);
+  return scores.includes(0) ? 0 : scores.reduce((sum, each) => sum + each) / scores.length;
 }
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 
-const bestOf = (typed: string, words: readonly string[]): number =>
-  Math.max(0, ...words.map((word) => scoreWord(typed, word)));
-
 function scoreWord(typed: string, word: string): number {
   if (word === typed) return 1;
   if (word.startsWith(typed)) return 0.9;
-  if (typed.length < LEAST_LETTERS) return 0;
-  if (word.includes(typed)) return 0.5;
-  const beginnings = [-1, 0, 1].map((more) => word.slice(0, typed.length + more));
-  return beginnings.some((beginning) => isSlip(typed, beginning)) ? 0.4 : 0;
+  return typed.length >= LEAST_LETTERS && word.includes(typed) ? 0.5 : 0;
+}
+
+function isNearlyIn(typed: string, word: string): boolean {
+  if (typed.length < LEAST_LETTERS) return false;
+  return [-1, 0, 1].some((more) => isSlip(typed, word.slice(0, typed.length + more)));
 }
 
 /** A letter is missing, too much or wrong, or two are swapped. */

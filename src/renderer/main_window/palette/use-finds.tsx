@@ -13,11 +13,10 @@ import { searchVault, stopSearch } from "../search/search-vault.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { commandStore, listCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
-import { scoreMatch } from "./score-match.ts";
+import { findSimilarCommands, rankCommands } from "./rank-commands.ts";
 import { toEntry } from "./use-suggestions.tsx";
 
 const VIEW = "palette";
-const SHOWN_COMMANDS = 5;
 const SHOWN_HITS = 7;
 /** Some repeat others. */
 const ASKED_HITS = 24;
@@ -25,22 +24,19 @@ const ASKED_HITS = 24;
 interface Finds {
   readonly groups: EntryGroup[];
   readonly isSearching: boolean;
-  /** What is found for this text isn’t there yet. */
-  readonly isEarlier: boolean;
+  /** Something else may come first once the vault has answered. */
+  readonly isUncertain: boolean;
   /** The vault was searched in vain. */
   readonly isNothingFound: boolean;
   /** Why the vault could not be searched. */
   readonly error: Error | null;
 }
 
-/** The commands that fit what was typed, and what the vault holds about it. */
+/** What the vault holds about the text, then what is called like that, and the commands that fit. */
 export function useFinds(text: string): Finds {
   const { id: database } = useVault();
-  const commands = listCommands(useStore(commandStore))
-    .map((command) => ({ command, score: scoreMatch(text, command) }))
-    .filter(({ command, score }) => score > 0 && !command.isShortcutOnly)
-    .toSorted((one, other) => other.score - one.score)
-    .slice(0, SHOWN_COMMANDS);
+  const commands = listCommands(useStore(commandStore));
+  const { named, places, others } = rankCommands(text, commands);
   const isFindable = hasFindableWord(text);
   const {
     data,
@@ -70,14 +66,20 @@ export function useFinds(text: string): Finds {
       window.location.assign(placeOfBlock(hit, text));
     },
   });
+  const isEarlier = isFindable && (isPending || isPlaceholderData);
+  const groups = [
+    { title: "Commands", entries: named.map(toEntry) },
+    { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) },
+    { title: "Sources, projects and collections", entries: places.map(toEntry) },
+    { title: named.length > 0 ? "More commands" : "Commands", entries: others.map(toEntry) },
+  ];
+  const fitsNothing = !isEarlier && groups.every(({ entries }) => entries.length === 0);
+  const similar = fitsNothing ? findSimilarCommands(text, commands) : [];
   return {
-    groups: [
-      { title: "Commands", entries: commands.map(({ command }) => toEntry(command)) },
-      { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) },
-    ],
+    groups: fitsNothing ? [{ title: "Commands", entries: similar.map(toEntry) }] : groups,
     isSearching,
-    isEarlier: isFindable && (isPending || isPlaceholderData),
-    isNothingFound: isFindable && !isPlaceholderData && data?.hits.length === 0,
+    isUncertain: isEarlier && named.length === 0,
+    isNothingFound: isFindable && !isEarlier && data?.hits.length === 0,
     error,
   };
 }

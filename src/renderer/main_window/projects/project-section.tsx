@@ -28,6 +28,7 @@ export function ProjectSection() {
     },
     ...projects.map(({ _id, name }) => ({
       ...{ id: `project-${_id}`, title: name, group: "Projects", icon: FolderKanban },
+      isPlace: true as const,
       run: () => goTo(`/projects/${_id}`),
     })),
   ]);

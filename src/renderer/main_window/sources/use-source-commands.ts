@@ -14,7 +14,8 @@ function toCommands({ _id, name, datasourceName }: UiDatastore): Command[] {
   const keywords = kindOf(datasourceName).name;
   return [
     {
-      ...{ id: `read-${_id}`, title: `Read ${name}`, group, keywords, icon: BookOpen },
+      ...{ id: `read-${_id}`, title: name, group, keywords, icon: BookOpen },
+      isPlace: true,
       run: () => goTo(`/browse/${_id}`),
     },
     {
