@@ -38,3 +38,21 @@ it("Without a display too, everything starts without an error, and the page work
   await expectWorkingPage(await application.mainPage());
   expect(application.readErrors()).toBe("");
 });
+
+itOnDisplay("A window that was closed maximised returns to its earlier size after a restart", async () => {
+  const { display, application, page } = await startOnDisplay();
+  const readWidth = (each: Page) => each.evaluate(() => window.outerWidth);
+  const width = await readWidth(page);
+  display.doubleClickTitleBar();
+  await expect.poll(() => readWidth(page)).toBeGreaterThan(width);
+  await display.waitUntilActiveWindowRests();
+  display.minimizeActiveWindow();
+  await display.waitForActiveWindow(undefined);
+  application.process.kill("SIGTERM");
+  await application.ended;
+
+  const again = await startOnDisplay({ userDataFolder: application.userDataFolder });
+  expect(await readWidth(again.page)).toBeGreaterThan(width);
+  again.display.doubleClickTitleBar();
+  await expect.poll(() => readWidth(again.page)).toBe(width);
+});

@@ -35,6 +35,11 @@ export class Display {
     this.#act("getactivewindow", "mousemove", "--window", "%1", `${Number(width) - 10}`, "-10", "click", "1");
   }
 
+  /** Makes the active window as large as the screen, or gives it back its earlier size. */
+  doubleClickTitleBar(): void {
+    this.#act("getactivewindow", "mousemove", "--window", "%1", "100", "-10", "click", "--repeat", "2", "1");
+  }
+
   minimizeActiveWindow(): void {
     this.#act("getactivewindow", "windowminimize");
   }

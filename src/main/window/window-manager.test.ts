@@ -102,6 +102,21 @@ describe("WindowManager", () => {
     expect(Object.keys(states)).not.toContain("window-1700000000000");
   });
 
+  it("keeps the earlier size of a maximised window, on the display where it is now", async () => {
+    const window = await open("wide");
+    paint(window);
+    window.setBounds({ x: 10, y: 20, width: 640, height: 480 });
+    window.maximize();
+    window.setBounds(RIGHT_DISPLAY.workArea);
+    window.close();
+    manager.persistAllWindowStates();
+    expect(JSON.parse(readFileSync(stateFile, "utf8")).wide).toMatchObject({
+      bounds: { x: 1930, y: 20, width: 640, height: 480 },
+      isMaximized: true,
+      displayId: "right",
+    });
+  });
+
   it("opens one window for all who ask for it at once", async () => {
     const [first, second, third] = await Promise.all([
       manager.getOrCreateWindow("main"),

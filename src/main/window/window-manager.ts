@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { WindowIpcChannel } from "../../../shared/channels/window.ts";
-import type { ShellWindow } from "../../shell/api/window.ts";
+import type { Display } from "../../shell/api/shell.ts";
+import type { Bounds, ShellWindow } from "../../shell/api/window.ts";
 import { DIContainer, Injectable } from "../core/container/di-container.ts";
 import { ServiceTokens } from "../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../core/event-bus/central-event-bus.ts";
@@ -352,14 +353,25 @@ export class WindowManager extends SubSystemBaseClass<typeof windowChannelConfig
 Injectable(ServiceTokens.EventManager, ServiceTokens.CentralEventBus)(WindowManager);
 
 function readState(window: ShellWindow): WindowState {
-  const bounds = window.getBounds();
+  const display = getPlatformShell().displays.nearest(window.getBounds());
   return {
-    bounds,
+    bounds: carryTo(display, window.getNormalBounds()),
     isMaximized: window.isMaximized(),
     isFullScreen: window.isFullScreen(),
-    displayId: getPlatformShell().displays.nearest(bounds).id,
+    displayId: display.id,
     zoomFactor: window.page.getZoom(),
     firstTime: false,
+  };
+}
+
+/** A maximised window may have moved to another display, which is where it belongs from then on. */
+function carryTo(display: Display, bounds: Bounds): Bounds {
+  const earlier = getPlatformShell().displays.nearest(bounds);
+  if (earlier.id === display.id) return bounds;
+  return {
+    ...bounds,
+    x: bounds.x - earlier.workArea.x + display.workArea.x,
+    y: bounds.y - earlier.workArea.y + display.workArea.y,
   };
 }
 

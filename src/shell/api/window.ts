@@ -76,9 +76,12 @@ export interface ShellWindow {
   /** Forgets the listeners of `close`; those of `closed` stay. */
   dropCloseHandlers(): void;
   getBounds(): Bounds;
+  /** The last ones while the window was neither maximised nor in full screen. */
+  getNormalBounds(): Bounds;
   setBounds(bounds: Bounds): void;
   isVisible(): boolean;
   isMinimized(): boolean;
+  /** Also while the window is minimised or in full screen, if it returns to that. */
   isMaximized(): boolean;
   isFullScreen(): boolean;
   isFocused(): boolean;

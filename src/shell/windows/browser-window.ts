@@ -113,6 +113,10 @@ export class BrowserWindow implements ShellWindow {
     return this.#place.bounds;
   }
 
+  getNormalBounds(): Bounds {
+    return this.#place.normalBounds;
+  }
+
   setBounds(bounds: Bounds): void {
     if (!this.#isDestroyed) this.#place.move(bounds);
   }
@@ -126,7 +130,7 @@ export class BrowserWindow implements ShellWindow {
   }
 
   isMaximized(): boolean {
-    return this.#place.state === "maximized";
+    return this.#place.isMaximized;
   }
 
   isFullScreen(): boolean {

@@ -27,6 +27,7 @@ export class WindowPlace {
   readonly #options: WindowPlaceOptions;
   readonly #stopListening: () => void;
   #bounds: Bounds;
+  #normalBounds: Bounds;
   #state: ChromeWindowState = "normal";
   /** What a minimised or full-screen window returns to. */
   #baseState: "normal" | "maximized" = "normal";
@@ -38,6 +39,7 @@ export class WindowPlace {
   constructor(options: WindowPlaceOptions) {
     this.#options = options;
     this.#bounds = options.bounds;
+    this.#normalBounds = options.bounds;
     this.#stopListening = options.helper.on("windows.onBoundsChanged", ({ id }) => {
       if (id === options.browserWindowId && this.#isShown) this.#readSoon();
     });
@@ -45,6 +47,16 @@ export class WindowPlace {
 
   get bounds(): Bounds {
     return this.#bounds;
+  }
+
+  /** The last ones that it had while neither maximised nor in full screen. */
+  get normalBounds(): Bounds {
+    return this.#normalBounds;
+  }
+
+  /** Also while it is minimised or in full screen, if that is what it returns to. */
+  get isMaximized(): boolean {
+    return this.#baseState === "maximized";
   }
 
   get state(): ChromeWindowState {
@@ -151,6 +163,7 @@ export class WindowPlace {
   #changeBounds(bounds: Bounds): void {
     const earlier = this.#bounds;
     this.#bounds = bounds;
+    if (this.#state === "normal") this.#normalBounds = bounds;
     if (earlier.x !== bounds.x || earlier.y !== bounds.y) this.#options.onChange("move");
     if (earlier.width !== bounds.width || earlier.height !== bounds.height) this.#options.onChange("resize");
   }

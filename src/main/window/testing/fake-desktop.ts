@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { vi } from "vitest";
 import type { ApplicationNotices } from "../../../shell/api/application.ts";
 import type { Display, Shell } from "../../../shell/api/shell.ts";
-import type { WindowOptions } from "../../../shell/api/window.ts";
+import type { Bounds, WindowOptions } from "../../../shell/api/window.ts";
 import { NoticeHub } from "../../../shell/notices/notice-hub.ts";
+import { nearestDisplay } from "../../../shell/services/displays.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { FakeWindow } from "./fake-window.ts";
@@ -44,7 +45,7 @@ export class FakeDesktop {
       displays: {
         all: () => this.displays,
         primary: () => this.displays[0],
-        nearest: () => this.displays[0],
+        nearest: (bounds: Bounds) => nearestDisplay(bounds, this.displays),
       },
       schemes: { isHandled: () => true, handle: vi.fn() },
       openers: { openExternal: this.openExternal },

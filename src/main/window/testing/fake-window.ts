@@ -79,11 +79,13 @@ export class FakeWindow implements ShellWindow {
   isShown = false;
   focusCount = 0;
   #bounds: Bounds;
+  #normalBounds: Bounds;
 
   constructor(options: WindowOptions) {
     const { x = 0, y = 0, width = 800, height = 600 } = options;
     this.options = options;
     this.#bounds = { x, y, width, height };
+    this.#normalBounds = this.#bounds;
   }
 
   show(): void {
@@ -121,8 +123,13 @@ export class FakeWindow implements ShellWindow {
   getBounds(): Bounds {
     return this.#bounds;
   }
+  getNormalBounds(): Bounds {
+    return this.#normalBounds;
+  }
+  /** As the desktop does it too, which gives a maximised window the bounds of its display. */
   setBounds(bounds: Bounds): void {
     this.#bounds = bounds;
+    if (this.state === "hidden" || this.state === "normal") this.#normalBounds = bounds;
     this.notices.emit("resize", undefined);
   }
   isVisible(): boolean {
