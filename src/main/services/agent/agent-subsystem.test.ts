@@ -1,8 +1,12 @@
 import { expect, it, vi } from "vitest";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
+import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { VAULT } from "../projects/testing/start-projects.ts";
+import { AgentStorage } from "./agents/agent-storage.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
 import { provideUserData } from "./testing/provide-user-data.ts";
 import { startAgents } from "./testing/start-agents.ts";
@@ -84,6 +88,24 @@ it("forgets what was said about a vault when its records are deleted", async () 
   end("gone", true);
   await vi.waitFor(async () => expect(await threads.count("gone")).toBe(0));
   expect([await threads.count("kept"), await threads.count("removed")]).toEqual([1, 1]);
+});
+
+it("forgets a vault in whose deletion the application ended, with its own agents", async () => {
+  const { agents } = await startAgents();
+  provideUserData();
+  const storage = new AgentStorage(createSystemDatabaseAPI());
+  const threads = await agents.engine.openThreads();
+  for (const vaultId of ["kept", "gone"]) {
+    await threads.create({ agentId: "ada", vaultId });
+    await storage.insertProjectAgent({ id: `project:${vaultId}:1`, name: "Moving", vaultId, projectId: 1 });
+  }
+  const forgetDeletedVaults = (forget: (vaultId: string) => Promise<void>) => forget("gone");
+  const vaults = { resolveActiveVaultId: async () => VAULT, forgetDeletedVaults };
+  DIContainer.getInstance().rebind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+  await agents.resume();
+  expect([await threads.count("kept"), await threads.count("gone")]).toEqual([1, 0]);
+  const left = await storage.listAgentsWithProjectBinding();
+  expect(left.map(({ vault_id }) => vault_id)).toEqual(["kept"]);
 });
 
 it("finds the conversations that go on outside the application", async () => {

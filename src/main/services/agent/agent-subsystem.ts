@@ -26,7 +26,7 @@ import type { HITLManager } from "./approvals/hitl-manager.ts";
 import { readStandingApprovals } from "./approvals/standing-approvals.ts";
 import { answerChatRequests } from "./assistant/answer-chat-requests.ts";
 import { AssistantHost } from "./assistant/assistant-host.ts";
-import { forgetDeletedVault } from "./assistant/forget-deleted-vault.ts";
+import { forgetDeletedVault, forgetFormerVaults } from "./assistant/forget-deleted-vault.ts";
 import { type RunScope, RunScopes } from "./attachments/actions/run-scopes.ts";
 import type { OpenAttachmentServices } from "./attachments/open-attachment-services.ts";
 import { getActiveVaultId } from "./chat-entry/ensure-vault-context.ts";
@@ -130,7 +130,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       (agentId) => this.#workspaces.hideFilesOfFormerProject(agentId),
     );
     this.subscribe(VaultEventType.VAULT_DELETED, async (deletion) => {
-      await forgetDeletedVault(deletion, this.engine);
+      await forgetDeletedVault(deletion, this.#forgetting);
       await this.#former.eraseLeftovers();
     });
     this.#retention.startRetentionCleanupSchedule();
@@ -144,6 +144,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
 
   /** Goes on with what the application's last end interrupted. Never fails. */
   async resume(): Promise<void> {
+    await forgetFormerVaults(this.#forgetting);
     await this.engine.resume();
     await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
     await this.#workspaces.foldLeftovers();
@@ -315,6 +316,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
       getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext()).actorId,
       refreshAgent: (id) => this.#refreshAgent(id),
     });
+  }
+
+  get #forgetting() {
+    return { host: this.engine, refreshAgent: (id: string) => this.#refreshAgent(id) };
   }
 
   async #refreshAgent(id: string): Promise<void> {

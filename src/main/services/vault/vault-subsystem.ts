@@ -173,6 +173,16 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return (await this.#vaultService.getVault(vaultId)) !== null;
   }
 
+  /** Calls `forget` for each vault that was deleted with its records since it last got through. */
+  async forgetDeletedVaults(forget: (vaultId: string) => Promise<void>): Promise<void> {
+    for (const { vaultId, isDatabaseGoing, isGone } of await this.#deletionNotes.readAll()) {
+      if (!isDatabaseGoing && !isGone) continue;
+      // One that has come back from a copy keeps its conversations.
+      if (!(await this.hasVault(vaultId))) await forget(vaultId);
+      if (isGone) await this.#deletionNotes.remove(vaultId);
+    }
+  }
+
   async handleCreateVault({ userId, name, dataPath }: CreateVaultRequest): Promise<VaultChange> {
     let folder: string | undefined;
     try {

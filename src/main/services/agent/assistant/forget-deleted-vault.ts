@@ -1,12 +1,39 @@
 import { z } from "zod";
+import { findService } from "../../../core/container/find-service.ts";
+import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
+import { messageOf } from "../../../libs/message-of.ts";
+import { AgentStorage } from "../agents/agent-storage.ts";
 import type { AssistantHost } from "./assistant-host.ts";
+
+interface ForgettingParts {
+  readonly host: AssistantHost;
+  readonly refreshAgent: (agentId: string) => Promise<void>;
+}
 
 const DeletionSchema = z.object({ vaultId: z.string().min(1), areRecordsDeleted: z.boolean() });
 
-/** What was said about the records of a vault is deleted with them. One that only left the list may come back. */
-export async function forgetDeletedVault(deletion: unknown, host: AssistantHost): Promise<void> {
+const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
+
+/** One that only left the list may come back. */
+export async function forgetDeletedVault(deletion: unknown, parts: ForgettingParts): Promise<void> {
   const { vaultId, areRecordsDeleted } = DeletionSchema.parse(deletion);
-  if (!areRecordsDeleted) return;
+  if (areRecordsDeleted) await forgetVault(vaultId, parts);
+}
+
+/** For vaults in whose deletion the application ended. Never fails: what stays goes the next time. */
+export async function forgetFormerVaults(parts: ForgettingParts): Promise<void> {
+  try {
+    const vaults = findService(ServiceTokens.VaultSubsystem);
+    await vaults?.forgetDeletedVaults((vaultId) => forgetVault(vaultId, parts));
+  } catch (error) {
+    logger.warn("Something may be left of what was said about a deleted vault", { error: messageOf(error) });
+  }
+}
+
+/** What was said about a vault's records goes with them, and so do the agents that worked for it alone. */
+async function forgetVault(vaultId: string, { host, refreshAgent }: ForgettingParts): Promise<void> {
   const threads = await (await host.openThreads()).list(vaultId);
   if (threads.length > 0) await (await host.open()).engine.deleteThreads(threads.map(({ id }) => id));
   const { MemoryManager } = await import("../memory/memory-manager.ts");
@@ -14,4 +41,9 @@ export async function forgetDeletedVault(deletion: unknown, host: AssistantHost)
   const { DurableMemoryStore } = await import("../memory/records/durable-memory-store.ts");
   const facts = new DurableMemoryStore(await host.openMemory());
   for (const { id } of await facts.query({ vaultId })) await facts.remove(id);
+  const agents = new AgentStorage(createSystemDatabaseAPI());
+  for (const { id } of await agents.listAgents({ vaultId })) {
+    await agents.deleteAgent(id);
+    await refreshAgent(id);
+  }
 }

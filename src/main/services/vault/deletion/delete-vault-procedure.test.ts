@@ -185,6 +185,25 @@ describe("the start after a kill", () => {
       await vi.waitFor(() => create("Three", folder));
     },
   );
+
+  it("still has what was said about the records forgotten, once and of no other vault", async () => {
+    const { create, start, subsystem } = await startVaults();
+    const [gone, cutOff, removed] = [await create("One"), await create("Two"), await create("Three")];
+    await create("Four");
+    await subsystem.handleDeleteVault({ vaultId: gone.id, deleteFiles: true });
+    await subsystem.handleDeleteVault({ vaultId: removed.id, deleteFiles: false });
+    vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(never);
+    await subsystem.handleDeleteVault({ vaultId: cutOff.id, deleteFiles: true });
+    const next = await start();
+    const forget = vi.fn(async (_vaultId: string) => {});
+    await next.forgetDeletedVaults(forget);
+    expect(forget.mock.calls.flat().sort()).toEqual([gone.id, cutOff.id].sort());
+    await vi.waitFor(async () => {
+      forget.mockClear();
+      await next.forgetDeletedVaults(forget);
+      expect(forget).not.toHaveBeenCalled();
+    });
+  });
 });
 
 it("a deletion without files forgets the vault only", async () => {

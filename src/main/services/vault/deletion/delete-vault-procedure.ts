@@ -103,7 +103,9 @@ class VaultDeletion {
       const files = await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
       await this.#unregisterTasks(scheduler, taskIds);
       // There can be many files, so nobody waits for them.
-      void clearDataFolder(vaultId, files, this.#logger).then(() => this.#notes.remove(vaultId));
+      void clearDataFolder(vaultId, files, this.#logger).then(() =>
+        deleteFiles ? this.#notes.write({ vaultId, isGone: true }) : this.#notes.remove(vaultId),
+      );
     } catch (error) {
       await this.#releaseTasks(scheduler);
       await this.#notes.remove(vaultId);

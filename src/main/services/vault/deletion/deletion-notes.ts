@@ -12,6 +12,8 @@ const DeletionNoteSchema = z.object({
   suspendedTaskIds: z.array(z.string()).default([]),
   /** From then on there is no way back. */
   isDatabaseGoing: z.boolean().default(false),
+  /** Nothing is left but what was said about its records, which the assistant may still have to forget. */
+  isGone: z.boolean().default(false),
   /** What goes of the vault's data folder; missing when nothing does. */
   files: VaultFilesSchema.optional(),
 });
