@@ -7,7 +7,7 @@ import {
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
-import { explainUndoneChange } from "../tools/bridge/explain-undone-change.ts";
+import { hasChangedSomething } from "../receipts/changes/has-changed-something.ts";
 import { keepOnlyIds } from "./keep-only-ids.ts";
 
 /** When an assistant outside worked for a conversation, and in whose name. */
@@ -101,13 +101,13 @@ function forgetReceipt(connection: QueryConnection, id: number, isReading: Readi
     id,
   );
   if (!receipt) return;
+  const onlyReads = isReading(receipt.actionId);
   const keep = (json: string | null) => {
-    const kept = isReading(receipt.actionId) ? undefined : keepOnlyIds(parseRecord(json));
+    const kept = onlyReads ? undefined : keepOnlyIds(parseRecord(json));
     return kept === undefined ? null : JSON.stringify(kept);
   };
   // Some actions say only in their answer that they have changed nothing.
-  const sideEffectClass = isReading(receipt.actionId) ? "read" : "write";
-  const isUndone = explainUndoneChange({ sideEffectClass }, parseRecord(receipt.outputs)) !== undefined;
+  const isUndone = !onlyReads && !hasChangedSomething(parseRecord(receipt.outputs) ?? {});
   connection.run(FORGET_RECEIPT, {
     ...{ id, inputs: keep(receipt.inputs), outputs: keep(receipt.outputs) },
     errorType: isUndone ? "provider-error" : null,

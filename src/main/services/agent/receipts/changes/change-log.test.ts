@@ -10,6 +10,7 @@ import { ChangeLog } from "./change-log.ts";
 const VAULT = "vault-1";
 const RUN = "0a1b2c3d-0000-4000-8000-000000000001";
 const IMPORT = "0a1b2c3d-0000-4000-8000-000000000002";
+const SOURCE = "5b1d7c1e-52f0-4c8e-8f3f-0e6a3c1d9b24";
 const FILE = "0a1b2c3d-0000-4000-8000-000000000004";
 const FACT = "0a1b2c3d-0000-4000-8000-000000000003";
 
@@ -67,7 +68,11 @@ it("lists what agents and programs outside have changed in a vault, page by page
   record({ ...note, gate: "hitl" });
   record({ ...note, commit_status: "rolled_back" });
   record({ ...note, vault_id: "vault-2" });
-  record({ ...note, outputs: { success: false, error: "There is none" } });
+  const undone = [
+    { success: false, error: "There is none" },
+    { ok: false, message: "It runs" },
+  ];
+  for (const outputs of [...undone, { wasKnown: false }, { reparsed: 0 }]) record({ ...note, outputs });
   record({ ...ofNobody, actor_id: "user-1" });
   record({ ...ofNobody, actor_id: "user-1", surface: "mcp", caller_name: "Sorter" });
   record({ ...ofNobody, surface: "mcp", caller_name: "Codex", run_execution_id: RUN });
@@ -79,7 +84,7 @@ it("lists what agents and programs outside have changed in a vault, page by page
     "note.add /  / Archivist / Tidy up",
     "note.add /  / Archivist / Tidy up",
   ]);
-  expect(changes.map(({ time }) => time)).toEqual([120, 110, 20, 5]);
+  expect(changes.map(({ time }) => time)).toEqual([150, 140, 20, 5]);
   expect(nextOffset).toBeNull();
 
   const first = await log.list({ vaultId: VAULT, limit: 3 });
@@ -108,6 +113,14 @@ it("names what was changed as it is called now, and finds it also after the conv
     ],
     [
       { action_id: "import.start", inputs: { datastoreName: "Post" }, outputs: { importId: IMPORT } },
+      { kind: "source", id: "3", name: "Letters" },
+    ],
+    [
+      { action_id: "import.reprocess", inputs: { datastoreId: SOURCE }, outputs: { importId: "running" } },
+      { kind: "source", id: "3", name: "Letters" },
+    ],
+    [
+      { action_id: "filesystem.promoteReference", outputs: { datastoreGuid: SOURCE } },
       { kind: "source", id: "3", name: "Letters" },
     ],
     [
@@ -145,7 +158,7 @@ it("names what was changed as it is called now, and finds it also after the conv
     receipts: database,
   } = await openLog(receipts.map(([{ action_id }]) => action_id));
   addToVault(vault, "datasource", { _id: 1 });
-  addToVault(vault, "datastore", { _id: 3, guid: "letters", name: "Letters" });
+  addToVault(vault, "datastore", { _id: 3, guid: SOURCE, name: "Letters" });
   addToVault(vault, "event", { _id: 1, guid: IMPORT, type: 1 });
   addToVault(vault, "event_import", { event_id: 1, datastore: 3 });
   addToVault(vault, "project", { _id: 4, guid: "moving", name: "Moving", datastore_id: 3 });
@@ -161,7 +174,8 @@ it("names what was changed as it is called now, and finds it also after the conv
   expect(await list()).toEqual(receipts.map(([, thing]) => thing));
   const { changes } = await log.list({ vaultId: VAULT, datastoreId: 3 });
   expect(changes.map(({ actionId }) => actionId)).toEqual([
-    ...["augment.summarize", "import.start", "datastore.rename"],
+    ...["augment.summarize", "filesystem.promoteReference", "import.reprocess", "import.start"],
+    "datastore.rename",
   ]);
 
   const forget = (json: string | null) => JSON.stringify(keepOnlyIds(JSON.parse(json ?? "{}")) ?? null);

@@ -1,5 +1,6 @@
 import type { ChangedKind } from "../../../../../../shared/agent/agent-change.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { hasText } from "./has-changed-something.ts";
 
 /** Names what was changed in the way in which the receipt does. */
 export interface ThingReference {
@@ -31,7 +32,7 @@ const findSource: Finder = ({ inputs, outputs }) => {
 
 const findImport: Finder = ({ inputs, outputs }) => ({
   kind: "import",
-  ids: idsOf(outputs.importId, outputs.exportId),
+  ids: idsOf(outputs.importId, outputs.exportId, inputs.datastoreId),
   name: textOf(inputs.datastoreName, recordOf(inputs.datastoreConfig).name),
 });
 
@@ -70,7 +71,7 @@ const findFile: Finder = ({ inputs, outputs }) => {
 };
 
 const findEntries: Finder = ({ inputs, outputs }) => {
-  const written = Array.isArray(outputs.augmentedBlocks) ? outputs.augmentedBlocks.filter(isWritten) : [];
+  const written = Array.isArray(outputs.augmentedBlocks) ? outputs.augmentedBlocks.filter(hasText) : [];
   const asked = Array.isArray(inputs.blockIds) ? inputs.blockIds : [inputs.sourceBlockId, inputs.blockId];
   const ids = written.length > 0 ? written.map(({ sourceBlockId }) => sourceBlockId) : asked;
   return { kind: "entry", ids: idsOf(...ids) };
@@ -97,11 +98,12 @@ const findVault: Finder = ({ inputs, outputs }) => {
 const FINDERS: readonly (readonly [RegExp, Finder])[] = [
   [/^(?:import\.create\w+Schedule|export\.\w*Schedule|export\.triggerNow|scheduler\.)/, findSchedule],
   [/^(?:import|export)\./, findImport],
-  [/^datastore\./, findSource],
+  // Of the latter, the one that a file was imported into.
+  [/^(?:datastore|filesystem)\./, findSource],
   [/^project\./, findProject],
   [/^collection\./, findCollection],
   [/^fs\.workspace\./, findFile],
-  [/^(?:augment\.|vault\.(?:reparseBlocks|revertReparse)|filesystem\.)/, findEntries],
+  [/^(?:augment\.|vault\.(?:reparseBlocks|revertReparse))/, findEntries],
   [/^memory\.(?:remember|forget)/, findFact],
   [/^agent\.(?:createThread|clearMemory)/, findConversation],
   [/^vault\./, findVault],
@@ -111,16 +113,6 @@ const FINDERS: readonly (readonly [RegExp, Finder])[] = [
 export function findChangedThing(call: Call): ThingReference | undefined {
   return FINDERS.find(([ids]) => ids.test(call.actionId))?.[1](call);
 }
-
-/** Whether any entry got a text: where all failed, nothing has changed. */
-export function hasWrittenTexts({ augmentedBlocks }: PlainRecord): boolean {
-  return !Array.isArray(augmentedBlocks) || augmentedBlocks.some(isWritten);
-}
-
-const isWritten = (entry: unknown): entry is PlainRecord =>
-  isRecord(entry) &&
-  Number(entry.augmentationBlockId) > 0 &&
-  !/^(?:skipped|failed)$/.test(String(entry.status));
 
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
 

@@ -58,7 +58,8 @@ export function nameChangedThing(reference: ThingReference, databases: NamingDat
     case "collection":
       return describe(kind, look(vault, BY_ROW[kind]), name);
     case "import":
-      return describe("source", look(vault, BY_ROW.import), name);
+      // As long as it runs, only its source is there.
+      return describe("source", look(vault, BY_ROW.import) ?? look(vault, BY_ROW.source), name);
     case "entry":
       return describeEntries(ids, findFirst<Entry>(vault, ENTRY, ids));
     case "fact":

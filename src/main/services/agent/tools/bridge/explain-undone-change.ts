@@ -7,8 +7,8 @@ export function explainUndoneChange(
   output: unknown,
 ): string | undefined {
   if (sideEffectClass === "read" || !isRecord(output)) return undefined;
-  const { success, error, accepted, message } = output;
-  if (accepted === false && typeof message === "string") return message;
+  const { success, error, accepted, ok, message } = output;
+  if ((accepted === false || ok === false) && typeof message === "string") return message;
   if (typeof error === "string" && error !== "" && success !== true) return error;
   return success === false ? "It could not be done" : undefined;
 }

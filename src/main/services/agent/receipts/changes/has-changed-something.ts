@@ -1,0 +1,16 @@
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { explainUndoneChange } from "../../tools/bridge/explain-undone-change.ts";
+
+/** Whether an action that may change something has, by what it has answered. */
+export function hasChangedSomething(outputs: PlainRecord): boolean {
+  if (explainUndoneChange({ sideEffectClass: "write" }, outputs) !== undefined) return false;
+  const { augmentedBlocks, reparsed, wasKnown } = outputs;
+  if (reparsed === 0 || wasKnown === false) return false;
+  return !Array.isArray(augmentedBlocks) || augmentedBlocks.some(hasText);
+}
+
+/** Whether an entry got a text that was asked for. */
+export const hasText = (entry: unknown): entry is PlainRecord =>
+  isRecord(entry) &&
+  Number(entry.augmentationBlockId) > 0 &&
+  !/^(?:skipped|failed)$/.test(String(entry.status));
