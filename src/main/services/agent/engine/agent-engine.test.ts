@@ -169,12 +169,18 @@ describe("an answer that asks a person", () => {
     expect(await ask(AgentIpcChannel.HITL_GET_PENDING, {})).toMatchObject({ total: 0 });
   });
 
-  it("asks again however often the application ends meanwhile", async () => {
-    const { agents, say, findQuestion, services, startSubsystem, ask } = await startConversations(remembers);
-    const { executionId, threadId } = await say("I feed the heron");
+  it("asks again however often the application ends meanwhile, as do others that wait", async () => {
+    const { agents, say, services, startSubsystem, ask } = await startConversations(remembers);
+    const chats: StreamChatResult[] = [];
+    for (const time of ["today", "tomorrow", "always"]) chats.push(await say(`I feed the heron ${time}`));
+    const findQuestions = () =>
+      vi.waitUntil(async () => {
+        const pending = (await ask(AgentIpcChannel.HITL_GET_PENDING, {})) as PendingHITLRequests;
+        return pending.total === chats.length && pending.requests;
+      }, PATIENCE);
     let running: Pick<typeof agents, "shutdown"> = agents;
-    for (let restarts = 0; restarts < 4; restarts += 1) {
-      await findQuestion();
+    for (let restarts = 0; restarts < 3; restarts += 1) {
+      await findQuestions();
       const requestCount = services.requests.length;
       await running.shutdown();
       const restarted = await startSubsystem();
@@ -183,10 +189,13 @@ describe("an answer that asks a person", () => {
       await restarted.resume();
       running = restarted;
     }
-    const { id: requestId } = await findQuestion();
-    await ask(AgentIpcChannel.HITL_RESPOND, { requestId, accepted: true });
-    const answer = () => (running as typeof agents).findAnswer(threadId, executionId);
-    await vi.waitFor(async () => expect(await answer()).toBe("Good."), PATIENCE);
+    for (const { id: requestId } of await findQuestions()) {
+      await ask(AgentIpcChannel.HITL_RESPOND, { requestId, accepted: true });
+    }
+    for (const { threadId, executionId } of chats) {
+      const answer = () => (running as typeof agents).findAnswer(threadId, executionId);
+      await vi.waitFor(async () => expect(await answer()).toBe("Good."), PATIENCE);
+    }
   });
 });
 

@@ -266,7 +266,8 @@ export class JobManager extends EventEmitter<JobEvents> {
   #claimFloor(job: AgentJob, speaker: Speaker): void {
     if (speaker.place !== "yielded") return;
     const isBack = speaker.claim();
-    this.#note(job, this.#store.noteAnswered(job.id));
+    // When the application ends, nobody has answered: the question was withdrawn.
+    if (this.#isStarted) this.#note(job, this.#store.noteAnswered(job.id));
     if (!isBack) this.emit("job:standing-by", job);
     void speaker.whenHeld().then(() => {
       if (speaker.place === "holds") this.emit("job:going-on", job);
