@@ -247,16 +247,14 @@ export class AgentWorkspaceService {
     return first;
   }
 
-  /** The files of a conversation, the first one first. They lie in one folder for each scope that it has had. */
+  /** The files that the agent of a conversation can read, in the order in which they were attached. */
   async listAttached(place: WorkspacePlace): Promise<WorkspaceManifestEntry[]> {
-    const workspaces = await this.#store.listActiveByPlace(place);
-    const manifests = await Promise.all(
-      workspaces.map(({ workspaceId }) => this.#store.listManifestEntries(workspaceId)),
-    );
-    return manifests
-      .flat()
-      .filter(({ revokedAt }) => revokedAt === null)
-      .sort((one, other) => one.materializedAt - other.materializedAt);
+    return this.#listPresentFiles(await this.#store.listActiveByPlace(place));
+  }
+
+  /** All files of a conversation, in the same order. */
+  async listFilesOfThread(threadId: string): Promise<WorkspaceManifestEntry[]> {
+    return this.#listPresentFiles(await this.#store.listActiveThreadWorkspaces(threadId));
   }
 
   /** The folder for one scope, where there is any. */
@@ -264,9 +262,9 @@ export class AgentWorkspaceService {
     return this.#store.findActiveByScope(scope);
   }
 
-  /** The folders of a conversation, or of all that have any. */
-  listThreadWorkspaces(threadId?: string): Promise<AgentWorkspace[]> {
-    return this.#store.listActiveThreadWorkspaces(threadId);
+  /** The folders of all conversations. */
+  listThreadWorkspaces(): Promise<AgentWorkspace[]> {
+    return this.#store.listActiveThreadWorkspaces();
   }
 
   /** What the agent of a project writes lies in one for each scope that it has had. */
@@ -302,6 +300,17 @@ export class AgentWorkspaceService {
     for (const { workspaceId } of await this.#store.listActiveProjectWorkspaces(project)) {
       await this.#store.updateWorkspace({ workspaceId, status: "cleaned_up" });
     }
+  }
+
+  /** A conversation has one folder for each scope that it has had. */
+  async #listPresentFiles(workspaces: readonly AgentWorkspace[]): Promise<WorkspaceManifestEntry[]> {
+    const manifests = await Promise.all(
+      workspaces.map(({ workspaceId }) => this.#store.listManifestEntries(workspaceId)),
+    );
+    return manifests
+      .flat()
+      .filter(({ revokedAt }) => revokedAt === null)
+      .sort(byAttaching);
   }
 
   async #findActive(scope: WorkspaceScope, now: number): Promise<AgentWorkspace | null> {
@@ -362,6 +371,14 @@ export class AgentWorkspaceService {
     const manifestHash = computeManifestHash(await this.#store.listManifestEntries(workspaceId));
     await this.#store.updateWorkspace({ workspaceId, lastUsedAt: now, manifestHash });
   }
+}
+
+/** What goes with the same question has the same time, and is numbered. */
+function byAttaching(one: WorkspaceManifestEntry, other: WorkspaceManifestEntry): number {
+  return (
+    one.materializedAt - other.materializedAt ||
+    one.attachmentId.localeCompare(other.attachmentId, "en", { numeric: true })
+  );
 }
 
 function describeWorkspace(

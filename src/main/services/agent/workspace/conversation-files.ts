@@ -31,12 +31,9 @@ export class ConversationFiles {
   /** What the agent of a conversation can read of all that was attached to it, or to the one from which it goes on. */
   async listAttached(threadId: string): Promise<MessageAttachment[]> {
     const files = new Map<string, MessageAttachment>();
-    for (const { workspaceId } of await this.#workspaces.listThreadWorkspaces(threadId)) {
-      for (const entry of await this.#workspaces.listManifest(workspaceId)) {
-        // Earlier versions stored a file anew with each attempt at an answer.
-        const content = `${entry.byteCount} ${entry.originalName}`;
-        if (entry.revokedAt === null) files.set(content, toMessageAttachment(entry));
-      }
+    for (const entry of await this.#workspaces.listFilesOfThread(threadId)) {
+      // Earlier versions stored a file anew with each attempt at an answer.
+      files.set(`${entry.byteCount} ${entry.originalName}`, toMessageAttachment(entry));
     }
     return [...files.values()];
   }

@@ -33,30 +33,27 @@ export async function copyAttachedFiles(
 
 async function copyFiles(
   workspaces: AgentWorkspaceService,
-  { from, to, leftOutGrantIds = new Set() }: FilesToCopy,
+  { from, to, leftOutGrantIds }: FilesToCopy,
 ): Promise<void> {
-  for (const workspace of await workspaces.listThreadWorkspaces(from)) {
-    const { workspaceId, vaultId, projectId, scopeLockHash, mode, expiresAt } = workspace;
-    const files = (await workspaces.listManifest(workspaceId)).filter(
-      ({ revokedAt, grantId }) => revokedAt === null && !leftOutGrantIds.has(grantId),
-    );
-    if (files.length === 0) continue;
-    const scope = { vaultId, projectId, scopeLockHash, threadId: to };
-    const copy = await workspaces.ensureWorkspace({ ...scope, mode, expiresAt });
+  for (const file of await workspaces.listFilesOfThread(from)) {
+    if (leftOutGrantIds?.has(file.grantId)) continue;
     // Somebody may have deleted one of them from the disk.
-    for (const file of files) await orWarn(to, () => copyFile(workspaces, file, copy.workspaceId));
+    await orWarn(to, () => copyFile(workspaces, file, to));
   }
 }
 
 async function copyFile(
   workspaces: AgentWorkspaceService,
-  { workspaceId: from, logicalPath, ...file }: WorkspaceManifestEntry,
-  workspaceId: string,
+  { workspaceId, logicalPath, materializedAt: now, ...file }: WorkspaceManifestEntry,
+  threadId: string,
 ): Promise<void> {
+  const { workspace, bytes } = await workspaces.readManifestFile({ workspaceId, logicalPath });
+  const { vaultId, projectId, scopeLockHash, mode, expiresAt } = workspace;
+  const place = { vaultId, projectId, scopeLockHash, threadId };
+  const copy = await workspaces.ensureWorkspace({ ...place, mode, expiresAt });
   const { attachmentId, grantId, sourceKind, custodyTier, mimeType, originalName, resourceUri } = file;
-  const { bytes } = await workspaces.readManifestFile({ workspaceId: from, logicalPath });
   await workspaces.materializeAttachment({
-    ...{ workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes },
+    ...{ workspaceId: copy.workspaceId, attachmentId, grantId, sourceKind, custodyTier, bytes, now },
     ...{ mimeType, originalName, resourceUri },
   });
 }

@@ -128,21 +128,21 @@ it("takes the collection and the attached files along, which it names before", a
     threadId,
     scopeLockHash: "scope",
   });
-  const attach = (grantId: string, originalName: string) =>
+  const attach = (number: number, originalName: string) =>
     files.materializeAttachment({
-      ...{ workspaceId, attachmentId: "a1", grantId, originalName, bytes: Buffer.from("Hello") },
-      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection" },
+      ...{ workspaceId, attachmentId: `attachment-${number}`, grantId: `g${number}`, originalName, now: 1 },
+      ...{ sourceKind: "pending_upload", custodyTier: "workspace_projection", bytes: Buffer.from("Hello") },
     });
-  await attach("g1", "plan.txt");
+  await attach(2, "plan.txt");
   expect(await preview()).toEqual({ summarizedMessageCount: 0, estimatedCostUsd: 0, files: ["plan.txt"] });
   // Whoever deletes a file from the disk doesn't lose the others.
-  const lost = await attach("g0", "lost.txt");
+  const lost = await attach(1, "lost.txt");
   rmSync(join(rootPath, lost.logicalPath));
-  await attach("g2", "map.txt");
+  await attach(10, "map.txt");
   const { newThread, newThreadId } = await fork();
   expect(newThread.metadata).toMatchObject({ collectionGuid: "birds" });
   const taken = await files.listAttached({ ...place, threadId: newThreadId });
-  expect(taken.map(({ grantId }) => grantId).sort()).toEqual(["g1", "g2"]);
+  expect(taken.map(({ grantId }) => grantId)).toEqual(["g2", "g10"]);
 });
 
 it("writes nothing when the conversation is deleted before it has its summary", async () => {
