@@ -85,6 +85,13 @@ function bind(token: Parameters<DIContainer["bind"]>[0], service: object) {
   DIContainer.getInstance().rebind(token, service as never, { type: "singleton" });
 }
 
+/** Something in the vault's folder that can be opened. */
+function put(path: string): string {
+  const whole = join(vaultPath, path);
+  mkdirSync(whole, { recursive: true });
+  return whole;
+}
+
 const ask = (channel: string, request?: object) => requests.invoke(channel, request);
 const open = (target: ShellTarget) => ask(ShellIpcChannel.OPEN_FILE, { target });
 
@@ -95,6 +102,7 @@ describe("requests of the window", () => {
     ["datastores/two/a.pdf", "datastores/two/a.pdf"],
   ])("open the place %s in a datastore", async (resourcePath, expected) => {
     const target = { type: "virtual", vaultId: VAULT, datastoreGuid: "one", resourcePath } as const;
+    put(expected);
     expect(await open(target)).toMatchObject({ data: { success: true, method: "desktop-shell" } });
     expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, expected));
     const path = `vault://${VAULT}/${expected}`;
@@ -127,7 +135,7 @@ describe("requests of the window", () => {
 
     const resolve = vi
       .fn()
-      .mockResolvedValueOnce({ absolutePath: "/event/ab.pdf" })
+      .mockResolvedValueOnce({ absolutePath: put("event/ab.pdf") })
       .mockResolvedValueOnce(null);
     const ensureResourceIndexForDatastore = vi.fn().mockResolvedValue(undefined);
     const getResourceResolver = () => ({ resolve });
@@ -135,7 +143,7 @@ describe("requests of the window", () => {
     expect(await open(target)).toMatchObject({ data: { success: true } });
     const datastoreDir = join(vaultPath, "datastores", "one");
     expect(resolve).toHaveBeenCalledWith({ datastoreDir, datastoreGuid: "one", filename: "ab.pdf" });
-    expect(openPath).toHaveBeenCalledExactlyOnceWith("/event/ab.pdf");
+    expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, "event/ab.pdf"));
     expect(await open(target)).toMatchObject({
       data: { success: false, error: "Resource not found: res://ab.pdf in datastore one" },
     });
@@ -196,10 +204,15 @@ describe("requests of the window", () => {
     expect(showInFolder.mock.calls).toEqual(isOpened ? [] : [[path]]);
   });
 
-  it("show only what exists", async () => {
+  it("show only what exists, and try no program for anything else", async () => {
     const path = join(vaultPath, "a");
     const reveal = (target: ShellTarget) => ask(ShellIpcChannel.REVEAL, { target });
-    expect(await reveal({ type: "physical", path })).toMatchObject({ data: { success: false } });
+    for (const channel of [ShellIpcChannel.OPEN_FILE, ShellIpcChannel.OPEN_FOLDER, ShellIpcChannel.REVEAL]) {
+      expect(await ask(channel, { target: { type: "physical", path } })).toMatchObject({
+        data: { success: false, error: `“a” is not there any more. It was at ${path}.` },
+      });
+    }
+    expect(openPath).not.toHaveBeenCalled();
     writeFileSync(path, "");
     expect(await reveal({ type: "physical", path })).toMatchObject({ data: { success: true } });
     expect(showInFolder).toHaveBeenCalledExactlyOnceWith(path);
@@ -243,6 +256,7 @@ describe("shell.openFile", () => {
   });
 
   it("opens a target without a vault in the active one", async () => {
+    put("datastores/one");
     await action().execute({ target: virtual() }, callerIn(VAULT));
     expect(openPath).toHaveBeenCalledExactlyOnceWith(join(vaultPath, "datastores", "one"));
   });
@@ -284,6 +298,7 @@ describe("shell.openFile", () => {
       });
     }
     expect(openPath).not.toHaveBeenCalled();
+    put("datastores/diary");
     await action().execute({ target: targets[0] }, testInvocation(userContext(VAULT)));
     expect(openPath).toHaveBeenCalledOnce();
   });

@@ -11,6 +11,7 @@ import { askToDo } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
 import { notify } from "../notifications/notify.ts";
 import type { MenuGroups } from "../primitives/menu.tsx";
+import { explainMissing } from "../problems/explain-missing.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { askForPackages, keyOfPackages, nameOf } from "./packages.ts";
@@ -54,7 +55,7 @@ export async function revealPackage({ vaultId, jobId }: ContextPackageSummary): 
     const { path } = await askForPackages<LocatedContextPackage>("locate", { vaultId, jobId });
     await askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
   } catch (error) {
-    notify("error", `The folder could not be shown. ${explainBriefly(error)}`);
+    notify("error", explainMissing(error) ?? `The folder could not be shown. ${explainBriefly(error)}`);
   }
 }
 

@@ -103,7 +103,7 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     { reason: "This folder belongs to the operating system.", remedy: "Choose one of your own." },
   ],
   [
-    /\bENOENT\b|^(File|Directory) not found/,
+    /\bENOENT\b|^(File|Directory|Resource) not found/,
     { reason: "The file or folder is not there any more.", remedy: "It may have been moved or deleted." },
   ],
   [

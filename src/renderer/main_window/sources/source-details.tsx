@@ -13,6 +13,7 @@ import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Section } from "../primitives/section.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { explainMissing } from "../problems/explain-missing.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
@@ -75,7 +76,7 @@ function Details({ datastore }: { datastore: UiDatastore }) {
   const showFolder = () => {
     const target = { type: "virtual", vaultId: vault.id, datastoreGuid: guid };
     askToDo(ShellIpcChannel.OPEN_FOLDER, { target }).catch((error: unknown) =>
-      notify("error", `The folder could not be opened. ${explainBriefly(error)}`),
+      notify("error", explainMissing(error) ?? `The folder could not be opened. ${explainBriefly(error)}`),
     );
   };
   const remove = () => askToDelete([datastore]);

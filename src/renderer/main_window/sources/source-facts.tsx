@@ -9,6 +9,8 @@ import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { describeLeftOut } from "../imports/describe-end.ts";
 import { useLatestLeftOut } from "../imports/earlier-imports.ts";
 import { notify } from "../notifications/notify.ts";
+import { explainMissing } from "../problems/explain-missing.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
@@ -88,8 +90,11 @@ function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {
 function Origin({ uri }: { uri: string }) {
   const { mutate: reveal } = useMutation({
     mutationFn: () => askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path: uri } }),
-    onError: () =>
-      notify("warning", "The file that was imported isn’t there any more. Nothing in the vault needs it."),
+    onError: (error) => {
+      const missing = explainMissing(error);
+      if (missing) notify("warning", `${missing} Nothing in the vault needs it.`);
+      else notify("error", `The folder could not be shown. ${explainBriefly(error)}`);
+    },
   });
   const isPath = /^(\/|[a-z]:\\)/i.test(uri);
   const name = uri.split(/[\\/]/).findLast(Boolean) ?? uri;

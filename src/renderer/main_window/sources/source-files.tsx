@@ -19,6 +19,7 @@ import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
+import { explainMissing } from "../problems/explain-missing.ts";
 import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { findFirst } from "../queries/find-first.ts";
@@ -115,11 +116,15 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
   const { mutate: open } = useMutation({
     mutationFn: (file: UiResource) => openFile(targetOf(file)),
     onError: (error, { originalName }) =>
-      notify("error", `“${originalName}” could not be opened. ${explainBriefly(error)}`),
+      notify(
+        "error",
+        explainMissing(error) ?? `“${originalName}” could not be opened. ${explainBriefly(error)}`,
+      ),
   });
   const { mutate: reveal } = useMutation({
     mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.REVEAL, { target: targetOf(file) }),
-    onError: (error) => notify("error", `The folder could not be shown. ${explainBriefly(error)}`),
+    onError: (error) =>
+      notify("error", explainMissing(error) ?? `The folder could not be shown. ${explainBriefly(error)}`),
   });
   const { mutate: goToUse } = useMutation({
     mutationFn: (file: UiResource) => findUse(file, datastore),

@@ -2,6 +2,7 @@ import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts"
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
+import { explainMissing } from "../problems/explain-missing.ts";
 
 /** Lets the user choose a folder. Null when none was chosen. */
 export async function chooseFolder(): Promise<string | null> {
@@ -16,8 +17,8 @@ export async function chooseFolder(): Promise<string | null> {
 export async function openFolder(path: string): Promise<void> {
   try {
     await askToDo(ShellIpcChannel.OPEN_FOLDER, { target: { type: "physical", path } });
-  } catch {
-    notify("error", `No file manager could show the folder. It is at ${path}`);
+  } catch (error) {
+    notify("error", explainMissing(error) ?? `No file manager could show the folder. It is at ${path}`);
   }
 }
 
@@ -25,8 +26,8 @@ export async function openFolder(path: string): Promise<void> {
 export async function showFile(path: string): Promise<void> {
   try {
     await askToDo(ShellIpcChannel.REVEAL, { target: { type: "physical", path } });
-  } catch {
-    notify("error", `No file manager could show the file. It is ${path}`);
+  } catch (error) {
+    notify("error", explainMissing(error) ?? `No file manager could show the file. It is ${path}`);
   }
 }
 

@@ -5,6 +5,7 @@ import type { SaveFileAnswer } from "../../../../main/window/main-handles/fs-sav
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
+import { explainMissing } from "../../problems/explain-missing.ts";
 import { explainProblem } from "../../problems/explain-problem.ts";
 import { openFile } from "./open-file.ts";
 import type { StoredFile } from "./stored-file.ts";
@@ -34,6 +35,9 @@ async function saveCopy(path: string, defaultName: string): Promise<void> {
 
 export function attempt(done: string, work: Promise<unknown>): void {
   work.catch((error: unknown) =>
-    notify("error", `The file could not be ${done}. ${explainProblem(error).reason}`),
+    notify(
+      "error",
+      explainMissing(error) ?? `The file could not be ${done}. ${explainProblem(error).reason}`,
+    ),
   );
 }
