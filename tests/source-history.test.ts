@@ -63,6 +63,10 @@ itForAda(
     await ada.click("checkbox", /^Yes, take out 30\d of the/);
     await ada.click("button", "Try again");
     await ada.read("Removed 30");
+
+    await ada.click("link", "Activity");
+    await ada.click("link", /^Diary Went back to/);
+    await ada.find("heading", "Diary");
   },
 );
 

@@ -20,6 +20,7 @@ export const DatastoreIpcChannel = {
   EXECUTE_TAIL_PRUNE: "datastore:execute-tail-prune",
   VERIFY_CHAINS_NOW: "datastore:verify-chains-now",
   GET_TIMELINE: "datastore:get-timeline",
+  LIST_REWINDS: "datastore:list-rewinds",
   GET_CHANGES: "datastore:get-changes",
   GET_FILE_CHANGES: "datastore:get-file-changes",
   PREVIEW_REWIND: "datastore:preview-rewind",

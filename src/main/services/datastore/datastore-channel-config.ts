@@ -55,6 +55,8 @@ import {
   GetFileChangesResponseSchema,
   GetTimelineRequestSchema,
   GetTimelineResponseSchema,
+  ListRewindsRequestSchema,
+  ListRewindsResponseSchema,
   PreviewRewindRequestSchema,
   PreviewRewindResponseSchema,
 } from "./review/review-records.ts";
@@ -167,6 +169,11 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "List what happened to a datastore, the newest first",
       requestSchema: GetTimelineRequestSchema,
       responseSchema: GetTimelineResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.LIST_REWINDS, {
+      description: "List when datastores of a vault went back to an earlier state, the newest first",
+      requestSchema: ListRewindsRequestSchema,
+      responseSchema: ListRewindsResponseSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.GET_CHANGES, {
       description: "Show what an event did to the texts of its datastore",

@@ -309,6 +309,7 @@ export class DatastoreSubsystem
   #answerAboutHistory(): void {
     const { reviews, rewinds } = this.parts;
     this.onIpcEvent(DatastoreIpcChannel.GET_TIMELINE, reviews.getTimeline);
+    this.onIpcEvent(DatastoreIpcChannel.LIST_REWINDS, reviews.listRewinds);
     this.onIpcEvent(DatastoreIpcChannel.GET_CHANGES, reviews.getChanges);
     this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);

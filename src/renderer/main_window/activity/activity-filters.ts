@@ -13,6 +13,9 @@ export interface ActivityFilters {
 /** No event of the vault is called so. */
 export const CHANGES_BY_ASSISTANTS = "by-assistants";
 
+/** The vault's record of events leaves these out, so that they are asked for apart. */
+export const REWINDS = "rewind";
+
 /** The latest time that the main part can compare with. */
 const NEVER_MS = 8.64e15;
 

@@ -7,7 +7,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { Questions } from "../questions/questions.tsx";
 import { useQuestions } from "../questions/use-questions.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { CHANGES_BY_ASSISTANTS } from "./activity-filters.ts";
+import { CHANGES_BY_ASSISTANTS, REWINDS } from "./activity-filters.ts";
 import { ACTIVITY_KINDS } from "./describe-activity.ts";
 import { History } from "./history.tsx";
 import { Tasks } from "./tasks.tsx";
@@ -19,6 +19,7 @@ const KINDS: readonly SelectOption[] = [
   { value: ALL, label: "Everything" },
   { value: CHANGES_BY_ASSISTANTS, label: "Changes by assistants" },
   ...Object.entries(ACTIVITY_KINDS).map(([value, { label }]) => ({ value, label })),
+  { value: REWINDS, label: "Earlier states brought back" },
 ];
 const PERIODS: readonly SelectOption[] = [
   { value: ALL, label: "At any time" },

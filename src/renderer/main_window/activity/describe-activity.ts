@@ -2,14 +2,20 @@ import {
   Activity,
   ArchiveRestore,
   Download,
+  History,
   type LucideIcon,
   RefreshCw,
   ScanText,
   Trash2,
   Upload,
 } from "lucide-react";
+import type { Rewind } from "../../../main/services/datastore/review/review-records.ts";
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
+import { formatMoment } from "../formats/times.ts";
+import { hrefTo } from "../routing/route.ts";
+import { nameSource } from "../sources/name-source.ts";
+import type { Happening } from "./timeline.tsx";
 
 interface ActivityKind {
   /** As the filter calls it. */
@@ -51,6 +57,22 @@ export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
     describe: () => "Rebuilt the vault from its files",
   },
 };
+
+/** A source went back to how it was at that time, if that is known. */
+export function describeRewind({
+  eventId,
+  ctime,
+  datastoreId,
+  datastoreName,
+  targetTime,
+}: Rewind): Happening {
+  return {
+    ...{ key: `rewind ${eventId}`, time: ctime, icon: History },
+    subject: datastoreName ? nameSource(datastoreName) : "A source",
+    text: targetTime ? `Went back to ${formatMoment(targetTime)}` : "Went back to an earlier state",
+    ...(datastoreId !== null && { href: hrefTo(`/sources/${datastoreId}`) }),
+  };
+}
 
 const OTHER: ActivityKind = { label: "Other", icon: Activity, describe: ({ summary }) => summary };
 

@@ -13,15 +13,16 @@ import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { ActivityFilters } from "./activity-filters.ts";
-import { activityKindOf } from "./describe-activity.ts";
+import { activityKindOf, describeRewind } from "./describe-activity.ts";
 import { describeChange } from "./describe-change.ts";
 import { type Happening, Timeline } from "./timeline.tsx";
 import { TimelineSkeleton } from "./timeline-skeleton.tsx";
-import { useChanges, useRecord } from "./use-history.ts";
+import { useChanges, useRecord, useRewinds } from "./use-history.ts";
 
 export function History({ filters }: { filters: ActivityFilters }) {
   const record = useRecord(filters);
   const changes = useChanges(filters);
+  const rewinds = useRewinds(filters);
   const { data: datastores, error: sourcesError } = useDatastores();
   const entriesOf = useBroughtEntries();
   const scheduledNames = useTaskNames();
@@ -43,42 +44,56 @@ export function History({ filters }: { filters: ActivityFilters }) {
     );
     return [...all.values()].map((change) => describeChange(change, scheduledNames));
   }, [changes.data, scheduledNames]);
-  // Older ones come with their page.
-  const recordedSince = record.hasNextPage ? (recorded.at(-1)?.time ?? 0) : 0;
-  const changedSince = changes.hasNextPage ? (changed.at(-1)?.time ?? 0) : 0;
-  const since = Math.max(recordedSince, changedSince);
+  const rewound = useMemo(() => {
+    const all = new Map(
+      rewinds.data?.pages.flatMap((page) => page.rewinds).map((rewind) => [rewind.eventId, rewind]),
+    );
+    return [...all.values()].map(describeRewind);
+  }, [rewinds.data]);
+  const lists = [
+    { query: record, since: sinceWhen(record, recorded) },
+    { query: changes, since: sinceWhen(changes, changed) },
+    { query: rewinds, since: sinceWhen(rewinds, rewound) },
+  ];
+  const since = Math.max(...lists.map((list) => list.since));
   const happenings = useMemo(
     () =>
-      [...recorded, ...changed]
+      [...recorded, ...changed, ...rewound]
         .filter(({ time }) => time >= since)
         .sort((one, other) => other.time - one.time),
-    [recorded, changed, since],
+    [recorded, changed, rewound, since],
   );
 
   // A vault that can't be read seems to have no history.
-  const error = record.error ?? changes.error ?? (happenings.length === 0 ? sourcesError : null);
+  const error =
+    record.error ?? changes.error ?? rewinds.error ?? (happenings.length === 0 ? sourcesError : null);
   if (error) {
-    const retry = () => void Promise.all([record.refetch(), changes.refetch()]);
+    const retry = () => void Promise.all(lists.map(({ query }) => query.refetch()));
     return (
       <div className="max-w-2xl px-5 py-6">
         <Problem what="The history could not be read." error={error} onRetry={retry} />
       </div>
     );
   }
-  if (!record.data || !changes.data) return <TimelineSkeleton />;
+  if (!record.data || !changes.data || !rewinds.data) return <TimelineSkeleton />;
   if (happenings.length === 0) return isFiltered ? <NothingFound /> : <NothingYet />;
-  const late = changedSince > recordedSince ? changes : record;
+  // The one that holds the others back.
+  const late = lists.find((list) => list.query.hasNextPage && list.since === since)?.query;
   return (
     <Timeline
       key={place}
       label="History"
       place={place}
       happenings={happenings}
-      hasMore={record.hasNextPage || changes.hasNextPage}
-      onMore={() => late.isFetchingNextPage || void late.fetchNextPage()}
+      hasMore={late !== undefined}
+      onMore={() => late?.isFetchingNextPage || void late?.fetchNextPage()}
     />
   );
 }
+
+/** Older ones come with their page. */
+const sinceWhen = ({ hasNextPage }: { readonly hasNextPage: boolean }, shown: readonly Happening[]) =>
+  hasNextPage ? (shown.at(-1)?.time ?? 0) : 0;
 
 function toHappening(
   event: ActivityFeedEvent,

@@ -5,12 +5,17 @@ import {
   type ListChangesRequest,
 } from "../../../../shared/agent/agent-change.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import type {
+  ListRewindsRequest,
+  RewindPage,
+} from "../../../main/services/datastore/review/review-records.ts";
 import type { ActivityFeed } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { type ActivityFilters, CHANGES_BY_ASSISTANTS, toFeedFilters } from "./activity-filters.ts";
+import { type ActivityFilters, CHANGES_BY_ASSISTANTS, REWINDS, toFeedFilters } from "./activity-filters.ts";
 
 const PAGE_SIZE = 100;
 
@@ -27,6 +32,24 @@ export function useRecord(filters: ActivityFilters) {
         pagination: { limit: PAGE_SIZE, offset },
       }),
     getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
+    placeholderData: keepPreviousData,
+  });
+}
+
+/** When sources went back to an earlier state, page by page. */
+export function useRewinds(filters: ActivityFilters) {
+  const { id: vaultId } = useVault();
+  return useInfiniteQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, "rewinds", filters],
+    initialPageParam: 0,
+    queryFn: async ({ pageParam: offset }): Promise<RewindPage> => {
+      const { kind = REWINDS } = filters;
+      if (kind !== REWINDS) return { rewinds: [], nextOffset: null };
+      const { datastoreId, dateRange } = toFeedFilters(filters);
+      const request: ListRewindsRequest = { vaultId, datastoreId, since: dateRange?.start, offset };
+      return ask<RewindPage>(DatastoreIpcChannel.LIST_REWINDS, request);
+    },
+    getNextPageParam: ({ nextOffset }) => nextOffset ?? undefined,
     placeholderData: keepPreviousData,
   });
 }

@@ -4,6 +4,7 @@ import { findReconstructableTip } from "../../../features/import-v2/packages/his
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { listRewinds, type StoredRewind } from "../retention/prune-link-inputs.ts";
+import { findEventTime } from "./find-event-time.ts";
 import type { Timeline, TimelineEvent } from "./review-records.ts";
 
 export interface TimelineTask {
@@ -14,14 +15,6 @@ export interface TimelineTask {
   /** The import that changes the datastore now, if any. */
   readonly activeImportId?: string | undefined;
 }
-
-const SELECT_TIME = `
-  SELECT event.ctime FROM (${["import", "update", "reparse", "rewind"]
-    .map(
-      (type) =>
-        `SELECT event_id FROM event_${type} WHERE datastore_guid = $guid AND event_sequence = $sequence`,
-    )
-    .join(" UNION ALL ")}) JOIN event ON event._id = event_id ORDER BY event._id DESC LIMIT 1`;
 
 /** The event whose package a rebuilt vault has the datastore from. */
 const SELECT_ORIGIN = `
@@ -52,7 +45,7 @@ export function readTimeline(task: TimelineTask): Timeline {
             ? null
             : {
                 sequence: target,
-                ctime: vault.get<{ ctime: number }>(SELECT_TIME, { guid, sequence: target })?.ctime ?? null,
+                ctime: findEventTime(vault, guid, target),
               },
       };
     });

@@ -42,6 +42,33 @@ export const GetTimelineResponseSchema = z.object({
 });
 export type Timeline = z.infer<typeof GetTimelineResponseSchema>;
 
+export const ListRewindsRequestSchema = z.object({
+  vaultId: z.string().min(1),
+  datastoreId: z.int().optional().describe("Only those of this datastore"),
+  since: z.number().optional().describe("Milliseconds since the epoch"),
+  limit: z.int().min(1).max(500).optional(),
+  offset: Count.optional(),
+});
+export type ListRewindsRequest = z.infer<typeof ListRewindsRequestSchema>;
+
+const RewindSchema = z.object({
+  eventId: z.int(),
+  ctime: z.int(),
+  /** Both are null for a datastore that is gone and of which no name is kept. */
+  datastoreId: MaybeInt,
+  datastoreName: z.string().nullable(),
+  /** When the state arose that it brought back. */
+  targetTime: MaybeInt,
+});
+export type Rewind = z.infer<typeof RewindSchema>;
+
+export const ListRewindsResponseSchema = z.object({
+  rewinds: z.array(RewindSchema),
+  /** Where to go on, if there are more. */
+  nextOffset: MaybeInt,
+});
+export type RewindPage = z.infer<typeof ListRewindsResponseSchema>;
+
 export const GetChangesRequestSchema = OfDatastoreGuidSchema.extend({
   eventSequence: z.int().min(1),
   kind: z.enum(["added", "changed", "removed"]).optional(),

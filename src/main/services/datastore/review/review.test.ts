@@ -3,6 +3,7 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { faultInjector } from "../../../features/import-v2/packages/fault-injector.ts";
 import { FAULT_LABELS } from "../../../features/import-v2/packages/fault-labels.ts";
 import {
@@ -18,6 +19,7 @@ import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { previewRewind } from "../rewind/run-rewind-task.ts";
 import { locateNotes, rewindNotes } from "../rewind/testing/rewind-notes.ts";
 import { measureDatastore } from "../storage/measure-files.ts";
+import { listVaultRewinds } from "./list-vault-rewinds.ts";
 import { type ChangesTask, readChanges } from "./read-changes.ts";
 import { readFileChanges } from "./read-file-changes.ts";
 import { judgeStandings, readTimeline } from "./read-timeline.ts";
@@ -185,6 +187,13 @@ it("tells what going back would do, and what it has undone", async () => {
     ["update", 2, "undone", null],
     ["import", 1, "same", null],
   ]);
+
+  const database = new QueryConnection(vault.client.raw);
+  const [rewind] = events;
+  const listed = { eventId: rewind!.eventId, ctime: rewind!.ctime, targetTime: events[2]!.ctime };
+  const { rewinds } = listVaultRewinds(database, { datastoreId: 1 });
+  expect(rewinds).toEqual([{ ...listed, datastoreId: 1, datastoreName: expect.any(String) }]);
+  expect(listVaultRewinds(database, { since: rewind!.ctime + 1 }).rewinds).toEqual([]);
   await vault.client.close();
 });
 

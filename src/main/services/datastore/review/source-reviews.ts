@@ -6,12 +6,15 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import type { OfDatastoreGuid } from "../inspection/inspection-records.ts";
 import type { PackageWorker } from "../packages/package-worker.ts";
 import { datastoreDirOf } from "../rewind/rewind-task.ts";
+import { listVaultRewinds } from "./list-vault-rewinds.ts";
 import type {
   ChangesPage,
   FileChanges,
   GetChangesRequest,
   GetFileChangesRequestSchema,
   GetTimelineRequest,
+  ListRewindsRequest,
+  RewindPage,
   Timeline,
 } from "./review-records.ts";
 
@@ -36,6 +39,11 @@ export class SourceReviews {
     const { vaultDbPath, datastoreGuid } = await this.#locate(source);
     const activeImportId = findService(ServiceTokens.ImportV2Subsystem)?.findImportInto(datastoreGuid);
     return this.#worker.run("readTimeline", { vaultDbPath, datastoreGuid, limit, cursor, activeImportId });
+  };
+
+  readonly listRewinds = async ({ vaultId, ...wanted }: ListRewindsRequest): Promise<RewindPage> => {
+    const vault = await openUserVault(vaultId, this.#services);
+    return listVaultRewinds(vault.connect(), wanted);
   };
 
   readonly getChanges = async (request: GetChangesRequest): Promise<ChangesPage> => {
