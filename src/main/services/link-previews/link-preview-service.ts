@@ -215,14 +215,14 @@ export class LinkPreviewService {
   }
 }
 
-/** A picture that the page still has, but that is not in the vault this time, doesn't take away the one that is. */
+/** Only a page that could be read can say that it has no picture any more. Otherwise the one in the vault stays. */
 function withEarlierPictures(preview: LinkPreview, earlier: LinkPreview | undefined): LinkPreview {
-  const { image, favicon } = preview;
-  return {
-    ...preview,
-    ...(image && !image.sha256 && earlier?.image?.sha256 && { image: earlier.image }),
-    ...(favicon && !favicon.sha256 && earlier?.favicon?.sha256 && { favicon: earlier.favicon }),
-  };
+  const isRead = preview.status === "ready";
+  const choose = <Picture extends LinkPreviewImage | LinkPreviewFavicon>(now?: Picture, before?: Picture) =>
+    before?.sha256 && !now?.sha256 && (now || !isRead) ? before : now;
+  const image = choose(preview.image, earlier?.image);
+  const favicon = choose(preview.favicon, earlier?.favicon);
+  return { ...preview, ...(image && { image }), ...(favicon && { favicon }) };
 }
 
 function datesFrom(now: Date, lifetimeMs: number): Pick<LinkPreview, "fetchedAt" | "expiresAt"> {

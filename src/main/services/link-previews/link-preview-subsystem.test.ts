@@ -108,6 +108,11 @@ it("keeps the picture of a page, also when an agent has the preview made or it c
   expect(preview.image?.localUri).toMatch(/\.png$/);
   hidden.add("/loaf.png");
   expect((await generate(true)).preview.image).toEqual(preview.image);
+
+  hidden.add("/");
+  expect((await generate(true)).preview).toMatchObject({ status: "error", image: preview.image });
+  hidden.delete("/");
+  expect((await generate(true)).preview).toMatchObject({ status: "ready", image: preview.image });
 });
 
 it("keeps for a while that there is no preview", async () => {
