@@ -82,6 +82,10 @@ it("tells of open questions in one notification, which goes with the last of the
   await publish(HITLEventType.REQUEST_CANCELLED, { executionId: "run-two", count: 1 });
   expect(shown).toEqual([]);
 
+  await ask("late", agent);
+  await publish(HITLEventType.REQUEST_EXPIRED, { requestId: "late", count: 1 });
+  expect(shown).toEqual([]);
+
   isFocused = true;
   await ask("three", agent);
   expect(shown).toEqual([]);

@@ -1,4 +1,5 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { agentContext } from "../../../database/testing/test-contexts.ts";
 import { testAction } from "../../action-registry/testing/test-action.ts";
@@ -101,7 +102,11 @@ describe("an action that waits for the user", () => {
     );
     const asked = Promise.withResolvers<string>();
     onQuestion(({ id }) => asked.resolve(id));
+    const expired = vi.fn();
+    eventBus.subscribe(HITLEventType.REQUEST_EXPIRED, ({ data }) => expired(data));
     expect(await invoke()).toMatchObject({ error: { type: "hitl-timeout", timeoutMs: 20 } });
-    expect(await manager.getRequest(await asked.promise)).toMatchObject({ status: "expired" });
+    const requestId = await asked.promise;
+    expect(await manager.getRequest(requestId)).toMatchObject({ status: "expired" });
+    expect(expired).toHaveBeenCalledWith(expect.objectContaining({ requestId }));
   });
 });

@@ -181,7 +181,7 @@ export class HITLManager {
   async expireRequest(requestId: string): Promise<boolean> {
     const requestedBy = (await this.#store.getRequest(requestId))?.requestedBy;
     const isExpired = await this.#store.closeRequest(requestId, "expired");
-    if (isExpired) this.#publish(HITLEventType.REQUEST_EXPIRED, { count: 1, requestedBy });
+    if (isExpired) this.#publish(HITLEventType.REQUEST_EXPIRED, { requestId, count: 1, requestedBy });
     return isExpired;
   }
 
