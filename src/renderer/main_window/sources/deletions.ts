@@ -1,4 +1,9 @@
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType, DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type {
   BulkDeleteAcknowledgment,
@@ -19,6 +24,9 @@ import { clearSelection } from "./selected-sources.ts";
 /** What is being deleted now, whatever screen is shown. */
 export const deletionStore = new Store<Deletions>(NO_DELETIONS);
 
+/** Of several sources. There is only one such deletion at a time. */
+let lastRequest: { readonly vaultId: string; readonly datastoreGuids: readonly string[] } | undefined;
+
 const FOLLOWED = [
   DatastoreEventType.DELETE_STARTED,
   DatastoreEventType.DELETE_PROGRESS,
@@ -36,7 +44,9 @@ export function followDeletions(): () => void {
       deletionStore.set((deletions) => followDeletion(deletions, type, data)),
     ),
   );
-  ends.push(bridge.on<PushedEvent>(DatastoreEventType.BULK_DELETE_COMPLETED, tellBulkResult));
+  ends.push(
+    bridge.on<PushedEvent>(DatastoreEventType.BULK_DELETE_COMPLETED, (event) => void tellBulkResult(event)),
+  );
   ends.push(bridge.on<PushedEvent>(DatastoreEventType.BULK_DELETE_FAILED, tellBulkFailure));
   return () => {
     for (const end of ends) end();
@@ -89,18 +99,35 @@ export async function deleteSources(
     deleteFiles,
   });
   if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
+  lastRequest = { vaultId, datastoreGuids };
   deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
   clearSelection();
 }
 
-function tellBulkResult({ data }: PushedEvent): void {
-  const { totalDeleted, results } = data as { totalDeleted: number; results: BulkDeleteItemResult[] };
-  const [failed, ...others] = results.filter(({ success }) => !success);
-  if (totalDeleted > 0) notify("success", `Deleted ${countOf(totalDeleted, "source")}`);
-  if (!failed) return;
-  const what = `“${failed.name}”${others.length > 0 ? ` and ${countOf(others.length, "other")}` : ""}`;
-  const error = new RequestError(DatastoreIpcChannel.BULK_DELETE, failed.error ?? "", failed.errorCode);
-  notify("error", `${what} could not be deleted. ${explainBriefly(error)}`);
+/** What could not be deleted is still there. The event says why, unless its list was too long to be sent. */
+async function tellBulkResult({ data }: PushedEvent): Promise<void> {
+  if (!lastRequest) return;
+  const { vaultId, datastoreGuids } = lastRequest;
+  const remaining: DataGridQueryRequest = {
+    ...{ database: vaultId, entity: "datastores", pagination: { limit: 1 } },
+    filters: [{ field: "guid", operator: "in", value: datastoreGuids }],
+    sorts: [{ field: "name", direction: "asc" }],
+  };
+  try {
+    const page = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, remaining);
+    const deletedCount = datastoreGuids.length - page.totalCount;
+    if (deletedCount > 0) notify("success", `Deleted ${countOf(deletedCount, "source")}`);
+    const [kept] = page.data;
+    if (!kept) return;
+    const otherCount = page.totalCount - 1;
+    const what = `“${kept.name}”${otherCount > 0 ? ` and ${countOf(otherCount, "other")}` : ""}`;
+    const { results = [] } = data as { results?: readonly BulkDeleteItemResult[] };
+    const { error = "", errorCode } = results.find(({ guid }) => guid === kept.guid) ?? {};
+    const reason = explainBriefly(new RequestError(DatastoreIpcChannel.BULK_DELETE, error, errorCode));
+    notify("error", `${what} could not be deleted. ${reason}`);
+  } catch (error) {
+    notify("error", `It is not known whether all sources were deleted. ${explainBriefly(error)}`);
+  }
 }
 
 function tellBulkFailure({ data }: PushedEvent): void {
