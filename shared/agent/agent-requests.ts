@@ -25,6 +25,14 @@ export const ListThreadsRequestSchema = z.object({
 });
 export type ListThreadsRequest = z.input<typeof ListThreadsRequestSchema>;
 
+export const FindSaidRequestSchema = z.object({
+  vaultId: z.string().optional(),
+  /** As somebody typed it. */
+  query: z.string(),
+  limit: z.int().positive().default(20),
+});
+export type FindSaidRequest = z.input<typeof FindSaidRequestSchema>;
+
 export const GetThreadRequestSchema = z.object({ threadId: z.string(), vaultId: z.string().optional() });
 export type GetThreadRequest = z.infer<typeof GetThreadRequestSchema>;
 

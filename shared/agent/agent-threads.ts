@@ -29,6 +29,16 @@ export interface ThreadListPage {
   limit: number;
 }
 
+/** A conversation in which something was said that was looked for. */
+export interface FoundConversation {
+  readonly thread: AgentThreadSummary;
+  /** Missing where the conversation is called like that. */
+  readonly messageId?: string;
+  /** What stands around the first find. */
+  readonly text: string;
+  readonly saidAt: number;
+}
+
 /** A block that an answer cites. */
 export interface CitedBlock {
   blockId: string;

@@ -10,6 +10,8 @@ export const AgentIpcChannel = {
   /** Carries an `AppStateSnapshot`: what the user has before them, for the assistant to know. */
   NOTE_APP_STATE: "agent:note-app-state",
   LIST_THREADS: "agent:list-threads",
+  /** Finds what was said in conversations, as `FoundConversation`. */
+  FIND_SAID: "agent:find-said",
   GET_THREAD: "agent:get-thread",
   CREATE_THREAD: "agent:create-thread",
   UPDATE_THREAD: "agent:update-thread",

@@ -40,6 +40,8 @@ export const ProjectIpcChannel = {
   CREATE_DOCUMENT_VIEW: "project:create-document-view",
   RENAME_DOCUMENT_VIEW: "project:rename-document-view",
   DELETE_DOCUMENT_VIEW: "project:delete-document-view",
+  /** Finds what is written in projects, as `FoundDocument`. No other search does. */
+  FIND_IN_DOCUMENTS: "project:find-in-documents",
 } as const;
 
 export const ProjectEventType = {

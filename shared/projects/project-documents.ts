@@ -86,3 +86,25 @@ export type OfDocumentView = z.infer<typeof OfDocumentViewSchema>;
 
 export const RenameDocumentViewRequestSchema = OfDocumentViewSchema.extend({ name: z.string() });
 export type RenameDocumentViewRequest = z.infer<typeof RenameDocumentViewRequestSchema>;
+
+export const FindInDocumentsRequestSchema = z.object({
+  vaultId: z.string().min(1),
+  /** As somebody typed it. */
+  query: z.string(),
+  limit: z.int().positive().default(20),
+});
+export type FindInDocumentsRequest = z.input<typeof FindInDocumentsRequestSchema>;
+
+/** A document with a text that was looked for. */
+export interface FoundDocument {
+  readonly projectId: number;
+  readonly projectName: string;
+  /** That of its `DocumentView`. */
+  readonly documentId: string;
+  readonly documentName: string;
+  /** The paragraph; missing where the document is called like that. */
+  readonly sourceUid?: string;
+  /** What stands around the first find. */
+  readonly text: string;
+  readonly editedTime: number;
+}

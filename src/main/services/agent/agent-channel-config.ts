@@ -3,6 +3,7 @@ import { AGENT_CHANGES_ENTITY, ListChangesRequestSchema } from "../../../../shar
 import {
   BranchThreadRequestSchema,
   CreateThreadRequestSchema,
+  FindSaidRequestSchema,
   ForkThreadRequestSchema,
   GetHistoryRequestSchema,
   GetProvidersRequestSchema,
@@ -46,6 +47,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(AgentIpcChannel.LIST_THREADS, {
       requestSchema: ListThreadsRequestSchema,
       description: "List the conversations of a vault",
+    })
+    .withDirectResponseChannel(AgentIpcChannel.FIND_SAID, {
+      requestSchema: FindSaidRequestSchema,
+      description: "Find what was said in the conversations of a vault",
     })
     .withDirectResponseChannel(AgentIpcChannel.GET_THREAD, {
       requestSchema: GetThreadRequestSchema,

@@ -34,4 +34,5 @@ export function answerDocumentRequests(
   subsystem.onIpcEvent(channels.DELETE_DOCUMENT_VIEW, (request) =>
     handlers.handleDeleteDocumentView(request),
   );
+  subsystem.onIpcEvent(channels.FIND_IN_DOCUMENTS, (request) => handlers.handleFindInDocuments(request));
 }

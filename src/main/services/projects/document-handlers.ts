@@ -2,6 +2,7 @@ import { ProjectEntity } from "../../../../shared/channels/projects.ts";
 import type {
   CreateDocumentBlockRequest,
   CreateDocumentViewRequest,
+  FindInDocumentsRequest,
   OfDocument,
   OfDocumentBlock,
   OfDocumentView,
@@ -82,6 +83,10 @@ export class DocumentHandlers {
   handleDeleteDocumentView({ vaultId, projectId, viewId }: OfDocumentView) {
     const deleted = this.#parts.documents.deleteDocumentView(vaultId, projectId, viewId);
     return this.#announce(deleted, "delete", { vaultId, projectId });
+  }
+
+  handleFindInDocuments({ vaultId, query, limit }: FindInDocumentsRequest) {
+    return this.#parts.documents.findInDocuments(vaultId, query, limit);
   }
 
   async #announce<Result>(

@@ -2,6 +2,7 @@ import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
 import {
   CreateDocumentBlockRequestSchema,
   CreateDocumentViewRequestSchema,
+  FindInDocumentsRequestSchema,
   OfDocumentBlockSchema,
   OfDocumentSchema,
   OfDocumentViewSchema,
@@ -156,5 +157,9 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(ProjectIpcChannel.DELETE_DOCUMENT_VIEW, {
       requestSchema: OfDocumentViewSchema,
       description: "Delete a document with all that is written in it",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.FIND_IN_DOCUMENTS, {
+      requestSchema: FindInDocumentsRequestSchema,
+      description: "Find what is written in the projects of a vault",
     }),
 );

@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
-import type { DocumentRow } from "../../../../../shared/projects/project-documents.ts";
+import type { DocumentRow, FoundDocument } from "../../../../../shared/projects/project-documents.ts";
 import {
   datastoreWriteLockKey,
   getDatastoreWriteLock,
@@ -148,4 +149,28 @@ it("A document that changed since it was read is not overwritten, nor one that i
   release();
   expect(await replaced).toEqual({ success: true });
   expect(await texts()).toEqual(["mine"]);
+});
+
+it("What is written in projects is found by its words and by the names of documents", async () => {
+  const { addDatastore, addProject, addView, ask, projectId, replace, service } = await openProject();
+  addDatastore("Notes", ["The hedge was planted."]);
+  const { rootUid } = await service.getDocumentRoot(VAULT, projectId);
+  await replace(["Water the beds", "Plant a **hedge** in May", "A hedge of roses"]);
+  const [, hedge] = (await service.listDocumentBlocks(VAULT, projectId)).blocks;
+  const plans = await addView("Hedges");
+  await replace(["Roses"], plans.id);
+  await service.createDocumentBlock(VAULT, await addProject("House"), { content: "Paint the fence" });
+
+  const find = async (query: string) => {
+    const { documents } = (await ask(ProjectIpcChannel.FIND_IN_DOCUMENTS, { query })) as {
+      documents: FoundDocument[];
+    };
+    return documents.toSorted((one, other) => one.documentName.localeCompare(other.documentName));
+  };
+  expect(await find("hedge plant")).toMatchObject([
+    { projectId, projectName: "Garden", documentId: rootUid, sourceUid: hedge!.sourceUid },
+  ]);
+  expect((await find("hedge")).map(({ documentName }) => documentName)).toEqual(["Document", "Hedges"]);
+  expect(await find("fence")).toMatchObject([{ projectName: "House", text: "Paint the fence" }]);
+  expect(await find("planted")).toEqual([]);
 });

@@ -4,6 +4,7 @@ import type {
   DocumentRootRef,
   DocumentRow,
   DocumentView,
+  FoundDocument,
 } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -15,10 +16,13 @@ import type { ProjectVaults } from "../project-vaults.ts";
 import { appendBlock, deleteBlock, listBlocks, updateBlockText } from "./document-blocks.ts";
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
 import { createView, deleteView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
+import { findInDocuments } from "./find-in-documents.ts";
 import { replaceBlocks } from "./replace-blocks.ts";
 
 /** What the folder of a project's workspace takes to be read may take longer; the editor tries again. */
 const LONGEST_WAIT_MS = 10_000;
+
+const FOUND_DOCUMENTS = 20;
 
 const NO_ROOT: Refusal = { success: false, error: "Document root not found" };
 const NO_BLOCK: Refusal = { success: false, error: "Block not found" };
@@ -128,6 +132,16 @@ export class ProjectDocuments {
     return this.#change(vaultId, "deleteDocumentView", "Failed to delete document", (rows) =>
       deleteView(rows, projectId, viewId),
     );
+  }
+
+  /** For the person alone: what is written in projects stays out of all searches of assistants and programs. */
+  async findInDocuments(
+    vaultId: string,
+    query: string,
+    limit = FOUND_DOCUMENTS,
+  ): Promise<{ documents: FoundDocument[] }> {
+    const vault = await this.vaults.find(vaultId);
+    return { documents: vault ? await findInDocuments(vault.connect(), query, limit) : [] };
   }
 
   #change<Result>(

@@ -1,5 +1,9 @@
 import { expect, it, vi } from "vitest";
-import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
+import type {
+  AgentThreadSummary,
+  FoundConversation,
+  ThreadListPage,
+} from "../../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
 import { VAULT } from "../../../projects/testing/start-projects.ts";
 import { MessageStore } from "../../memory/messages/message-store.ts";
@@ -43,4 +47,35 @@ it("has the window begin, change, branch and delete the conversations of the use
   await request("DELETE_THREADS", { threadIds: [branch.id] });
   expect(await list()).toEqual([]);
   expect(await request("GET_PROVIDERS", {})).toMatchObject({ providers: [] });
+});
+
+it("finds what was said, once for each conversation and not again in what was branched off", async () => {
+  const { agents, ask } = await startAgents();
+  const messages = new MessageStore(await agents.engine.openMemory());
+  const begin = async (title: string, said: readonly string[]) => {
+    const { id } = (await ask(AgentIpcChannel.CREATE_THREAD, { title })) as AgentThreadSummary;
+    for (const [index, content] of said.entries()) {
+      const role = index % 2 === 0 ? "user" : "assistant";
+      const message = { id: `${title}-${index}`, role, content, stepIndex: 0, tokenCount: null } as const;
+      await messages.append(id, [{ ...message, createdAt: `2026-05-0${index + 1}T08:00:00.000Z` }]);
+    }
+    return id;
+  };
+  const find = async (query: string) => {
+    const answer = await ask(AgentIpcChannel.FIND_SAID, { query });
+    const { conversations } = answer as { conversations: FoundConversation[] };
+    return conversations.map(({ thread, messageId, text }) => [thread.title, messageId, text]);
+  };
+  const id = await begin("Bread", ["How long does Überteig rise?", "The dough rises overnight.", "And rye?"]);
+  await begin("Rye and dough", ["Hi"]);
+  expect(await find("rises dough")).toEqual([["Bread", "Bread-1", "The dough rises overnight."]]);
+  expect(await find("überTEIG")).toMatchObject([["Bread", "Bread-0", expect.anything()]]);
+  expect(await find("dough")).toEqual([
+    ["Rye and dough", undefined, "Rye and dough"],
+    ["Bread", "Bread-1", "The dough rises overnight."],
+  ]);
+  await ask(AgentIpcChannel.BRANCH_THREAD, { threadId: id, messageId: "Bread-2" });
+  expect(await find("rises")).toHaveLength(1);
+  expect(await find('"and rye"')).toEqual([["Bread", "Bread-2", "And rye?"]]);
+  expect(await find("user")).toEqual([]);
 });

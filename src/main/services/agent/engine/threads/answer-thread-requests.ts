@@ -16,6 +16,9 @@ export function answerThreadRequests(agents: Pick<AgentSubSystem, "onIpcEvent" |
   agents.onIpcEvent(AgentIpcChannel.LIST_THREADS, async (request) =>
     (await open()).list.listThreadsForVault(await inVault(request)),
   );
+  agents.onIpcEvent(AgentIpcChannel.FIND_SAID, async (request) =>
+    (await open()).list.findSaid(await inVault(request)),
+  );
   agents.onIpcEvent(AgentIpcChannel.GET_THREAD, async ({ threadId, vaultId }) =>
     (await open()).list.getThread(threadId, vaultId),
   );

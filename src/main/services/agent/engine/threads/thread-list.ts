@@ -1,10 +1,16 @@
-import type { ListThreadsRequest } from "../../../../../../shared/agent/agent-requests.ts";
-import type { AgentThreadSummary, ThreadListPage } from "../../../../../../shared/agent/agent-threads.ts";
+import type { FindSaidRequest, ListThreadsRequest } from "../../../../../../shared/agent/agent-requests.ts";
+import type {
+  AgentThreadSummary,
+  FoundConversation,
+  ThreadListPage,
+} from "../../../../../../shared/agent/agent-threads.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { ThreadFilter, ThreadManager } from "../../memory/threads/thread-manager.ts";
+import { findSaid } from "./find-said.ts";
 import { findThreadsSaying } from "./find-threads-saying.ts";
 import type { ThreadSummaries } from "./thread-summaries.ts";
+import { toMilliseconds } from "./to-milliseconds.ts";
 
 export interface ThreadListParts {
   readonly connection: QueryConnection;
@@ -13,6 +19,7 @@ export interface ThreadListParts {
 }
 
 const PAGE_SIZE = 50;
+const FOUND_CONVERSATIONS = 20;
 
 /** Shows which conversations there are. */
 export class ThreadList {
@@ -39,6 +46,18 @@ export class ThreadList {
   listThreadsForVault(request: ListThreadsRequest): Promise<ThreadListPage> {
     const agentId = request.filters?.agent;
     return this.#list(request, { includesShared: true, ...(agentId && { agentId }) });
+  }
+
+  /** All conversations of a vault that say something, also those that were put away. */
+  async findSaid({ vaultId = "", query, limit = FOUND_CONVERSATIONS }: FindSaidRequest): Promise<{
+    conversations: FoundConversation[];
+  }> {
+    const passages = await findSaid(this.#parts.connection, vaultId, query, limit);
+    const conversations = passages.map(async ({ threadId, saidAt, ...passage }) => {
+      const thread = await this.getThread(threadId);
+      return thread ? [{ ...passage, thread, saidAt: toMilliseconds(saidAt) }] : [];
+    });
+    return { conversations: (await Promise.all(conversations)).flat() };
   }
 
   async #list(

@@ -1,0 +1,34 @@
+import Database from "better-sqlite3";
+import { sql } from "kysely";
+import { expect, it } from "vitest";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { WrittenSearch } from "./written-search.ts";
+
+const TEXTS = ["Counted the ships.", "Über Schiffe and O’Brien", "He said AI ships bread", "🍞 every day"];
+
+it.each([
+  ["ships counted", [0]],
+  ["SHIPS", [0, 2]],
+  ["ships NOT bread", [0]],
+  ["über OR bread", [1, 2]],
+  ['"counted the"', [0]],
+  ['"the counted"', []],
+  ["o'brien", [1]],
+  ["ai", [2]],
+  ["🍞", [3]],
+  ["", []],
+])("%s is found in the texts %j", (query, found) => {
+  const search = new WrittenSearch(query);
+  const connection = new QueryConnection(new Database(":memory:"));
+  const rows = sql<{ value: string }>`SELECT value FROM json_each(${JSON.stringify(TEXTS)})
+    WHERE ${search.mayBeIn(sql.ref("value")) ?? sql`true`}`;
+  const texts = connection.all(rows.compile(connection.compose)).map(({ value }) => value);
+  const passages = texts.flatMap((text) => search.takePassage(text) ?? []);
+  expect(passages).toEqual(found.map((index) => TEXTS[index]));
+});
+
+it("Of a long text, what stands around the first find is taken", () => {
+  const passage = new WrittenSearch("ships").takePassage(`${"a ".repeat(9000)}ships${" b".repeat(9000)}`)!;
+  expect(passage).toContain("a ships b");
+  expect(passage.length).toBeLessThan(3000);
+});
