@@ -10,7 +10,11 @@ import { WelcomeForm, type WelcomeStepProps } from "./welcome-form.tsx";
 
 /** All occasions on which the application itself uses the internet. */
 const OCCASIONS = [
-  ["Updates", "It looks for a new version when you ask, or by itself once you switch that on."],
+  [
+    "AI models",
+    "If you choose a model on the internet, your questions and what it reads for them go to its maker. Models on this computer send nothing.",
+  ],
+  ["Updates", "It looks for a new version only when you ask."],
   [
     "Services you connect",
     "If you sign in to one or store a key for it, Kestrune talks to that service, for what you ask of it.",

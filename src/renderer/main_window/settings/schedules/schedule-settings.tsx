@@ -6,13 +6,13 @@ import { useDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
-import { datastoreGuidOf, isUpkeep, nameTask } from "./scheduled-source.ts";
+import { canRun, datastoreGuidOf, isUpkeep, nameTask } from "./scheduled-source.ts";
 import { TaskRow } from "./task-row.tsx";
 import { type Task, useTasks } from "./tasks.ts";
 
 export function ScheduleSettings() {
   const { data: tasks, error, refetch } = useTasks();
-  const { upkeep = [], wanted = [] } = Object.groupBy(tasks ?? [], (task) =>
+  const { upkeep = [], wanted = [] } = Object.groupBy(tasks?.filter(canRun) ?? [], (task) =>
     isUpkeep(task) ? "upkeep" : "wanted",
   );
   return (

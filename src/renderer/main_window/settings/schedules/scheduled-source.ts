@@ -20,6 +20,8 @@ export function datastoreGuidOf(task: Task): string | undefined {
   return isImport(task) ? ([datastoreId, firstImportId].find(isFilledText) ?? undefined) : undefined;
 }
 
+const UPDATE_CHECK = "system:auto-update-check";
+
 /** What Kestrune does for itself, by the ids of the tasks. */
 const UPKEEP: Readonly<Record<string, string>> = {
   "storage-reconciler": "Clean-up after deleted sources",
@@ -27,10 +29,13 @@ const UPKEEP: Readonly<Record<string, string>> = {
   "sqlite-reclaim": "Clean-up of the database",
   "chain-verification": "Check of each source’s history",
   "tempdb-cleanup-expired": "Clean-up of working files",
-  "system:auto-update-check": "Check for a new version",
+  [UPDATE_CHECK]: "Check for a new version",
 };
 
 export const isUpkeep = ({ id }: Task): boolean => id in UPKEEP;
+
+/** As long as Kestrune has no updater, the check for a new version does nothing when its time comes. */
+export const canRun = ({ id }: Task): boolean => id !== UPDATE_CHECK;
 
 /** "Update of “Notes”". */
 export function nameTask(task: Task, datastore: Pick<UiDatastore, "name"> | undefined): string {
