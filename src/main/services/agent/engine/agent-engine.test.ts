@@ -251,4 +251,12 @@ it("knows after the application's end to which message outside each answer belon
   await vi.waitFor(async () => expect(await find(promisedId)).toContain("I couldn’t find out"), PATIENCE);
   await restarted.noteReply(executionId);
   expect(await restarted.listOwedReplies()).toEqual([promised]);
+
+  // Nobody waits for what was cancelled.
+  services.reply = () => ({ text: "One moment", ending: "never" });
+  const { engine: later } = await restarted.engine.open();
+  await later.submitChat({ threadId, prompt: "And back?", modelId: "qwen3-8b" });
+  const cancelled = await later.submitWorkflow({ workflowId: "unknown" }, { threadId, context });
+  await later.cancelExecution(cancelled);
+  expect(await find(cancelled)).toBe("");
 });

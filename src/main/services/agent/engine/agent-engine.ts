@@ -267,9 +267,10 @@ export class AgentEngine {
   async findAnswer(threadId: string, executionId: string): Promise<string | undefined> {
     const text = await this.#parts.history.findAnswer(threadId, executionId);
     if (text !== undefined) return text;
-    const status = (await this.#options.executionStore.getJob(executionId))?.status;
+    const { status, type } = (await this.#options.executionStore.getJob(executionId)) ?? {};
     if (status && OPEN_STATUSES.includes(status)) return undefined;
-    if (status === "completed") return "";
+    // A workflow that was cancelled has nothing to say.
+    if (status === "completed" || type === "workflow") return "";
     throw new Error("There is no answer");
   }
 

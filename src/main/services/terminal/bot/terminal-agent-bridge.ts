@@ -104,15 +104,6 @@ export class TerminalAgentBridge {
     await Promise.all(this.#submissions);
   }
 
-  #beginSubmission(): () => void {
-    const { promise: submission, resolve } = Promise.withResolvers<void>();
-    this.#submissions.add(submission);
-    return () => {
-      this.#submissions.delete(submission);
-      resolve();
-    };
-  }
-
   /**
    * Has the answers sent that could not be sent earlier, each as a reply to its message. To be called before messages
    * arrive. Never fails.
@@ -131,6 +122,15 @@ export class TerminalAgentBridge {
     } catch (error) {
       this.#logger.error("Earlier messages stay unanswered", { sessionKey, error: messageOf(error) });
     }
+  }
+
+  #beginSubmission(): () => void {
+    const { promise: submission, resolve } = Promise.withResolvers<void>();
+    this.#submissions.add(submission);
+    return () => {
+      this.#submissions.delete(submission);
+      resolve();
+    };
   }
 
   async #answer(place: ReplyPlace, dispatch: OutboundDispatcher, ask: Ask): Promise<void> {

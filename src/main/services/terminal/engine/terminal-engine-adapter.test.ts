@@ -171,8 +171,6 @@ it("owes an answer until it is sent, also after the application has ended", asyn
 
   agents.findAnswer.mockRejectedValueOnce(new Error("There is no answer"));
   await expect(later.resumeChat(reply, OPTIONS)).rejects.toThrow("There is no answer");
-  agents.findAnswer.mockRejectedValueOnce(new Error("There is no answer"));
-  expect(await later.resumeChat({ ...reply, type: "workflow" }, OPTIONS)).toEqual({ text: "" });
 });
 
 it("also owes what an answer has promised", async () => {

@@ -100,20 +100,12 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   }
 
   async resumeChat(
-    { executionId, type, threadId }: OwedReply,
+    { executionId, threadId }: OwedReply,
     options: AgentChatOptions,
   ): Promise<{ readonly text: string }> {
     this.#takeInHand(executionId, options);
     this.#hitlBridge?.resumeTurn(executionId, options.chatId, options.sessionKey);
-    const findAnswer = async () => {
-      try {
-        return await this.#parts.getAgentSubSystem().findAnswer(threadId, executionId);
-      } catch (error) {
-        // A workflow that was cancelled has nothing to say.
-        if (type === "workflow") return "";
-        throw error;
-      }
-    };
+    const findAnswer = () => this.#parts.getAgentSubSystem().findAnswer(threadId, executionId);
     const { text } = await this.collectStream(executionId, threadId, options, findAnswer);
     return { text: await this.#nameSources(text, threadId, executionId) };
   }
