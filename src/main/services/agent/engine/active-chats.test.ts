@@ -72,3 +72,32 @@ it("lists the answers that are on their way, with all that was told of them", as
   answers.begin("now");
   expect(answers.getParts("now")).toEqual([]);
 });
+
+it("says what an answer waits for that goes on after its question, and nothing that comes after it", async () => {
+  const store = new SQLiteJobStore(":memory:");
+  onTestFinished(() => store.close());
+  await store.initialize();
+  for (const id of ["asked", "speaking", "next"]) {
+    await store.createJob({ type: "chat", source: "agent", id, input: { threadId: id } });
+  }
+  await store.pollNextJob();
+  await store.pollNextJob();
+  const threadManager = { get: async (id: string) => ({ id, title: id }) as never };
+  const answers = new LiveAnswers(new CentralEventBus());
+  const jobs = { getPlace: (id: string) => (id === "asked" ? "claims" : "holds") } as const;
+  const list = async () => {
+    const chats = await listActiveChats({ store, jobs, threadManager, answers });
+    return chats.map(({ threadId, waitsFor }) => [threadId, waitsFor?.threadId]);
+  };
+  expect(await list()).toEqual([
+    ["asked", "speaking"],
+    ["speaking", undefined],
+    ["next", "speaking"],
+  ]);
+  // A workflow may still have the floor.
+  await store.updateJob("speaking", { status: "completed" });
+  expect(await list()).toEqual([
+    ["asked", undefined],
+    ["next", undefined],
+  ]);
+});

@@ -22,23 +22,23 @@ export async function listActiveChats({
   // Whoever hears of an end is told no more of that answer.
   const chats = open.filter(({ id, status }) => status !== "running" || !answers.hasToldEnd(id));
   const running = chats.filter(({ status }) => status === "running");
-  const isIn = ({ threadId }: OpenChat) => running.find((chat) => chat.threadId === threadId);
   const places = new Map(running.map(({ id }) => [id, jobs.getPlace(id)]));
-  const current =
-    running.find(({ id }) => !["yielded", "claims"].includes(places.get(id) ?? "")) ??
-    chats.find((chat) => chat.status === "pending" && !isIn(chat));
-  const obstacleOf = (chat: OpenChat) => {
-    if (chat.status === "pending") return isIn(chat) ?? current;
-    return places.get(chat.id) === "claims" ? current : undefined;
+  const findRunningIn = ({ threadId }: OpenChat) => running.find((chat) => chat.threadId === threadId);
+  const speaking = running.find(({ id }) => !["yielded", "claims"].includes(places.get(id) ?? ""));
+  const next = chats.find((chat) => chat.status === "pending" && !findRunningIn(chat));
+  const findObstacle = (chat: OpenChat) => {
+    if (places.get(chat.id) === "claims") return speaking;
+    const obstacle = chat.status === "pending" ? (findRunningIn(chat) ?? speaking ?? next) : undefined;
+    return obstacle === chat ? undefined : obstacle;
   };
-  const titles = new Map<OpenChat, ActiveChat["waitsFor"]>();
-  for (const obstacle of new Set(chats.map(obstacleOf))) {
+  const obstacles = new Map(chats.map((chat) => [chat, findObstacle(chat)]));
+  const titles = new Map<OpenChat | undefined, ActiveChat["waitsFor"]>();
+  for (const obstacle of new Set(obstacles.values())) {
     if (obstacle) titles.set(obstacle, await describeThread(obstacle, threadManager));
   }
   // Read in one go and last, so that nothing that is told meanwhile is missing from the answer.
   return chats.map((chat) => {
-    const obstacle = obstacleOf(chat);
-    const waitsFor = obstacle && obstacle !== chat ? titles.get(obstacle) : undefined;
+    const waitsFor = titles.get(obstacles.get(chat));
     return {
       ...{ executionId: chat.id, threadId: chat.threadId ?? "" },
       status: places.get(chat.id) === "yielded" ? "paused" : chat.status,

@@ -37,14 +37,16 @@ const ANSWER_CHANNELS = [
   StreamRendererChannel.AGENT_ABORTED,
 ];
 
+/** With them, an answer begins or ceases to wait for the user, who has just decided and looks at it. */
+const PAUSES = [AgentEventType.EXECUTION_PAUSED, AgentEventType.EXECUTION_RESUMED];
+
 /** After them, another answer may have its turn, or the same one another attempt. */
 const TURN_CHANGES = [
+  ...PAUSES,
   AgentEventType.EXECUTION_QUEUED,
   AgentEventType.EXECUTION_COMPLETED,
   AgentEventType.EXECUTION_FAILED,
   AgentEventType.EXECUTION_CANCELLED,
-  AgentEventType.EXECUTION_PAUSED,
-  AgentEventType.EXECUTION_RESUMED,
   StreamRendererChannel.AGENT_COMPLETE,
   StreamRendererChannel.AGENT_ERROR,
   StreamRendererChannel.AGENT_ABORTED,
@@ -90,6 +92,7 @@ export function followAnswers(): void {
       timer = setTimeout(() => void readOpenAnswers(), UNTIL_NEXT_TURN_MS);
     });
   }
+  for (const channel of PAUSES) bridge.on(channel, () => void readOpenAnswers());
 }
 
 /** Whether the window tells itself what becomes of it. */

@@ -63,6 +63,27 @@ it("knows that an answer is done whose second attempt ended before it was drawn"
   expect(answers.store.value.get("run-1")).toMatchObject({ state: "done", parts: [{ text: "The" }] });
 });
 
+it("goes on waiting for another answer while a step is done that the user has allowed", async () => {
+  let draw = () => {};
+  const answers = new LiveAnswers((show) => {
+    draw = show;
+  });
+  const waitsFor = { threadId: "thread-2", title: "A song" };
+  const asked = { executionId: "run-1", threadId: "thread-1", prompt: "", createdAt: 1, parts: [], waitsFor };
+  const read = (status: ActiveChat["status"]) => answers.read(async () => [{ ...asked, status }]);
+  const step = { ...EXECUTION, toolCallId: "call-1", toolName: "memory.remember", result: {}, success: true };
+  const hear = () => {
+    answers.hear(StreamRendererChannel.AGENT_TOOL_RESULT, step);
+    draw();
+    return answers.store.value.get("run-1");
+  };
+  await read("running");
+  expect(hear()).toMatchObject({ parts: [{ kind: "tool_result" }], waitsFor });
+  // One that had yet to begin has begun.
+  await read("pending");
+  expect(hear()).toMatchObject({ state: "writing", waitsFor: undefined });
+});
+
 it("puts the answer of an assistant outside together, also when it is read in the middle", async () => {
   const { EXTERNAL_AGENT_CHUNK, AGENT_TOOL_CALL, AGENT_TOOL_RESULT } = StreamRendererChannel;
   let draw = () => {};

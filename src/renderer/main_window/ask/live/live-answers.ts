@@ -223,9 +223,14 @@ export class LiveAnswers {
     for (const executionId of grown) {
       const answer = answers.get(executionId);
       if (!answer) continue;
-      const state = answer.state === "waiting" || answer.state === "failed" ? "writing" : answer.state;
-      const { waitsFor: _waitsFor, error: _error, ...rest } = answer;
-      answers.set(executionId, { ...rest, state, parts: this.#listParts(executionId) });
+      const { error: _error, ...rest } = answer;
+      const parts = this.#listParts(executionId);
+      const hasBegun = answer.state === "waiting" || answer.state === "failed";
+      // What was allowed is done while the answer still waits for another one.
+      answers.set(executionId, {
+        ...{ ...rest, parts },
+        ...(hasBegun && { state: "writing", waitsFor: undefined }),
+      });
     }
     this.store.set(answers);
   }

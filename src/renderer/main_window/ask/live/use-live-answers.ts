@@ -42,7 +42,7 @@ export function useThreadStates(): ReadonlyMap<string, ThreadState> {
 /** The last line about a conversation counts: one in which an answer is written doesn't wait, whatever comes after that. */
 function describeOpenThreads(): string {
   const open = [...store.value.values()].filter(isOpen);
-  const writing = open.filter(({ state }) => state === "writing");
+  const writing = open.filter(({ state, waitsFor }) => state === "writing" && !waitsFor);
   return [
     ...open.map(({ threadId }) => `${threadId} waiting`),
     ...writing.map(({ threadId }) => `${threadId} writing`),
