@@ -2,6 +2,8 @@
 export const ExternalServiceIpcChannel = {
   /** With an address; answers a `LegacyLinkPreviewResponse`, a kept one if there is one. */
   FETCH_LINK_PREVIEW: "fetch-link-preview",
+  /** Whether there is a feed of release notes. Asks no server. */
+  HAS_RELEASE_NOTES: "has-release-notes",
   /** Answers a list of `ReleaseNote`, or a `ReleaseNotesFailure`. */
   FETCH_RELEASE_NOTES: "fetch-release-notes",
   /** As `FETCH_LINK_PREVIEW`, but always fetched anew. */

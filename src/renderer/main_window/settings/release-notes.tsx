@@ -17,6 +17,11 @@ import { SettingRow } from "./setting-list.tsx";
 /** They come from the internet, so only when somebody wants to read them. */
 export function ReleaseNotes() {
   const [isOpen, setOpen] = useState(false);
+  const { data: isThere } = useQuery({
+    queryKey: ["has-release-notes"],
+    queryFn: () => ask<boolean>(ExternalServiceIpcChannel.HAS_RELEASE_NOTES),
+  });
+  if (!isThere) return null;
   return (
     <div>
       <SettingRow

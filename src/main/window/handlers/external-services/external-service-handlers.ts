@@ -52,6 +52,7 @@ export class ExternalServiceHandlers extends BaseIpcHandler {
     this.registerHandler(channels.FETCH_LINK_PREVIEW, (_event, url) =>
       this.#fetchPreview(url, false, "Failed to fetch link preview"),
     );
+    this.registerHandler(channels.HAS_RELEASE_NOTES, () => Boolean(findReleaseNotesUrl()));
     this.registerHandler(channels.FETCH_RELEASE_NOTES, () => this.#fetchReleaseNotes());
     this.registerHandler(channels.FETCH_LIVE_PREVIEW, (_event, url) =>
       this.#fetchPreview(url, true, "Failed to fetch live preview"),
@@ -89,7 +90,7 @@ export class ExternalServiceHandlers extends BaseIpcHandler {
   }
 
   async #fetchReleaseNotes(): Promise<ReleaseNote[] | ReleaseNotesFailure> {
-    const url = process.env.KESTRUNE_RELEASE_NOTES_URL;
+    const url = findReleaseNotesUrl();
     try {
       if (!url) throw new Error("No feed of release notes is configured");
       this.logger.info("Fetching release notes", { url });
@@ -103,6 +104,8 @@ export class ExternalServiceHandlers extends BaseIpcHandler {
     }
   }
 }
+
+const findReleaseNotesUrl = () => process.env.KESTRUNE_RELEASE_NOTES_URL;
 
 function isValidPreviewUrl(url: unknown): url is string {
   return typeof url === "string" && ["http:", "https:"].includes(URL.parse(url)?.protocol ?? "");
