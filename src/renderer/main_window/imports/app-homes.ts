@@ -83,11 +83,15 @@ async function findAppleApps(): Promise<readonly AppHome[]> {
     ...backups
       .filter(({ isEncrypted }) => !isEncrypted)
       .flatMap(({ path, deviceName }) => [
-        { ...ofMessages, path, name: `Messages of ${deviceName}` },
-        { ...ofNotes, path: `${path}/Manifest.db`, name: `Notes of ${deviceName}` },
+        { ...ofMessages, path, name: `Messages of ${readMarkup(deviceName)}` },
+        { ...ofNotes, path: `${path}/Manifest.db`, name: `Notes of ${readMarkup(deviceName)}` },
       ]),
   ];
 }
+
+/** "Tom & Ann" for "Tom &amp; Ann": phones' names come as the backup has written them. */
+const readMarkup = (text: string): string =>
+  new DOMParser().parseFromString(text, "text/html").documentElement.textContent ?? text;
 
 const MESSAGES_FOLDER = { datasource: "iMessage", path: "~/Library/Messages", mostEntries: 1 };
 const NOTES_DATABASE = {
