@@ -2,8 +2,8 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { KeyringStorage } from "./keyring-storage.ts";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { type KeyringEntry, KeyringStorage } from "./keyring-storage.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -75,6 +75,18 @@ describe("KeyringStorage", () => {
   it.runIf(process.platform === "linux")("offers plain text only where there is no keyring", () => {
     expect(new KeyringStorage(keyFile, failing("PlatformFailure")).backendName()).toBe("basic_text");
     expect(new KeyringStorage(keyFile, failing("NoStorageAccess")).backendName()).toBe("secret_service");
+  });
+
+  it("asks nobody again at once who has not unlocked the keyring", () => {
+    vi.useFakeTimers({ toFake: ["performance"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const openEntry = vi.fn<() => KeyringEntry>(failing("NoStorageAccess"));
+    const storage = new KeyringStorage(keyFile, openEntry);
+    expect([storage.isAvailable(), storage.backendName(), storage.isAvailable()]).toContain(false);
+    expect(openEntry).toHaveBeenCalledTimes(1);
+    vi.advanceTimersByTime(5_000);
+    openEntry.mockImplementation(keyring());
+    expect(storage.isAvailable()).toBe(true);
   });
 
   const hasKeyring = ["dbus-run-session", "gnome-keyring-daemon"].every(

@@ -10,10 +10,15 @@ export interface KeyringEntry {
   setSecret(secret: Uint8Array): void;
 }
 
+type KeyringError = Error & { readonly code?: string };
+
 const CIPHER = "aes-256-gcm";
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
+
+/** For so long, whoever has not unlocked the keyring isn't asked again: one deed may need it several times. */
+const REFUSAL_HOLDS_MS = 2_000;
 
 /** The first of the encrypted bytes says which key made them. */
 const KeySource = { KEYRING: 1, FILE: 2 } as const;
@@ -28,6 +33,7 @@ export class KeyringStorage implements ShellSecureStorage {
   readonly #keyFile: () => string;
   readonly #openEntry: () => KeyringEntry;
   #keyringKey: Buffer | undefined;
+  #refusal: { readonly error: KeyringError; readonly at: number } | undefined;
   #usesPlainText = false;
 
   constructor(keyFile: () => string, openEntry: () => KeyringEntry = openSystemEntry) {
@@ -44,7 +50,7 @@ export class KeyringStorage implements ShellSecureStorage {
     if (name) return name;
     // A keyring that its user left locked is still there, and no reason to do without one.
     const problem = this.#findProblem();
-    return problem === undefined || problem.code === "NoStorageAccess" ? "secret_service" : "basic_text";
+    return problem === undefined || isLocked(problem) ? "secret_service" : "basic_text";
   }
 
   usePlainText(on: boolean): void {
@@ -103,15 +109,20 @@ export class KeyringStorage implements ShellSecureStorage {
     return readFileSync(file);
   }
 
-  #findProblem(): (Error & { readonly code?: string }) | undefined {
+  #findProblem(): KeyringError | undefined {
+    if (this.#refusal && performance.now() - this.#refusal.at < REFUSAL_HOLDS_MS) return this.#refusal.error;
     try {
       this.#keyOfKeyring();
       return undefined;
-    } catch (error) {
-      return error as Error;
+    } catch (caught) {
+      const error = caught as KeyringError;
+      this.#refusal = isLocked(error) ? { error, at: performance.now() } : undefined;
+      return error;
     }
   }
 }
+
+const isLocked = ({ code }: KeyringError): boolean => code === "NoStorageAccess";
 
 function openSystemEntry(): KeyringEntry {
   const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof import("@napi-rs/keyring");

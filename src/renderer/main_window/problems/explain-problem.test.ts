@@ -24,6 +24,7 @@ it.each([
   ["Network error: fetch failed", undefined, "The server could not be reached."],
   ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
   ["The application is closing.", undefined, "Kestrune is closing."],
+  ["OS-backed encryption is not available on this system", undefined, "The keyring is locked."],
   ["xdg-open ended with 3.", undefined, "Your system found no program for it."],
   ["Command failed: xdg-open /a.txt\nno method", undefined, "Your system found no program for it."],
 ])("“%s” (%s) is told as “%s”", (message, code, reason) => {

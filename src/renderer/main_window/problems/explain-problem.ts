@@ -57,6 +57,11 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     },
   ],
   [
+    // Where there is no keyring, one is asked for consent instead.
+    /^OS-backed encryption is not available/,
+    { reason: "The keyring is locked.", remedy: "Try again, and enter its password." },
+  ],
+  [
     /^Rate limit exceeded/,
     { reason: "That was too much at once.", remedy: "Wait a moment, then try again." },
   ],
