@@ -7,6 +7,9 @@ import { SettingsPage } from "../setting-list.tsx";
 import { findMailFault } from "./find-mail-fault.ts";
 import { SavedTextField } from "./saved-text-field.tsx";
 
+/** Every user has one stored. */
+const NO_MAIL_ADDRESS = "user@localhost";
+
 /** Nothing as long as there is only what stands for the user’s own word. */
 const givenOr = (placeholder: string, text: string | null): string =>
   text === placeholder ? "" : (text ?? "");
@@ -54,9 +57,9 @@ export function ProfileSettings() {
           type="email"
           autoComplete="email"
           maxLength={320}
-          value={givenOr("user@localhost", user.email)}
+          value={givenOr(NO_MAIL_ADDRESS, user.email)}
           findFault={findMailFault}
-          onSave={saveAs("email")}
+          onSave={(text) => saveAs("email")(text || NO_MAIL_ADDRESS)}
         />
       </div>
     </SettingsPage>
