@@ -265,6 +265,7 @@ export class UserService extends SubSystemBaseClass<typeof userServiceChannelCon
     try {
       const userId = this.#resolveUserId(request.userId);
       await this.#storage.deleteProfileImages(userId);
+      await this.#storage.deleteEarlierProfileImages(userId);
       this.publish(UserServiceEvent.PROFILE_IMAGE_DELETED, { userId, timestamp: Date.now() });
       return responses.succeed({ success: true });
     } catch (error) {

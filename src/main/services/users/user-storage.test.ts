@@ -49,6 +49,12 @@ it("keeps the newest photos of a user and never deletes the current one", async 
   expect(names.filter((name) => name.startsWith("thumb_"))).toHaveLength(2);
   expect(await storage.getProfileImagePaths("anna")).toEqual({ profilePath, thumbnailPath });
   expect(await storage.fileExists(profilePath)).toBe(true);
+
+  await storage.deleteEarlierProfileImages("anna");
+  expect(readdirSync(folder)).toHaveLength(2);
+  expect(await storage.fileExists(profilePath)).toBe(true);
+  await storage.deleteProfileImages("anna");
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 it("stores no photo for a user that is not there or whose id names another folder", async () => {

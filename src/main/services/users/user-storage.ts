@@ -189,6 +189,17 @@ export class UserStorage {
     });
   }
 
+  /** Deletes all photos but the current one. */
+  async deleteEarlierProfileImages(userId: string): Promise<void> {
+    const folder = this.getUserDirectoryUri(checkInput(UserIdSchema, userId));
+    if (!(await this.#fsApi.exists(folder))) return;
+    const current = Object.values(await this.getProfileImagePaths(userId));
+    for (const name of await this.#fsApi.listDirectory(folder)) {
+      const path = `${folder}/${name}`;
+      if (/^(profile|thumb)_/.test(name) && !current.includes(path)) await this.removeFile(path);
+    }
+  }
+
   async getProfileImagePaths(userId: string): Promise<ProfileImagePaths> {
     const user = await this.getUserById(userId);
     return {
