@@ -1,9 +1,14 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
+import { CollectionIpcChannel } from "../shared/channels/collections.ts";
+import { ProjectIpcChannel } from "../shared/channels/projects.ts";
+import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ask } from "./support/ask.ts";
 import { beginImport } from "./support/begin-import.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -77,4 +82,51 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   expect(readOpened()).not.toContain("harbour.example");
   await ada.click("link", "https://harbour.example/photos");
   await until(() => readOpened().includes("open https://harbour.example/photos"));
+});
+
+it("links that AI programs show lead to the collection, project or package that they name", async () => {
+  const application = startApplication();
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  const notes = join(application.userDataFolder, "Notes");
+  writeFiles(notes, { "Walk.md": "A walk to the harbour." });
+  await beginImport(ada, "markdown");
+  await ada.drop(notes);
+  await ada.click("button", "Import");
+  await ada.read("Added 1 ");
+
+  const tell = async <Data>(channel: string, request?: object) =>
+    ((await ask(ada.page, channel, request)) as { data: Data }).data;
+  const { vault } = await tell<{ vault: { id: string } }>(VaultIpcChannel.GET_ACTIVE_VAULT);
+  const act = <Data>(task: string, input: object) =>
+    tell<Data>(ActionRegistryIpcChannel.INVOKE, {
+      actionId: `context.package.${task}`,
+      input: { vaultId: vault.id, ...input },
+    });
+  const { collection } = await tell<{ collection: { guid: string } }>(CollectionIpcChannel.CREATE, {
+    vaultId: vault.id,
+    name: "Harbours",
+  });
+  const { project } = await tell<{ project: { guid: string } }>(ProjectIpcChannel.CREATE, {
+    vaultId: vault.id,
+    name: "Journey",
+  });
+  const selectors = [{ type: "datastore", datastoreId: "1" }];
+  await act("generate", { selectors, title: "Walks for an AI" });
+  const made = await until(async () => {
+    const { packages } = await act<{ packages: { packageId: string }[] }>("list", { status: "succeeded" });
+    return packages[0];
+  });
+
+  const links = [
+    [`collection/${collection.guid}`, "Harbours"],
+    [`vault/${vault.id}/project/guid/${project.guid}`, "Journey"],
+    [`vault/${vault.id}/context-package/${made!.packageId}/manifest`, "Walks for an AI"],
+  ] as const;
+  for (const [link, title] of links) {
+    const { userDataFolder } = application;
+    const second = startApplication({ userDataFolder, arguments: [`kestrune://${link}`] });
+    expect(await second.ended, second.output).toBe(0);
+    await ada.find("heading", title);
+  }
 });

@@ -10,7 +10,7 @@ import { runAction } from "../bridge/run-action.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 
-const MOST_LISTED = 100;
+export const MOST_LISTED = 100;
 const FOLLOWED_MS = 1000;
 
 type Done<Outcome> = Extract<Outcome, { readonly success: true }>;
