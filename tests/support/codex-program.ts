@@ -32,6 +32,7 @@ function receive({ id, method, params, result }: Message): void {
 
 function begin(message: string): void {
   const name = message.split(" ").at(-1);
+  write({ method: "turn/started", params: { turn } });
   if (message.includes("Plan a project")) {
     say("That takes a project. ");
     call("project_create", { name });

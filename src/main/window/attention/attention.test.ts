@@ -3,11 +3,13 @@ import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
 import { HITLEventType } from "../../../../shared/agent/hitl-event-type.ts";
+import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { NotificationOptions, Shell } from "../../../shell/api/shell.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import { providePlatformShell } from "../../core/platform/platform-shell.ts";
 import { Attention } from "./attention.ts";
 
@@ -142,4 +144,10 @@ it("tells how an export has ended that took more than a minute", async () => {
     "The export has ended: Notes could not be exported.",
   ]);
   expect(click()).toBe(SOURCE);
+
+  for (const durationMs of [59 * SECOND_MS, 61 * SECOND_MS]) {
+    const action = { eventType: ActionEventType.COMPLETED, actionId: "export.materialize" };
+    await publish(SSEventType.SYSTEM_ACTION, { ...action, execution: { durationMs } });
+  }
+  expect(texts().slice(2)).toEqual(["The export has ended: It was of entries that you had chosen."]);
 });

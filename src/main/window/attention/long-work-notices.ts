@@ -1,12 +1,14 @@
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../shared/agent/agent-run-event-type.ts";
 import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-event-type.ts";
+import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type { ProviderKind } from "../../../../shared/external-agent/provider-instance.ts";
 import type { ImportCompleted, ImportFailed } from "../../../../shared/imports/import-events.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import type { BusEvent } from "../../core/event-bus/bus-event.ts";
+import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import type { AttentionNotice, AttentionParts } from "./attention.ts";
 import { linkToConversation } from "./link-to-conversation.ts";
@@ -38,6 +40,12 @@ interface ExportEnd {
   readonly datastoreId: string;
   readonly datastoreName: string;
   readonly durationMs: number;
+}
+
+interface ActionNews {
+  readonly eventType: ActionEventType;
+  readonly actionId: string;
+  readonly execution: { readonly durationMs: number };
 }
 
 /** People wait for anything shorter. */
@@ -135,6 +143,16 @@ export class LongWorkNotices {
         title: "The export has ended",
         body: type === OPERATION_FAILED ? `${datastoreName} could not be exported.` : datastoreName,
         link: linkToSource(metadata?.vaultId, datastoreId),
+      });
+    });
+    // Collections, and entries of several sources, are exported by an action.
+    this.#hear<ActionNews>([SSEventType.SYSTEM_ACTION], ({ eventType, actionId, execution }) => {
+      if (actionId !== "export.materialize" || eventType !== ActionEventType.COMPLETED) return;
+      if (execution.durationMs < LONG_MS) return;
+      this.#parts.show({
+        title: "The export has ended",
+        body: "It was of entries that you had chosen.",
+        link: "kestrune://app/activity?show=tasks",
       });
     });
   }
