@@ -63,6 +63,11 @@ export class BridgeClient {
 
   /** Whether it is connected afterwards. */
   async tryReconnect(): Promise<boolean> {
+    // Whatever is asked at the same time is one attempt.
+    if (this.#isConnecting) {
+      await this.connect();
+      return this.isConnected();
+    }
     if (this.#reconnectAttempts >= MAX_RECONNECT_ATTEMPTS) {
       logInfo(`Max reconnect attempts (${MAX_RECONNECT_ATTEMPTS}) exceeded`);
       return false;

@@ -99,33 +99,52 @@ it("goes on after the application has started anew, with its new token", async (
   const [socketPath, tokenPath] = [tempFile("bridge.sock"), tempFile("bridge.token", "first")];
   const given: string[] = [];
   let token = "first";
-  const application = createServer((socket) => {
-    createInterface(socket).on("line", (line) => {
-      const { id, params } = JSON.parse(line);
-      given.push(params.authorization);
-      const isKnown = params.authorization === `Bearer ${token}`;
-      const answer = isKnown ? { result: {} } : { error: { code: "KESTRUNE_UNAUTHORIZED", message: "Who?" } };
-      socket.write(`${JSON.stringify({ id, ...answer })}\n`);
+  const startApplication = async () => {
+    const sockets: Socket[] = [];
+    const application = createServer((socket) => {
+      sockets.push(socket);
+      createInterface(socket).on("line", (line) => {
+        const { id, params } = JSON.parse(line);
+        given.push(params.authorization);
+        const isKnown = params.authorization === `Bearer ${token}`;
+        const answer = isKnown
+          ? { result: {} }
+          : { error: { code: "KESTRUNE_UNAUTHORIZED", message: "Who?" } };
+        socket.write(`${JSON.stringify({ id, ...answer })}\n`);
+      });
     });
-  });
-  application.listen(socketPath);
-  await once(application, "listening");
+    application.listen(socketPath);
+    await once(application, "listening");
+    return () => {
+      for (const socket of sockets) socket.destroy();
+      application.close();
+    };
+  };
+  let quit = await startApplication();
   const { program, ask } = startProgram({
     KESTRUNE_SOCKET_PATH: socketPath,
     KESTRUNE_TOKEN_PATH: tokenPath,
   });
   onTestFinished(() => {
     program.kill();
-    application.close();
+    quit();
   });
-  expect(await ask('{"id":1,"method":"tools/call"}')).toMatchObject({ result: {} });
+  const call = '{"id":1,"method":"tools/call"}';
+  expect(await ask(call)).toMatchObject({ result: {} });
+  quit();
+  expect(await ask(call)).toHaveProperty("error");
+  // However much is asked at once, it doesn't give up.
+  const answers = [ask(call, call, call, call), ask(), ask(), ask()];
+  for (const answer of await Promise.all(answers)) expect(answer).toHaveProperty("error");
+
   token = "second";
   writeFileSync(tokenPath, token);
-  expect(await ask('{"id":2,"method":"tools/call"}')).toMatchObject({ result: {} });
-  expect(await ask('{"id":3,"method":"tools/call"}')).toMatchObject({ result: {} });
+  quit = await startApplication();
+  expect(await ask(call)).toMatchObject({ result: {} });
+  expect(await ask(call)).toMatchObject({ result: {} });
   expect(given).toEqual(["Bearer first", "Bearer first", "Bearer second", "Bearer second"]);
   // Nothing is asked twice with the same token.
   token = "third";
-  expect(await ask('{"id":4,"method":"tools/call"}')).toMatchObject({ error: { code: -32600 } });
+  expect(await ask(call)).toMatchObject({ error: { code: -32600 } });
   expect(given).toHaveLength(5);
 });
