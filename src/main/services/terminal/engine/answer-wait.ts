@@ -14,8 +14,6 @@ export interface AnswerWaitParts {
   readonly queueNoticeDelayMs: number;
   readonly sendQueueNotice: (() => Promise<void>) | undefined;
   readonly cancelRun: () => Promise<unknown>;
-  /** Whether the run waits until another one has ended: after a question, others may come first. */
-  readonly isHeldUp: () => Promise<boolean>;
   /** For a run that may have ended before anybody waited for it. */
   readonly findAnswer?: (() => Promise<string | undefined>) | undefined;
 }
@@ -42,6 +40,7 @@ export class AnswerWait {
   #noticeTimer: NodeJS.Timeout | undefined;
   #safetyTimer: NodeJS.Timeout | undefined;
   #openApprovals = 0;
+  #isStandingBy = false;
   #hasStarted = false;
   #hasEnded = false;
 
@@ -63,8 +62,7 @@ export class AnswerWait {
         if (lateAnswer) this.#complete(lateAnswer.text);
       }),
       this.#follow(AgentEventType.STREAM_ERROR, ({ error, willRetry }) => {
-        // The next attempt writes the answer anew.
-        if (willRetry) return void this.#deltas.splice(0);
+        if (willRetry) return this.#awaitNextAttempt();
         const failure = error instanceof Error ? error : new Error(describe(error), { cause: error });
         this.#fail("Stream error", failure);
       }),
@@ -73,6 +71,9 @@ export class AnswerWait {
       this.#follow(AgentEventType.EXECUTION_CANCELLED, () => this.#abort()),
       this.#follow(AgentRunEventType.HITL_REQUESTED, () => this.#suspend()),
       this.#follow(AgentRunEventType.HITL_RESOLVED, () => this.#resume()),
+      // After its questions, others may go first.
+      this.#follow(AgentEventType.EXECUTION_PAUSED, () => this.#standBy()),
+      this.#follow(AgentEventType.EXECUTION_RESUMED, () => this.#goOn()),
     ];
     if (parts.findAnswer) void this.#lookForAnswer(parts.findAnswer);
   }
@@ -96,15 +97,36 @@ export class AnswerWait {
     this.#armSafetyTimer();
   }
 
+  /** It writes the answer anew, and has a turn and a time of its own. */
+  #awaitNextAttempt(): void {
+    this.#deltas.splice(0);
+    this.#hasStarted = false;
+    this.#clearSafetyTimer();
+  }
+
   #armSafetyTimer(): void {
-    if (this.#safetyTimer || this.#openApprovals > 0) return;
+    if (this.#safetyTimer || this.#openApprovals > 0 || this.#isStandingBy) return;
     this.#safetyTimer = setTimeout(() => void this.#giveUp(), this.#parts.streamSafetyTimeoutMs);
+  }
+
+  #clearSafetyTimer(): void {
+    clearTimeout(this.#safetyTimer);
+    this.#safetyTimer = undefined;
+  }
+
+  #standBy(): void {
+    this.#isStandingBy = true;
+    this.#clearSafetyTimer();
+  }
+
+  #goOn(): void {
+    this.#isStandingBy = false;
+    if (this.#hasStarted) this.#armSafetyTimer();
   }
 
   #suspend(): void {
     this.#openApprovals++;
-    clearTimeout(this.#safetyTimer);
-    this.#safetyTimer = undefined;
+    this.#clearSafetyTimer();
     this.#log("info", "HITL pending — safety timer suspended", { openApprovals: this.#openApprovals });
   }
 
@@ -142,11 +164,6 @@ export class AnswerWait {
   }
 
   async #giveUp(): Promise<void> {
-    this.#safetyTimer = undefined;
-    const isHeldUp = await this.#isHeldUp();
-    // It may have answered or asked meanwhile.
-    if (this.#hasEnded || this.#openApprovals > 0) return;
-    if (isHeldUp) return this.#armSafetyTimer();
     this.#end();
     const { cancelRun, streamSafetyTimeoutMs } = this.#parts;
     this.#log("warn", "Stream collection execution timeout", { streamSafetyTimeoutMs });
@@ -156,15 +173,6 @@ export class AnswerWait {
       this.#log("warn", "Failed to cancel timed out terminal execution", { error: messageOf(error) });
     }
     this.#outcome.reject(new AgentTimeoutError(streamSafetyTimeoutMs));
-  }
-
-  async #isHeldUp(): Promise<boolean> {
-    try {
-      return await this.#parts.isHeldUp();
-    } catch (error) {
-      this.#log("warn", "It can't be told whether the run is held up", { error: messageOf(error) });
-      return false;
-    }
   }
 
   async #sendNotice(): Promise<void> {

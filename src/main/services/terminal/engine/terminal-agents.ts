@@ -1,5 +1,4 @@
 import type { AgentService } from "../../agent/agent-service.ts";
-import type { AssistantHost } from "../../agent/assistant/assistant-host.ts";
 
 /** What the chat bot asks of the assistant. */
 export type TerminalAgents = Required<
@@ -20,4 +19,4 @@ export type TerminalAgents = Required<
     | "respondToConnectionHITL"
     | "getHITLManager"
   >
-> & { readonly engine: Pick<AssistantHost, "listActiveChats"> };
+>;

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import { AgentRunEventType } from "../../../../../shared/agent/agent-run-event-type.ts";
-import type { ActiveChat } from "../../../../../shared/agent/agent-threads.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -53,7 +52,6 @@ function start() {
     },
     respondToConnectionHITL: async () => {},
     getHITLManager: vi.fn(),
-    engine: { listActiveChats: vi.fn(async (): Promise<ActiveChat[]> => []) },
     listOwedReplies: async () => owed,
     findAnswer: vi.fn(async (): Promise<string | undefined> => undefined),
     noteReply: vi.fn(async (executionId: string) => {
@@ -243,10 +241,18 @@ it("gives a run its full time anew once the user has decided about everything", 
   tell(AgentRunEventType.HITL_RESOLVED);
   await vi.advanceTimersByTimeAsync(60_000);
   tell(AgentRunEventType.HITL_RESOLVED);
+  await vi.advanceTimersByTimeAsync(900);
   // Another answer goes first.
-  const waitsFor = { threadId: "thread-2", title: "Herbs" };
-  agents.engine.listActiveChats.mockResolvedValueOnce([{ executionId: "run-1", waitsFor } as ActiveChat]);
-  await vi.advanceTimersByTimeAsync(1_999);
+  const ofJob = { executionId: undefined, job: { id: "run-1" } };
+  tell(AgentEventType.EXECUTION_PAUSED, ofJob);
+  await vi.advanceTimersByTimeAsync(60_000);
+  tell(AgentEventType.EXECUTION_RESUMED, ofJob);
+  await vi.advanceTimersByTimeAsync(900);
+  // Another attempt has to wait for its turn as well.
+  tell(AgentEventType.STREAM_ERROR, { error: { message: "Overloaded" }, willRetry: true });
+  await vi.advanceTimersByTimeAsync(60_000);
+  tell(AgentRunEventType.EXECUTION_STARTED);
+  await vi.advanceTimersByTimeAsync(999);
   expect(agents.cancelExecution).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
   expect(agents.cancelExecution).toHaveBeenCalledExactlyOnceWith("run-1");

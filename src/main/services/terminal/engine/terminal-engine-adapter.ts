@@ -140,10 +140,6 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
       queueNoticeDelayMs: queueNoticeDelayMs ?? QUEUE_NOTICE_DELAY_MS,
       sendQueueNotice: onQueueWait && (() => onQueueWait({ executionId, threadId })),
       cancelRun: () => this.#parts.getAgentSubSystem().cancelExecution(executionId),
-      isHeldUp: async () => {
-        const chats = await this.#parts.getAgentSubSystem().engine.listActiveChats();
-        return chats.some((chat) => chat.executionId === executionId && chat.waitsFor);
-      },
     });
     try {
       return await wait.answer;
