@@ -9,10 +9,12 @@ const dollars = new Intl.NumberFormat(undefined, {
 type Cost = Pick<ForkPreview, "summarizedMessageCount" | "estimatedCostUsd">;
 
 /** What it takes to tell another provider what was said. */
-export function describeSummaryCost(cost: Cost | undefined, writer: string): string {
-  if (cost?.summarizedMessageCount === 0) return "That costs nothing: all of it is taken over as it is.";
+export function describeSummaryCost(
+  { summarizedMessageCount, estimatedCostUsd }: Cost,
+  writer: string,
+): string {
+  if (summarizedMessageCount === 0) return "That costs nothing: all of it is taken over as it is.";
   const summary = `${writer} sums up all but the latest messages for it`;
-  const { estimatedCostUsd = null } = cost ?? {};
   if (estimatedCostUsd === null) return `${summary}. What that costs is not known here.`;
   if (estimatedCostUsd === 0) return `${summary}, which costs nothing.`;
   const shown = dollars.format(toShownCost(estimatedCostUsd));

@@ -7,6 +7,7 @@ import { listNames } from "../../formats/list-names.ts";
 import { isOutsideModel, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { describeSummaryCost, toShownCost } from "./describe-summary-cost.ts";
@@ -37,7 +38,7 @@ export function OtherProviderDialog({
     ...{ sourceThreadId: thread.id, agentId },
     ...{ sourceModelId: toModelId(writer), targetModelId: toModelId(to) },
   };
-  const { data: preview, isPending } = useQuery({
+  const { data: preview, error } = useQuery({
     queryKey: ["fork-preview", request, thread.messageCount],
     queryFn: () => ask<ForkPreview>(AgentIpcChannel.PREVIEW_FORK, request),
     staleTime: 0,
@@ -74,12 +75,14 @@ export function OtherProviderDialog({
               </p>
             )}
             <p className="mt-2" role="status">
-              {isPending ? "Looking up what it costs…" : describeSummaryCost(preview, writer.displayName)}
+              {preview && describeSummaryCost(preview, writer.displayName)}
+              {!preview && !error && "Looking up what it costs…"}
+              {error && `What it costs and takes along could not be looked up. ${explainBriefly(error)}`}
             </p>
           </>
         }
         danger={false}
-        isReady={!isPending}
+        isReady={preview !== undefined}
         confirmLabel="Go on there"
         failure="The conversation could not go on there."
         onConfirm={fork}
