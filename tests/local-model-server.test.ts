@@ -35,6 +35,32 @@ it("The models of a server on this computer can be picked, until the user switch
   expect(await read(AgentIpcChannel.GET_LOCAL_SERVER_CONFIG)).toMatchObject({ enabled: false });
 });
 
+it("A model server is found at the address that the user gives, also after a restart", async () => {
+  const services = await ModelServices.start();
+  onTestFinished(() => services.close());
+  const environment = { ...services.environment, LOCAL_SERVER_BASE_URL: "http://127.0.0.1:9/v1" };
+  const first = startApplication({ environment });
+  const before = new Person(await first.mainPage());
+  await settleIn(before);
+  await before.click("link", "Settings");
+  await before.click("link", "Models");
+  await before.read("None answers at 127.0.0.1:9.");
+  await before.fill("Address", "http://models.example/v1");
+  await before.press("Enter");
+  await before.read("Kestrune uses model servers on this computer only.");
+  await before.fill("Address", services.baseUrls.local);
+  await before.press("Enter");
+  await before.read("with qwen3-8b.");
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const { userDataFolder } = first;
+  const after = new Person(await startApplication({ environment, userDataFolder }).mainPage());
+  await after.click("link", "Settings");
+  await after.click("link", "Models");
+  await after.read("with qwen3-8b.");
+});
+
 it("A small model answers from a long entry, also for an agent that may use some tools only", {
   timeout: 120_000,
 }, async () => {

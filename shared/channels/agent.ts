@@ -50,6 +50,8 @@ export const AgentIpcChannel = {
   REFRESH_LOCAL_SERVER: "agent:refresh-local-server",
   GET_LOCAL_SERVER_CONFIG: "agent:get-local-server-config",
   SET_LOCAL_SERVER_CONFIG: "agent:set-local-server-config",
+  /** Where that server answers. An empty address is the usual one. */
+  SET_LOCAL_SERVER_ADDRESS: "agent:set-local-server-address",
   LIST_AGENTS: "agent:list-agents",
   CREATE_AGENT: "agent:create-agent",
   UPDATE_AGENT: "agent:update-agent",

@@ -15,8 +15,13 @@ export interface LocalServerReachability {
 
 export type LocalServerReachabilityWire = Omit<LocalServerReachability, "checkedAt">;
 
+/** Where LM Studio answers unless the user has changed it. */
+export const DEFAULT_LOCAL_SERVER_BASE_URL = "http://127.0.0.1:1234/v1";
+
 export interface LocalServerConfigState {
   readonly enabled: boolean;
+  /** Where the user has said that the server answers. */
+  readonly address?: string;
   /** Null before the first probe. */
   readonly reachability: LocalServerReachabilityWire | null;
 }

@@ -148,6 +148,10 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: z.object({ enabled: z.boolean() }),
       description: "Switch the local model server on or off",
     })
+    .withDirectResponseChannel(AgentIpcChannel.SET_LOCAL_SERVER_ADDRESS, {
+      requestSchema: z.object({ address: z.string() }),
+      description: "Say where the local model server answers",
+    })
     .withDirectResponseChannel(AgentIpcChannel.LIST_AGENTS, {
       requestSchema: z.object({}).optional(),
       description: "List the agents",

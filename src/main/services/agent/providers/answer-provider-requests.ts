@@ -17,8 +17,10 @@ export function answerProviderRequests(
   );
   const encryption = findService(ServiceTokens.EncryptionService);
   if (encryption) void providers.followSecureStorage(encryption.whenEncryptionAvailable());
-  const { REFRESH_LOCAL_SERVER, GET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_CONFIG } = AgentIpcChannel;
+  const { REFRESH_LOCAL_SERVER, GET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_CONFIG, SET_LOCAL_SERVER_ADDRESS } =
+    AgentIpcChannel;
   agents.onIpcEvent(REFRESH_LOCAL_SERVER, () => providers.refreshLocalServer());
   agents.onIpcEvent(GET_LOCAL_SERVER_CONFIG, () => providers.getLocalServerConfig());
   agents.onIpcEvent(SET_LOCAL_SERVER_CONFIG, ({ enabled }) => providers.setLocalServerConfig(enabled));
+  agents.onIpcEvent(SET_LOCAL_SERVER_ADDRESS, ({ address }) => providers.setLocalServerAddress(address));
 }

@@ -15,8 +15,10 @@ export async function createProviderManager(
   const container = DIContainer.getInstance();
   const encryption = container.resolve(ServiceTokens.EncryptionService);
   const userId = getFlagCache().getCurrentUserId();
-  const isServerOn = userId ? await resolveLocalServerConfigStore().getEnabled(userId) : true;
-  return new ProviderManager(localServerProviderOptions(isServerOn), {
+  const store = resolveLocalServerConfigStore();
+  const isServerOn = userId ? await store.getEnabled(userId) : true;
+  const serverAddress = userId ? await store.getAddress(userId) : undefined;
+  return new ProviderManager(localServerProviderOptions(isServerOn, serverAddress), {
     secrets: container.resolve(ServiceTokens.SecretStore),
     isSecureStorageOpen: () => encryption.isEncryptionAvailable(),
     getFlags: getFlagCache,

@@ -1,12 +1,12 @@
-import type { LocalServerReachability } from "../../../../../shared/models/local-server-state.ts";
+import {
+  DEFAULT_LOCAL_SERVER_BASE_URL,
+  type LocalServerReachability,
+} from "../../../../../shared/models/local-server-state.ts";
 import type { ModelCapability } from "../../../../../shared/models/model-info.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { LocalServerSchedulerPolicy } from "../../local-models/server/local-server-scheduler-policy.ts";
 import { normalizeLocalServerBaseUrl } from "../../local-models/server/normalize-local-server-base-url.ts";
-import {
-  DEFAULT_LOCAL_SERVER_BASE_URL,
-  preflightLocalServer,
-} from "../../local-models/server/preflight-local-server.ts";
+import { preflightLocalServer } from "../../local-models/server/preflight-local-server.ts";
 import { isSendableKey } from "../credentials/get-provider-credential.ts";
 import { isLocalServerAutoDiscoverEnabled } from "../credentials/is-local-server-auto-discover-enabled.ts";
 import type { LocalServerOptions } from "./local-provider-options.ts";
@@ -85,6 +85,11 @@ export class LocalServerLocator {
     this.#options = { ...this.#options, enabled };
   }
 
+  applyAddress(baseUrl: string | undefined): void {
+    const { baseUrl: _, ...others } = this.#options ?? {};
+    this.#options = { enabled: true, ...others, ...(baseUrl && { baseUrl }) };
+  }
+
   record(fields: Omit<LocalServerReachability, "checkedAt">): LocalServerReachability {
     const { configured, reachable, modelIds, baseUrl, providerId, error } = fields;
     this.#reachability = {
@@ -119,6 +124,9 @@ export class LocalServerLocator {
     const { baseUrl, providerId, apiKey } = connection;
     const preflight = await preflightLocalServer({ ...connection, timeoutMs });
     if (this.isSwitchedOff) return undefined;
+    const latest = this.resolveExternalConnection();
+    // The user has given another address meanwhile.
+    if (latest && latest.baseUrl !== baseUrl) return this.look(latest, timeoutMs);
     const seen = { configured: true, reachable: preflight.ok, baseUrl, providerId };
     if (!preflight.ok) {
       return { reachability: this.record({ ...seen, modelIds: [], error: preflight.error }) };

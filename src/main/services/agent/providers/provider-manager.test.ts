@@ -149,6 +149,16 @@ describe("The model server on this computer", () => {
     expect(providers.hasProvider("local-server")).toBe(false);
   });
 
+  it("is looked for at the user's own address, also when that comes while another one is asked", async () => {
+    const environment = { LOCAL_SERVER_BASE_URL: "http://127.0.0.1:9/v1" };
+    const providers = createTestProviders(services, { keys: {}, environment });
+    const looking = providers.refreshLocalServerModels();
+    providers.applyLocalServerAddress(services.baseUrls.local);
+    expect(await looking).toMatchObject({ reachable: true, baseUrl: services.baseUrls.local });
+    providers.applyLocalServerAddress(undefined);
+    expect(await providers.refreshLocalServerModels()).toMatchObject({ reachable: false });
+  });
+
   it("starts with the selected model", async () => {
     const environment = { LOCAL_SERVER_BASE_URL: services.baseUrls.local, LOCAL_SERVER_MODEL_ID: " a " };
     const providers = createTestProviders(services, { keys: {}, environment });

@@ -365,6 +365,10 @@ export class ProviderManager implements CatalogProviderManager, LocalServerContr
     this.#localServer.applyEnabled(enabled);
   }
 
+  applyLocalServerAddress(baseUrl: string | undefined): void {
+    this.#localServer.applyAddress(baseUrl);
+  }
+
   disableLocalServer(): void {
     this.unregister(LOCAL_SERVER_KEY);
     this.#recordSwitchedOff();

@@ -10,6 +10,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import {
   getLocalServerConfigState,
   type LocalServerConfigDeps,
+  setLocalServerAddress,
   setLocalServerConfigState,
   toLocalServerReachabilityWire,
 } from "../../model-catalog/local-server/local-server-config-state.ts";
@@ -149,6 +150,11 @@ export class ProviderUpkeep<Host extends ProviderHost = ProviderHost> {
 
   async getLocalServerConfig(): Promise<LocalServerConfigState> {
     return getLocalServerConfigState(this.resolveLocalServerConfigDeps());
+  }
+
+  async setLocalServerAddress(address: string): Promise<LocalServerConfigState> {
+    await this.getHost();
+    return setLocalServerAddress(address, this.resolveLocalServerConfigDeps());
   }
 
   async setLocalServerConfig(enabled: boolean): Promise<LocalServerConfigState> {

@@ -1,3 +1,5 @@
+import { isLoopbackHost } from "../../../../../shared/models/loopback-host.ts";
+
 export interface LocalServerBaseUrlInput {
   readonly value: string;
   /** The value's name in error messages. */
@@ -29,11 +31,6 @@ export function normalizeLocalServerBaseUrl({
     throw new Error(`${label} must point at a loopback host, such as localhost or 127.0.0.1.`);
   }
   return url.href.replace(/\/+$/, "");
-}
-
-// The parser has already written every form of an address in its shortest one.
-function isLoopbackHost(host: string): boolean {
-  return host === "localhost" || host === "[::1]" || /^127\.\d+\.\d+\.\d+$/.test(host);
 }
 
 function withoutCredentials(address: string): string {

@@ -1,3 +1,4 @@
+import { DEFAULT_LOCAL_SERVER_BASE_URL } from "../../../../../shared/models/local-server-state.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
@@ -36,9 +37,6 @@ interface LocalServerPreflightFailure {
   readonly status?: number;
   readonly models?: readonly string[];
 }
-
-/** Where LM Studio answers unless the user has changed it. */
-export const DEFAULT_LOCAL_SERVER_BASE_URL = "http://127.0.0.1:1234/v1";
 
 const NO_CHAT =
   /embed|rerank|whisper|(?:^|[/_-])(?:bge|gte|e5|minilm|clip|tts|sdxl|flux|stable-diffusion)(?:[/._-]|$)/i;

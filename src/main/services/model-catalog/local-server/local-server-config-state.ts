@@ -3,6 +3,7 @@ import type {
   LocalServerReachability,
   LocalServerReachabilityWire,
 } from "../../../../../shared/models/local-server-state.ts";
+import { normalizeLocalServerBaseUrl } from "../../local-models/server/normalize-local-server-base-url.ts";
 import type { LocalServerConfigStore } from "./local-server-config-store.ts";
 
 /** What the provider manager can do about the model server on this computer. */
@@ -10,6 +11,8 @@ export interface LocalServerControl {
   getLocalServerReachability(): LocalServerReachability | undefined;
   /** Has later initialisations and refreshes keep to the switch. */
   applyLocalServerEnabled(enabled: boolean): void;
+  /** The same for its address: undefined for the usual one. */
+  applyLocalServerAddress(baseUrl: string | undefined): void;
   refreshLocalServerModels(): Promise<LocalServerReachability>;
   disableLocalServer(): void;
 }
@@ -26,9 +29,8 @@ export interface LocalServerConfigDeps {
 export async function getLocalServerConfigState(
   deps: LocalServerConfigDeps,
 ): Promise<LocalServerConfigState> {
-  const userId = deps.getActiveUserId();
-  const enabled = userId ? await deps.getStore().getEnabled(userId) : true;
-  return describe(enabled, deps.getProviderManager()?.getLocalServerReachability());
+  const { enabled, address } = await readStored(deps);
+  return describe(enabled, address, deps.getProviderManager()?.getLocalServerReachability());
 }
 
 /** Takes effect at once, and is remembered for the active user. */
@@ -38,11 +40,29 @@ export async function setLocalServerConfigState(
 ): Promise<LocalServerConfigState> {
   const userId = deps.getActiveUserId();
   if (userId) await deps.getStore().setEnabled(userId, enabled);
+  const { address } = await readStored(deps);
   const providers = deps.getProviderManager();
-  if (!providers) return describe(enabled, undefined);
+  if (!providers) return describe(enabled, address, undefined);
   const reachability = await switchServer(providers, enabled);
   deps.recomputeCatalog?.();
-  return describe(enabled, reachability);
+  return describe(enabled, address, reachability);
+}
+
+/** Looks for the server there at once. Throws for an address that isn't on this computer. */
+export async function setLocalServerAddress(
+  text: string,
+  deps: LocalServerConfigDeps,
+): Promise<LocalServerConfigState> {
+  const address = normalizeLocalServerBaseUrl({ value: text, label: "The address" });
+  const userId = deps.getActiveUserId();
+  if (userId) await deps.getStore().setAddress(userId, address);
+  const { enabled } = await readStored(deps);
+  const providers = deps.getProviderManager();
+  providers?.applyLocalServerAddress(address);
+  if (!providers || !enabled) return describe(enabled, address, providers?.getLocalServerReachability());
+  const reachability = await providers.refreshLocalServerModels();
+  deps.recomputeCatalog?.();
+  return describe(enabled, address, reachability);
 }
 
 export function toLocalServerReachabilityWire({
@@ -63,6 +83,13 @@ export function toLocalServerReachabilityWire({
   };
 }
 
+async function readStored({ getActiveUserId, getStore }: LocalServerConfigDeps) {
+  const userId = getActiveUserId();
+  if (!userId) return { enabled: true, address: undefined };
+  const store = getStore();
+  return { enabled: await store.getEnabled(userId), address: await store.getAddress(userId) };
+}
+
 async function switchServer(
   providers: LocalServerControl,
   enabled: boolean,
@@ -75,7 +102,12 @@ async function switchServer(
 
 function describe(
   enabled: boolean,
+  address: string | undefined,
   reachability: LocalServerReachability | undefined,
 ): LocalServerConfigState {
-  return { enabled, reachability: reachability ? toLocalServerReachabilityWire(reachability) : null };
+  return {
+    enabled,
+    ...(address && { address }),
+    reachability: reachability ? toLocalServerReachabilityWire(reachability) : null,
+  };
 }

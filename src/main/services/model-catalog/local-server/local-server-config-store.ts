@@ -5,14 +5,19 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { SettingsStorage } from "../../../database/storage/settings-storage.ts";
 
 export const LOCAL_SERVER_PREFERENCE_KEY = "local-server";
+const ADDRESS_PREFERENCE_KEY = "local-server-address";
 
 const StoredSwitchSchema = z.object({ enabled: z.boolean() });
+const StoredAddressSchema = z.string().min(1);
 
-/** Each user's switch of the model server on this computer. */
+/** Each user's switch of the model server on this computer, and where it answers. */
 export interface LocalServerConfigStore {
   /** True for a user who never touched it. */
   getEnabled(userId: string): Promise<boolean>;
   setEnabled(userId: string, enabled: boolean): Promise<void>;
+  /** Undefined for a user who never gave one. */
+  getAddress(userId: string): Promise<string | undefined>;
+  setAddress(userId: string, address: string | undefined): Promise<void>;
 }
 
 export function createLocalServerConfigStore(
@@ -28,6 +33,15 @@ export function createLocalServerConfigStore(
         preferences: { [LOCAL_SERVER_PREFERENCE_KEY]: { enabled } },
       });
     },
+    async getAddress(userId) {
+      const stored = (await settings.getUserSettings(userId))?.preferences[ADDRESS_PREFERENCE_KEY];
+      return StoredAddressSchema.safeParse(stored).data;
+    },
+    async setAddress(userId, address) {
+      await settings.updateUserSettings(userId, {
+        preferences: { [ADDRESS_PREFERENCE_KEY]: address ?? null },
+      });
+    },
   };
 }
 
@@ -39,6 +53,10 @@ export function resolveLocalServerConfigStore(): LocalServerConfigStore {
 }
 
 /** For the provider manager: switched off, it neither looks for the server nor registers it. */
-export function localServerProviderOptions(enabled: boolean): { localServer?: { enabled: false } } {
-  return enabled ? {} : { localServer: { enabled: false } };
+export function localServerProviderOptions(
+  enabled: boolean,
+  baseUrl?: string,
+): { localServer?: { enabled: boolean; baseUrl?: string } } {
+  if (baseUrl) return { localServer: { enabled, baseUrl } };
+  return enabled ? {} : { localServer: { enabled } };
 }

@@ -3,9 +3,10 @@ import type { LocalServerReachability } from "../../../../../shared/models/local
 import {
   getLocalServerConfigState,
   type LocalServerControl,
+  setLocalServerAddress,
   setLocalServerConfigState,
 } from "./local-server-config-state.ts";
-import { createLocalServerConfigStore } from "./local-server-config-store.ts";
+import { createLocalServerConfigStore, localServerProviderOptions } from "./local-server-config-store.ts";
 
 const FOUND: LocalServerReachability = {
   ...{
@@ -41,12 +42,16 @@ beforeEach(() => {
   recomputeCatalog.mockClear();
   let reachability: LocalServerReachability | undefined;
   let isEnabled = true;
+  let address = FOUND.baseUrl!;
   providers = {
     getLocalServerReachability: () => reachability,
     applyLocalServerEnabled: (enabled) => {
       isEnabled = enabled;
     },
-    refreshLocalServerModels: async () => (reachability = isEnabled ? FOUND : GONE),
+    applyLocalServerAddress: (baseUrl = FOUND.baseUrl!) => {
+      address = baseUrl;
+    },
+    refreshLocalServerModels: async () => (reachability = isEnabled ? { ...FOUND, baseUrl: address } : GONE),
     disableLocalServer: () => {
       reachability = GONE;
     },
@@ -77,5 +82,35 @@ describe("The switch of the local model server", () => {
     expect(await setLocalServerConfigState(false, deps)).toEqual({ enabled: false, reachability: null });
     expect(await store.getEnabled("ada")).toBe(false);
     expect(recomputeCatalog).not.toHaveBeenCalled();
+  });
+});
+
+describe("The address of the local model server", () => {
+  const OLLAMA = "http://127.0.0.1:11434/v1";
+
+  it("is looked at as soon as it is given, and kept apart from the switch", async () => {
+    expect(await setLocalServerAddress(` ${OLLAMA}/ `, deps)).toMatchObject({
+      address: OLLAMA,
+      reachability: { baseUrl: OLLAMA },
+    });
+    await setLocalServerConfigState(false, deps);
+    expect(preferences).toMatchObject({ "local-server": { enabled: false }, "local-server-address": OLLAMA });
+    expect(await getLocalServerConfigState(deps)).toMatchObject({ enabled: false, address: OLLAMA });
+    expect(await setLocalServerAddress("", deps)).not.toHaveProperty("address");
+    expect(await store.getAddress("ada")).toBeUndefined();
+  });
+
+  it("is refused outside this computer", async () => {
+    await expect(setLocalServerAddress("http://models.example/v1", deps)).rejects.toThrow("loopback");
+    expect(await store.getAddress("ada")).toBeUndefined();
+  });
+
+  it.each([
+    [true, undefined, {}],
+    [false, undefined, { localServer: { enabled: false } }],
+    [true, OLLAMA, { localServer: { enabled: true, baseUrl: OLLAMA } }],
+    [false, OLLAMA, { localServer: { enabled: false, baseUrl: OLLAMA } }],
+  ])("goes to the providers only if somebody has set one (%j, %j)", (enabled, address, options) => {
+    expect(localServerProviderOptions(enabled, address)).toEqual(options);
   });
 });

@@ -1,16 +1,19 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { RotateCw } from "lucide-react";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
-import type {
-  LocalServerConfigState,
-  LocalServerReachabilityWire,
+import {
+  DEFAULT_LOCAL_SERVER_BASE_URL,
+  type LocalServerConfigState,
+  type LocalServerReachabilityWire,
 } from "../../../../../shared/models/local-server-state.ts";
 import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Switch } from "../../primitives/switch.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { SavedTextField } from "../profile/saved-text-field.tsx";
 import { describeLocalServer } from "./describe-local-server.ts";
+import { findAddressFault } from "./find-address-fault.ts";
 
 export const LOCAL_SERVER_KEY = ["local-server"];
 
@@ -29,6 +32,14 @@ export function LocalServer() {
     onSuccess: (state) => queries.setQueryData(LOCAL_SERVER_KEY, state),
     onError: (failure) => notify("error", `The setting could not be changed. ${explainBriefly(failure)}`),
   });
+  const saveAddress = async (address: string) => {
+    await queries.cancelQueries({ queryKey: LOCAL_SERVER_KEY });
+    const request = { address };
+    queries.setQueryData(
+      LOCAL_SERVER_KEY,
+      await ask<LocalServerConfigState>(AgentIpcChannel.SET_LOCAL_SERVER_ADDRESS, request),
+    );
+  };
   const isOn = change.isPending ? change.variables : (data?.enabled ?? true);
   const isLooking = isOn && (isFetching || change.isPending);
   return (
@@ -46,9 +57,27 @@ export function LocalServer() {
         onChange={change.mutate}
       />
       {isOn && (
-        <Button size="small" icon={RotateCw} busy={isLooking} className="mt-3" onClick={() => void refetch()}>
-          Look again
-        </Button>
+        <>
+          {data && (
+            <SavedTextField
+              label="Address"
+              hint="Ollama answers at http://127.0.0.1:11434/v1."
+              className="mt-3"
+              value={data.address ?? data.reachability?.baseUrl ?? DEFAULT_LOCAL_SERVER_BASE_URL}
+              findFault={findAddressFault}
+              onSave={saveAddress}
+            />
+          )}
+          <Button
+            size="small"
+            icon={RotateCw}
+            busy={isLooking}
+            className="mt-3"
+            onClick={() => void refetch()}
+          >
+            Look again
+          </Button>
+        </>
       )}
     </div>
   );
