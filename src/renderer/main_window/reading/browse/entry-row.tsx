@@ -144,9 +144,9 @@ function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: Ent
 
 /** A glimpse of the pages in a folder of bookmarks. */
 const FolderCovers = ({ covers }: { readonly covers: readonly CoverImage[] }) => (
-  <span className="flex shrink-0 gap-1">
+  <span className="flex shrink-0 gap-0.5">
     {[...new Set(covers.map(({ localUri }) => localUri))].map((uri) => (
-      <PreviewPicture key={uri} uri={uri} alt="" className="h-5 w-8 rounded-xs object-cover" />
+      <PreviewPicture key={uri} uri={uri} alt="" className="size-5 rounded-xs object-cover" />
     ))}
   </span>
 );
