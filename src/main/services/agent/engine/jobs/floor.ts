@@ -5,8 +5,8 @@ export type Place = "holds" | "yielded" | "claims" | "left";
 export interface Speaker {
   /** To be called when a person is asked. */
   yield(): void;
-  /** To be called when nobody is asked any more. Whether the job has the floor again already. */
-  claim(): boolean;
+  /** To be called when nobody is asked any more. */
+  claim(): void;
   /** Resolves when the job may call its model: at once, unless it has yielded the floor. */
   whenHeld(): Promise<void>;
   readonly place: Place;
@@ -73,14 +73,13 @@ export class Floor {
         this.#passOn();
       },
       claim: () => {
-        if (place !== "yielded") return place === "holds";
+        if (place !== "yielded") return;
         move("claims");
         this.#claims.set(speaker, () => {
           place = "holds";
           regained.resolve();
         });
         this.#passOn();
-        return this.#holders.has(speaker);
       },
       whenHeld: () => regained.promise,
       get place() {

@@ -28,9 +28,7 @@ export interface JobExecution {
 }
 
 /** With it a run lets others go on while it asks a person. `Floor` has the whole plan. */
-export interface RunFloor extends Pick<Speaker, "yield" | "whenHeld"> {
-  claim(): void;
-}
+export type RunFloor = Pick<Speaker, "yield" | "claim" | "whenHeld">;
 
 export interface JobEvents {
   "job:created": [job: AgentJob];
@@ -265,10 +263,10 @@ export class JobManager extends EventEmitter<JobEvents> {
 
   #claimFloor(job: AgentJob, speaker: Speaker): void {
     if (speaker.place !== "yielded") return;
-    const isBack = speaker.claim();
+    speaker.claim();
     // When the application ends, nobody has answered: the question was withdrawn.
     if (this.#isStarted) this.#note(job, this.#store.noteAnswered(job.id));
-    if (!isBack) this.emit("job:standing-by", job);
+    if (this.getPlace(job.id) === "claims") this.emit("job:standing-by", job);
     void speaker.whenHeld().then(() => {
       if (speaker.place === "holds") this.emit("job:going-on", job);
     });
