@@ -6,10 +6,10 @@ import { CollectionIpcChannel } from "../shared/channels/collections.ts";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
-import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ask } from "./support/ask.ts";
 import { beginImport } from "./support/begin-import.ts";
+import { PHOTO } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -32,9 +32,9 @@ MZ
 --b--
 `;
 
-const NOTE = `[Seen today: ![Harbour](harbour.gif)](https://harbour.example/walk)
+const NOTE = `[Seen today: ![Harbour](harbour.png)](https://harbour.example/walk)
 
-[![Harbour](harbour.gif)](https://harbour.example/photos)
+[![Harbour](harbour.png)](https://harbour.example/photos)
 `;
 
 /** Stands for the desktop's own programs, which would open what they are given. */
@@ -71,13 +71,16 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   expect(readOpened()).toMatch(/^(?:dbus-send .*ShowItems|open -R )/);
 
   const notes = join(application.userDataFolder, "Notes");
-  writeFiles(notes, { "Walk.md": NOTE, "harbour.gif": PIXEL });
+  writeFiles(notes, { "Walk.md": NOTE, "harbour.png": Buffer.from(PHOTO, "base64") });
   await beginImport(ada, "markdown");
   await ada.drop(notes);
   await ada.click("button", "Import");
   await ada.read("Added 1 ");
   await ada.press("Control+3");
   await ada.click("treeitem", /^Walk/);
+  await ada.click("button", /^More actions for/);
+  await ada.click("menuitem", "Copy");
+  await ada.read("Copied the picture");
   for (let picture = 0; picture < 2; picture += 1) await ada.click("button", "Show");
   expect(readOpened()).not.toContain("harbour.example");
   await ada.click("link", "https://harbour.example/photos");

@@ -7,7 +7,8 @@ type Exchange = readonly [question: string, ...answers: string[]];
 const FIRST_TIME_S = Date.UTC(2024, 2, 10) / 1000;
 const PHOTO_ID = "file-LOAF01";
 const PHOTO_NAME = "loaf.png";
-const PHOTO =
+/** A PNG of one point, as Base64. */
+export const PHOTO =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
 
 const BREAD: readonly Exchange[] = [

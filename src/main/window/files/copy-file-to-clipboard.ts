@@ -1,10 +1,8 @@
 import { readFile } from "node:fs/promises";
+import { COPIED_PICTURES, COPIED_TEXTS, endingOf } from "../../../../shared/copied-files.ts";
 import type { ShellImage } from "../../../shell/api/shell.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
-
-const IMAGE_EXTENSIONS = ["png", "jpg", "jpeg", "bmp", "webp", "ico"];
-const TEXT_EXTENSIONS = ["txt", "md", "json", "csv"];
 
 /** "named-image" stands for a picture whose format only its name tells. */
 export type ClipboardContent = "image" | "named-image" | "text";
@@ -14,12 +12,12 @@ export async function copyFileToClipboard(
   path: string,
   logger: NamedLogger,
 ): Promise<ClipboardContent | undefined> {
-  const extension = path.split(".").at(-1)!.toLowerCase();
-  if (IMAGE_EXTENSIONS.includes(extension)) {
+  const extension = endingOf(path);
+  if (COPIED_PICTURES.includes(extension)) {
     logger.info("Copying image file", { path, extension });
     return copyImage(await readFile(path), extension, logger);
   }
-  if (TEXT_EXTENSIONS.includes(extension)) {
+  if (COPIED_TEXTS.includes(extension)) {
     await getPlatformShell().clipboard.writeText(await readFile(path, "utf8"));
     return "text";
   }

@@ -1,7 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import { ExternalLink, FolderOpen } from "lucide-react";
+import { Copy, ExternalLink, FolderOpen } from "lucide-react";
 import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
+import { canCopyFile } from "../../../../../shared/copied-files.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
 import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
 import { askToDo } from "../../bridge/ask.ts";
@@ -11,7 +12,7 @@ import { Problem } from "../../problems/problem.tsx";
 import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useContentScope } from "../content-scope.ts";
-import { attempt } from "./file-actions.ts";
+import { attempt, copyFile } from "./file-actions.ts";
 import { FileCard, READERS } from "./file-card.tsx";
 import { Lightbox } from "./lightbox.tsx";
 import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
@@ -53,7 +54,7 @@ export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
   const [isWanted, setWanted] = useState(
     canShow && (isShort || (!READERS[file.kind] && isShownAtOnce(rendering, "filesystem", file))),
   );
-  const actions = fileActionsInPlace(vaultId, blockId);
+  const actions = fileActionsInPlace(vaultId, blockId, file.name);
   const card = (
     <FileCard
       file={file}
@@ -149,8 +150,8 @@ function useAddress(bytes: Uint8Array<ArrayBuffer> | undefined, type: string): s
   return address;
 }
 
-function fileActionsInPlace(vaultId: string, blockId: number): MenuItem[] {
-  const hand = async (take: (target: ShellTarget) => Promise<unknown>) => {
+function fileActionsInPlace(vaultId: string, blockId: number, name: string): MenuItem[] {
+  const hand = async (take: (target: Extract<ShellTarget, { type: "physical" }>) => Promise<unknown>) => {
     const { absolutePath: path } = await runAction<{ absolutePath: string }>("block.resolveFilePath", {
       vaultId,
       blockId: `${blockId}`,
@@ -172,5 +173,18 @@ function fileActionsInPlace(vaultId: string, blockId: number): MenuItem[] {
           hand((target) => askToDo(ShellIpcChannel.REVEAL, { target })),
         ),
     },
+    ...(canCopyFile(name)
+      ? [
+          {
+            label: "Copy",
+            icon: Copy,
+            onSelect: () =>
+              attempt(
+                "copied",
+                hand(({ path }) => copyFile(path)),
+              ),
+          },
+        ]
+      : []),
   ];
 }
