@@ -4,6 +4,7 @@ import { MainHandlesRendererChannel, type ToastUpdate } from "../../../../shared
 import { type HandlerToast, SystemRendererChannel } from "../../../../shared/channels/system.ts";
 import { ToastEventType, type ToastNotice } from "../../../../shared/channels/toast.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { goTo } from "../routing/route.ts";
 import { showFile } from "../vaults/folders.ts";
 import { notify, putToast, type ToastKind, toastStore } from "./notify.ts";
 import { useWaitingToast } from "./waiting.ts";
@@ -23,13 +24,19 @@ export function useMainPartToasts(): void {
     putToast({ id, kind: toKind(type), message, duration });
   });
   usePushed<ToastUpdate>(MainHandlesRendererChannel.TOAST_UPDATE, applyUpdate);
-  usePushed<PushedEvent<ReplacedDatabase>>(DatabaseEventType.REPLACED, ({ data: { summary, keptPath } }) =>
-    notify("error", summary, { action: { label: "Show the file", run: () => void showFile(keptPath) } }),
+  usePushed<PushedEvent<ReplacedDatabase>>(DatabaseEventType.REPLACED, ({ data }) =>
+    notify("error", data.summary, { action: findWayOn(data) }),
   );
   usePushed(AppGlobalEvent.APP_QUITTING, () =>
     notify("info", "Kestrune finishes its work and closes.", { duration: QUITTING_MS }),
   );
 }
+
+/** Settings are to be checked, first of all the spending limits. Of other data, people can only have the old file. */
+const findWayOn = ({ database, keptPath }: ReplacedDatabase) =>
+  database === "settings.db"
+    ? { label: "Open settings", run: () => goTo("/settings/assistant") }
+    : { label: "Show the file", run: () => void showFile(keptPath) };
 
 /** The toast may have left before its work is done: then it comes again. */
 function applyUpdate({ id, type, message, showProgressBar, progress }: ToastUpdate): void {
