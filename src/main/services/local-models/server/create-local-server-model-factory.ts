@@ -1,5 +1,6 @@
 import { deriveModel } from "../derive-model.ts";
 import type { ModelCallOptions, ModelFactory, ProviderModel } from "../language-model.ts";
+import { breakMarkersInPrompt } from "./break-markers-in-prompt.ts";
 import { fetchPatiently } from "./fetch-patiently.ts";
 import type { LocalServerRequestPriority } from "./local-server-request.ts";
 import type { LocalServerRequestScheduler } from "./local-server-request-scheduler.ts";
@@ -37,7 +38,7 @@ export async function createLocalServerModelFactory({
     ...(apiKey && { apiKey }),
   });
   return (modelId) => {
-    const model = limitTime(client.chatModel(modelId), requestTimeoutMs);
+    const model = guard(client.chatModel(modelId), requestTimeoutMs);
     return scheduler
       ? wrapModelWithSchedulerLease(model, {
           scheduler,
@@ -51,14 +52,17 @@ export function combineAbortSignals(first: AbortSignal, second: AbortSignal): Ab
   return AbortSignal.any([first, second]);
 }
 
-function limitTime(model: ProviderModel, timeoutMs: number): ProviderModel {
-  const limited = ({ abortSignal, ...options }: ModelCallOptions): ModelCallOptions => {
+function guard(model: ProviderModel, timeoutMs: number): ProviderModel {
+  const guarded = ({ abortSignal, prompt, ...options }: ModelCallOptions): ModelCallOptions => {
     const timeout = AbortSignal.timeout(timeoutMs);
-    return { ...options, abortSignal: abortSignal ? combineAbortSignals(abortSignal, timeout) : timeout };
+    return {
+      ...{ ...options, prompt: breakMarkersInPrompt(prompt) },
+      abortSignal: abortSignal ? combineAbortSignals(abortSignal, timeout) : timeout,
+    };
   };
   return deriveModel(model, {
     provider: "local-server",
-    doGenerate: (options) => model.doGenerate(limited(options)),
-    doStream: (options) => model.doStream(limited(options)),
+    doGenerate: (options) => model.doGenerate(guarded(options)),
+    doStream: (options) => model.doStream(guarded(options)),
   });
 }

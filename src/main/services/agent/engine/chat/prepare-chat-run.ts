@@ -12,7 +12,6 @@ import type { PlannedCall } from "../steps/plan-model-call.ts";
 import type { RunConfig } from "../steps/run-config.ts";
 import type { RunState } from "../steps/run-result.ts";
 import { assembleConversation } from "./assemble-conversation.ts";
-import { BREAKS_MARKERS } from "./breaks-markers.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
@@ -92,13 +91,9 @@ function configure(
     ...{ inputBudget: allocation.inputBudget, contextWindow: allocation.totalBudget, expenses },
     ...{ executionContext, compensationRunner, receiptStore, readAppState },
     findRedactingAction: (actionId) => parts.actionRegistry?.findRedactingAction(actionId),
-    ...{ telemetry, abortSignal, floor },
-    turnInterceptors: isOfLocalServer(model) ? [JOINS_SYSTEM_TEXTS, BREAKS_MARKERS] : [JOINS_SYSTEM_TEXTS],
+    ...{ telemetry, abortSignal, floor, turnInterceptors: [JOINS_SYSTEM_TEXTS] },
   };
 }
-
-const isOfLocalServer = ({ modelInfo, providerId }: ResolvedRunModel): boolean =>
-  (modelInfo?.provider ?? providerId) === "local-server";
 
 /** OpenAI lets models search for tools only behind the newer of its two interfaces. */
 function findResponsesModel({ registry }: ChatRunnerParts, { model, modelInfo }: ResolvedRunModel) {
