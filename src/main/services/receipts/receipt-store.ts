@@ -43,9 +43,14 @@ const INSERT_RUN = `INSERT INTO agent_run_receipts (${RUN_COLUMNS}) VALUES (${pa
 const UPDATE_RUN = `UPDATE agent_run_receipts SET (${RUN_COLUMNS}) = (${parametersFor(RUN_COLUMNS)})
   WHERE run_id = @run_id`;
 const INSERT_STEP = `INSERT INTO action_invocations (${STEP_COLUMNS}) VALUES (${parametersFor(STEP_COLUMNS)})`;
-// An action that hands out files has left its receipt before its run ends. It becomes the run's step.
+// An action that changes something or hands out files has left its receipt before its run ends. It becomes the run's step.
 const ADOPT_STEP = `UPDATE action_invocations SET (${CALL_COLUMNS}) = (${parametersFor(CALL_COLUMNS)})
   WHERE run_id IS NULL AND invocation_id = @invocation_id`;
+// What is known of a run that was cut off names no invocations.
+const ADOPT_STEP_OF_CUT_OFF_RUN = `UPDATE action_invocations SET run_id = @run_id, step_index = @step_index, cost_usd = @cost_usd
+  WHERE @invocation_id IS NULL AND @error_type IS NULL AND rowid = (
+    SELECT min(rowid) FROM action_invocations
+    WHERE run_execution_id = @run_id AND run_id IS NULL AND action_id = @action_id)`;
 
 const REF_FIELDS = [
   "runMode",
@@ -249,7 +254,10 @@ function insertSteps(connection: QueryConnection, { runId, steps }: RunRecord, f
   for (const step of steps) {
     const stepIndex = firstIndex + step.stepIndex;
     const row = toStepRow({ ...step, stepIndex }, runId);
-    if (connection.run(ADOPT_STEP, row).changes === 0) connection.run(INSERT_STEP, row);
+    const isThere = [ADOPT_STEP, ADOPT_STEP_OF_CUT_OFF_RUN].some(
+      (sql) => connection.run(sql, row).changes > 0,
+    );
+    if (!isThere) connection.run(INSERT_STEP, row);
   }
 }
 

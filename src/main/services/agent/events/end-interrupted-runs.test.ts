@@ -54,6 +54,11 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
     ...{ empty: false, resultSizeBytes: 9, durationMs: 5, errorType: null, errorMessage: null },
     externalRecordIds: null,
   });
+  await receiptStore.saveStandaloneInvocation({
+    ...{ stepIndex: 0, actionId: "note.add", actorId: "agent-1", cost: 0, durationMs: 5 },
+    ...{ inputs: { text: "a" }, outputs: { blockIds: [4] }, commitStatus: "committed" },
+    ...{ invocationId: "kept-at-once", runExecutionId: "run-1" },
+  });
   const usageOfNext = { inputTokens: 1000, outputTokens: 100 };
   run.publishModelCall({ stepNumber: 2, model: "gpt-5.5", durationMs: 7, usage: usageOfNext });
   run.publishToolInvoke({ ...call("b"), stepNumber: 2 });
@@ -67,7 +72,10 @@ it("tells of a run that was cut off what it did, what it cost and that it did no
     ...{ actor: { id: "agent-1" }, vaultId: "vault-1", status: "failed-transient", cost: 0.028 },
     ...{ agentVersion: "1", changes: [{ actionId: "note.add", blockIds: [4] }] },
     steps: [
-      { actionId: "note.add", inputs: { text: "a" }, outputs: { blockIds: [4] }, cost: 0.02 },
+      {
+        ...{ actionId: "note.add", inputs: { text: "a" }, outputs: { blockIds: [4] }, cost: 0.02 },
+        invocationId: "kept-at-once",
+      },
       { inputs: { text: "b" }, outputs: { error: "The application ended before this did" }, cost: 0.008 },
     ],
   });

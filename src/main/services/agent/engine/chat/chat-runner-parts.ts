@@ -44,7 +44,7 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly expenses: ModelExpenses;
   /** Tells actions for which conversation a run calls them. */
   readonly runScopes?: Pick<RunScopes, "begin"> | undefined;
-  readonly receiptStore?: Pick<ReceiptStore, "save"> | undefined;
+  readonly receiptStore?: Pick<ReceiptStore, "save" | "saveStandaloneInvocation"> | undefined;
   readonly compensationRunner?: CompensationRunner | undefined;
   readonly readAppState?: (() => AppStateSnapshot | undefined) | undefined;
   readonly memoryRetrieval?: IMemoryRetrieval | undefined;

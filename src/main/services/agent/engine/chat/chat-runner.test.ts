@@ -353,7 +353,10 @@ it("What tools have read goes to no model any more once the user closes a source
 
 it("What an action leaves out of its receipt is neither in that of the run nor in its history", async () => {
   const receipts: RunRecord[] = [];
-  const receiptStore = { save: async (receipt: RunRecord) => void receipts.push(receipt) };
+  const receiptStore = {
+    save: async (receipt: RunRecord) => void receipts.push(receipt),
+    saveStandaloneInvocation: async () => {},
+  };
   const { addBlock, ask, services, registry, eventBus } = await startChats({ receiptStore });
   const redactors = new RedactorRegistry((actionId) => registry.findRedactingAction(actionId));
   const types = [AgentRunEventType.TOOL_INVOKE, AgentRunEventType.TOOL_RESULT];

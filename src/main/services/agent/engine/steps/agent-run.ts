@@ -225,11 +225,11 @@ export class AgentRun {
     { proposedToolCalls: calls }: ModelCallResponse,
     providerResults: ModelAnswer["providerResults"],
   ): Promise<StepToolResult[]> {
-    const { tools, telemetry } = this.#config;
+    const { tools, telemetry, receiptStore } = this.#config;
     const { resolvedTools, messages } = this.#state;
     const results = await answerProposedCalls({
       ...{ calls, providerResults, toolPlan, tools, telemetry, resolvedTools, messages, stepNumber },
-      ...{ signal: this.#signal, sourceNumbers: this.#sourceNumbers },
+      ...{ signal: this.#signal, sourceNumbers: this.#sourceNumbers, receiptStore },
     });
     const own = results.filter(({ toolCallId }) => !providerResults.has(toolCallId));
     const called = own.filter(({ toolName }) => !toolPlan.metaToolNames.includes(toolName));

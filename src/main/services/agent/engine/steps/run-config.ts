@@ -55,5 +55,5 @@ export interface RunConfig extends RunReceiptConfig {
   /** Who acts. Nothing is undone without it. */
   readonly executionContext?: ExecutionContext | undefined;
   readonly compensationRunner?: CompensationRunner | undefined;
-  readonly receiptStore?: Pick<ReceiptStore, "save"> | undefined;
+  readonly receiptStore?: Pick<ReceiptStore, "save" | "saveStandaloneInvocation"> | undefined;
 }

@@ -1,5 +1,5 @@
 import { type ModelMessage, simulateReadableStream } from "ai";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { appContext } from "../../../../database/testing/test-contexts.ts";
@@ -582,7 +582,13 @@ describe("a run that fails", () => {
     const { config, state, registry, context } = await prepare({ actions });
     registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
     const compensationRunner = new ActionCompensationRunner(registry, appContext());
-    const receiptStore = { save: async (receipt: RunRecord) => void receipts.push(receipt) };
+    const saveStandaloneInvocation = vi.fn(async () => {});
+    const save = async (receipt: RunRecord) => {
+      // The history tells of it while the run goes on.
+      expect(saveStandaloneInvocation).toHaveBeenCalledOnce();
+      receipts.push(receipt);
+    };
+    const receiptStore = { save, saveStandaloneInvocation };
     const undoing = { ...config, compensationRunner, executionContext: context, receiptStore };
     reply(callOf("note_remove", { id: 7 }), { refusal: "unknown-model" });
     const result = await engine.run(undoing, state);
@@ -595,5 +601,6 @@ describe("a run that fails", () => {
 it("A run is not lost with its receipt", async () => {
   reply({ text: "Hello." });
   const save = () => Promise.reject(new Error("The disk is full"));
-  expect((await run({ config: { receiptStore: { save } } })).result.outcome).toBe("completed");
+  const receiptStore = { save, saveStandaloneInvocation: save };
+  expect((await run({ config: { receiptStore } })).result.outcome).toBe("completed");
 });

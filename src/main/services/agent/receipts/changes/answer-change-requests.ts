@@ -15,7 +15,7 @@ const FILES = "agent-workspace.db";
 
 /** Lets the window show what agents and programs outside have changed. */
 export function answerChangeRequests(
-  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "subscribe" | "publish">,
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "getJobStore" | "subscribe" | "publish">,
   connections: Pick<
     DatabaseInfrastructure["connectionManager"],
     "hasConnection" | "getConnection" | "getDatabasePath"
@@ -41,6 +41,10 @@ export function answerChangeRequests(
           vault: vault.connect(),
           actors: createSystemDatabaseAPI().get("actors.db"),
         };
+      },
+      async findThreadOfJob(runId) {
+        const { threadId } = (await (await agents.getJobStore()).getJob(runId))?.input ?? {};
+        return typeof threadId === "string" ? threadId : undefined;
       },
       actionIds: actions.filter(({ sideEffectClass }) => sideEffectClass !== "read").map(({ id }) => id),
     });

@@ -49,6 +49,7 @@ async function openLog(actionIds: readonly string[]) {
   const log = new ChangeLog({
     openDatabases: async () => ({ receipts, memory, files, vault, actors }),
     actionIds,
+    findThreadOfJob: async (runId) => (runId === "going on" ? "thread-1" : undefined),
   });
   return { receipts, memory, files, vault, record, log };
 }
@@ -76,21 +77,23 @@ it("lists what agents and programs outside have changed in a vault, page by page
   record({ ...ofNobody, actor_id: "user-1" });
   record({ ...ofNobody, actor_id: "user-1", surface: "mcp", caller_name: "Sorter" });
   record({ ...ofNobody, surface: "mcp", caller_name: "Codex", run_execution_id: RUN });
+  record({ ...ofNobody, run_execution_id: "going on" });
 
   const { changes, nextOffset } = await log.list({ vaultId: VAULT });
   expect(changes.map(tell)).toEqual([
+    "note.add /  / Archivist / Tidy up",
     "note.add /  / Codex / Tidy up",
     "note.add /  / Sorter / ",
     "note.add /  / Archivist / Tidy up",
     "note.add /  / Archivist / Tidy up",
   ]);
-  expect(changes.map(({ time }) => time)).toEqual([150, 140, 20, 5]);
+  expect(changes.map(({ time }) => time)).toEqual([160, 150, 140, 20, 5]);
   expect(nextOffset).toBeNull();
 
   const first = await log.list({ vaultId: VAULT, limit: 3 });
   const rest = await log.list({ vaultId: VAULT, limit: 3, offset: first.nextOffset! });
   expect([...first.changes, ...rest.changes]).toEqual(changes);
-  expect((await log.list({ vaultId: VAULT, since: 100 })).changes).toHaveLength(2);
+  expect((await log.list({ vaultId: VAULT, since: 100 })).changes).toHaveLength(3);
 });
 
 it("names what was changed as it is called now, and finds it also after the conversation was deleted", async () => {

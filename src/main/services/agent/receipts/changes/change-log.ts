@@ -19,6 +19,8 @@ export interface ChangeLogParts {
   readonly openDatabases: () => Promise<ChangeLogDatabases>;
   /** All actions that don't only read. */
   readonly actionIds: readonly string[];
+  /** For runs that go on or were cut off: only those that have ended are in the journal. */
+  readonly findThreadOfJob: (runId: string) => Promise<string | undefined>;
 }
 
 interface Thread {
@@ -40,18 +42,20 @@ const CHANGE_NOTHING = new Set([
 const PAGE_SIZE = 100;
 const ROWS_AT_ONCE = 200;
 
-const THREADS = `
-  SELECT run_id AS runId, agent_threads.id, title FROM agent_runs
-  JOIN agent_threads ON agent_threads.id = agent_runs.thread_id
+const JOURNAL = `
+  SELECT run_id AS runId, thread_id AS threadId FROM agent_runs
   WHERE run_id IN (SELECT value FROM json_each(?))`;
+const THREADS = "SELECT id, title FROM agent_threads WHERE id IN (SELECT value FROM json_each(?))";
 
 /** Tells from the receipts what agents and programs outside have changed in a vault. */
 export class ChangeLog {
   readonly #openDatabases: ChangeLogParts["openDatabases"];
   readonly #actionIds: readonly string[];
+  readonly #findThreadOfJob: ChangeLogParts["findThreadOfJob"];
 
-  constructor({ openDatabases, actionIds }: ChangeLogParts) {
+  constructor({ openDatabases, actionIds, findThreadOfJob }: ChangeLogParts) {
     this.#openDatabases = openDatabases;
+    this.#findThreadOfJob = findThreadOfJob;
     this.#actionIds = actionIds.filter((id) => !CHANGE_NOTHING.has(id));
   }
 
@@ -80,7 +84,31 @@ export class ChangeLog {
         break;
       }
     }
-    return { changes: describeAll(made, agents, await this.#openDatabases()), nextOffset: next };
+    const threads = await this.#findThreads(made.flatMap(({ row }) => row.runId ?? []));
+    const databases = await this.#openDatabases();
+    return { changes: made.map((each) => describe(each, agents, threads, databases)), nextOffset: next };
+  }
+
+  /** The conversations of runs, as far as they are there. */
+  async #findThreads(runIds: readonly string[]): Promise<ReadonlyMap<string, Thread>> {
+    const journal = (await this.#openDatabases()).memory?.all<{ runId: string; threadId: string }>(
+      JOURNAL,
+      JSON.stringify(runIds),
+    );
+    const found = new Map(journal?.map(({ runId, threadId }) => [runId, threadId]));
+    for (const runId of new Set(runIds)) {
+      const threadId = found.get(runId) ?? (await this.#findThreadOfJob(runId));
+      if (threadId) found.set(runId, threadId);
+    }
+    const { memory } = await this.#openDatabases();
+    const threads = memory?.all<Thread>(THREADS, JSON.stringify([...found.values()])) ?? [];
+    const byId = new Map(threads.map((thread) => [thread.id, thread]));
+    return new Map(
+      [...found].flatMap(([runId, threadId]) => {
+        const thread = byId.get(threadId);
+        return thread ? [[runId, thread]] : [];
+      }),
+    );
   }
 }
 
@@ -100,38 +128,24 @@ function concerns({ thing }: Made, datastoreId: number | undefined, databases: N
   return kind === "source" ? id === String(datastoreId) : ofEntry === datastoreId;
 }
 
-function describeAll(
-  made: readonly Made[],
+function describe(
+  { row, thing }: Made,
   agents: ReadonlyMap<string, string>,
+  threads: ReadonlyMap<string, Thread>,
   databases: NamingDatabases,
-): AgentChange[] {
-  const threads = readThreads(
-    databases.memory,
-    made.flatMap(({ row }) => row.runId ?? []),
-  );
-  return made.map(({ row, thing }) => {
-    const { id, time, actionId, actorId, callerName, runId } = row;
-    const thread = threads.get(runId ?? "");
-    return {
-      ...{ id, time, actionId, isFromOutside: row.isFromOutside === 1 },
-      actorName: callerName ?? agents.get(actorId ?? "") ?? null,
-      ...(thing?.formerName !== undefined && { formerName: thing.formerName }),
-      ...(thing && { thing: nameChangedThing(thing, databases) }),
-      ...(thread && { thread }),
-    };
-  });
+): AgentChange {
+  const { id, time, actionId, actorId, callerName, runId } = row;
+  const thread = threads.get(runId ?? "");
+  return {
+    ...{ id, time, actionId, isFromOutside: row.isFromOutside === 1 },
+    actorName: callerName ?? agents.get(actorId ?? "") ?? null,
+    ...(thing?.formerName !== undefined && { formerName: thing.formerName }),
+    ...(thing && { thing: nameChangedThing(thing, databases) }),
+    ...(thread && { thread }),
+  };
 }
 
 function readAgents(actors: QueryConnection): ReadonlyMap<string, string> {
   const agents = actors.all<{ id: string; name: string }>("SELECT id, name FROM agents");
   return new Map(agents.map(({ id, name }) => [id, name]));
-}
-
-/** The conversations of runs, as far as they are there. */
-function readThreads(
-  memory: QueryConnection | undefined,
-  runIds: readonly string[],
-): ReadonlyMap<string, Thread> {
-  const rows = memory?.all<Thread & { readonly runId: string }>(THREADS, JSON.stringify(runIds)) ?? [];
-  return new Map(rows.map(({ runId, ...thread }) => [runId, thread]));
 }

@@ -8,6 +8,7 @@ import type { StepToolCall, StepToolResult } from "../../../memory/journal/agent
 import { HARD_WALL_CLOCK_REASON } from "../../../tools/bridge/publish-bridged-tool-result.ts";
 import type { ToolCatalogIndex } from "../../../tools/catalog/tool-catalog-index.ts";
 import { createToolCallTimeout } from "./create-tool-call-timeout.ts";
+import { keepChange } from "./keep-change.ts";
 import { publishToolResult } from "./publish-tool-result.ts";
 import type { SourceNumbers } from "./source-numbers.ts";
 import { splitToolResultMeta } from "./split-tool-result-meta.ts";
@@ -22,6 +23,7 @@ export interface StepToolSetting {
   /** Of the run. */
   readonly signal: AbortSignal;
   readonly telemetry: Parameters<typeof publishToolResult>[0];
+  readonly receiptStore?: Parameters<typeof keepChange>[2];
 }
 
 // Users have a day for their answers, and the run's own time ends everything else sooner.
@@ -45,6 +47,7 @@ export class StepToolCaller {
       if (this.#setting.signal.aborted) return;
       const result = await this.#call(call);
       results.add(result);
+      await keepChange(result, this.#setting.catalog, this.#setting.receiptStore);
       this.#publish(result);
     };
     let running: Promise<void>[] = [];
