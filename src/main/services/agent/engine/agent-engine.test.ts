@@ -169,6 +169,25 @@ describe("an answer that asks a person", () => {
     expect(await ask(AgentIpcChannel.HITL_GET_PENDING, {})).toMatchObject({ total: 0 });
   });
 
+  it("goes on when nobody answers in time, and says so in the words that the window knows", async () => {
+    const { agents, say, findQuestion, readHistory } = await startConversations((request) =>
+      request.sent.includes("timed out") ? { text: "Another time." } : remembers(request),
+    );
+    const asking = await say("I feed the heron");
+    const { id } = await findQuestion();
+    await (await agents.getHITLManager()).expireRequest(id);
+    const error = expect.stringMatching(/^HITL approval timed out/);
+    await vi.waitFor(async () => {
+      expect(await readHistory(asking)).toMatchObject([
+        { content: "I feed the heron" },
+        {
+          content: "Another time.",
+          parts: expect.arrayContaining([expect.objectContaining({ kind: "tool_result", error })]),
+        },
+      ]);
+    }, PATIENCE);
+  });
+
   it("asks again however often the application ends meanwhile, as do others that wait", async () => {
     const { agents, say, services, startSubsystem, ask } = await startConversations(remembers);
     const chats: StreamChatResult[] = [];
