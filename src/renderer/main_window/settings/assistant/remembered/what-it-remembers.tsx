@@ -3,6 +3,7 @@ import { AGENT_CHANGES_ENTITY } from "../../../../../../shared/agent/agent-chang
 import type { AgentSettings } from "../../../../../../shared/agent/agent-settings.ts";
 import type { RememberedFact } from "../../../../../../shared/agent/remembered.ts";
 import { AgentIpcChannel } from "../../../../../../shared/channels/agent.ts";
+import { showHidden } from "../../../../../../shared/show-hidden.ts";
 import { ask } from "../../../bridge/ask.ts";
 import { runAction } from "../../../bridge/run-action.ts";
 import { formatDay } from "../../../formats/times.ts";
@@ -49,8 +50,10 @@ export function WhatItRemembers({ agents }: { readonly agents: readonly AgentSet
 
 function Fact({ fact, onChanged }: { readonly fact: RememberedFact; readonly onChanged: () => void }) {
   const { id: recordId, category, content, createdAt } = fact;
+  const { id: vaultId } = useVault();
+  // Another vault may be open by then.
   const undo = () =>
-    runAction("memory.remember", { category, content }).then(onChanged, (error: unknown) =>
+    runAction("memory.remember", { vaultId, category, content }).then(onChanged, (error: unknown) =>
       notify("error", `It could not be remembered again. ${explainBriefly(error)}`),
     );
   const forgetting = useMutation({
@@ -63,7 +66,7 @@ function Fact({ fact, onChanged }: { readonly fact: RememberedFact; readonly onC
   });
   return (
     <SettingRow
-      label={content}
+      label={showHidden(content)}
       hint={`${category === "project" ? "About a project" : "About you"}, since ${formatDay(new Date(createdAt))}`}
     >
       <Button
