@@ -1,4 +1,10 @@
-import { expect } from "vitest";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { expect, onTestFinished } from "vitest";
+import { AgentIpcChannel } from "../shared/channels/agent.ts";
+import { ProjectIpcChannel } from "../shared/channels/projects.ts";
+import { VaultIpcChannel } from "../shared/channels/vault.ts";
+import { ask } from "./support/ask.ts";
 import { importNotes } from "./support/import-notes.ts";
 import { itForAda } from "./support/settled-in.ts";
 
@@ -28,4 +34,51 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
   await ada.type("improt");
   await ada.press("Enter");
   await ada.find("heading", /^Import/);
+});
+
+itForAda("What was written here is found where it stands", async ({ application, ada }) => {
+  const request = async <Data>(channel: string, payload: object) =>
+    ((await ask(ada.page, channel, payload)) as { readonly data: Data }).data;
+  const { vault } = await request<{ vault: { id: string } }>(VaultIpcChannel.GET_ACTIVE_VAULT, {});
+  const { project } = await request<{ project: { _id: number } }>(ProjectIpcChannel.CREATE, {
+    ...{ vaultId: vault.id, name: "Garden" },
+  });
+  const rows = Array.from({ length: 120 }, (_, index) => ({ content: `Row ${index}`, markdown: "" }));
+  await request(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, {
+    ...{ vaultId: vault.id, projectId: project._id },
+    rows: rows.with(90, { content: "Trade quince for honey.", markdown: "Trade **quince** for honey." }),
+  });
+  const { id: threadId } = await request<{ id: string }>(AgentIpcChannel.CREATE_THREAD, { title: "Pests" });
+  const memory = new Database(join(application.userDataFolder, "config/database/memory.db"));
+  onTestFinished(() => void memory.close());
+  const insert = memory.prepare(`INSERT INTO agent_messages (id, thread_id, role, content, created_at)
+    VALUES (?, ?, ?, ?, ?)`);
+  for (let index = 0; index < 160; index += 1) {
+    const isAnswer = index % 2 === 1;
+    const lines = isAnswer ? Array.from({ length: 30 }, (_, line) => `Line ${line} of ${index}.`) : ["Go on"];
+    if (index === 41) lines[20] = "Against **aphids**, ladybirds help.";
+    const time = new Date(Date.UTC(2026, 4, 1, 0, index)).toISOString();
+    const content = JSON.stringify(lines.join("\n\n"));
+    insert.run(`m${index}`, threadId, isAnswer ? "assistant" : "user", content, time);
+  }
+
+  const find = async (text: string) => {
+    await ada.press("Control+1", "Control+K", "Control+A");
+    await ada.type(text);
+    await ada.press("Enter");
+  };
+  // A note holds one of the words.
+  await find("honey quince");
+  await ada.find("textbox", "Document");
+  await ada.see("quince");
+  await find("ladybirds");
+  await ada.find("log", "Conversation");
+  await ada.see("ladybirds help");
+
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  await ada.type("quince");
+  await ada.read("None of your sources holds this.");
+  await ada.click("link", /Trade quince/);
+  await ada.see("quince");
 });

@@ -80,7 +80,9 @@ export function Finder({ initialText }: { initialText: string }) {
   }, []);
   // Whatever leads elsewhere ends the palette, such as a shortcut.
   useEffect(() => {
-    const leave = () => closePalette();
+    // The event may still come of what was opened just before.
+    const { hash } = window.location;
+    const leave = () => window.location.hash !== hash && closePalette();
     window.addEventListener("hashchange", leave);
     return () => window.removeEventListener("hashchange", leave);
   }, []);

@@ -8,6 +8,8 @@ import { placeOfBlock } from "../reading/place-of-block.ts";
 import { rememberSearch } from "../search/earlier-searches.ts";
 import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
 import { MarkedText } from "../search/marked-text.tsx";
+import { type OwnWriting, useOwnWriting } from "../search/own-writing.ts";
+import { OwnWritingIcon } from "../search/own-writing-icon.tsx";
 import { hasFindableWord } from "../search/search-text.ts";
 import { searchVault, stopSearch } from "../search/search-vault.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
@@ -18,6 +20,7 @@ import { toEntry } from "./use-suggestions.tsx";
 
 const VIEW = "palette";
 const SHOWN_HITS = 7;
+const SHOWN_WRITINGS = 4;
 /** Some repeat others. */
 const ASKED_HITS = 24;
 
@@ -32,7 +35,7 @@ interface Finds {
   readonly error: Error | null;
 }
 
-/** What the vault holds about the text, then what is called like that, and the commands that fit. */
+/** What the vault holds about the text and what was written here, then what is called like that, and commands that fit. */
 export function useFinds(text: string): Finds {
   const { id: database } = useVault();
   const commands = listCommands(useStore(commandStore));
@@ -67,19 +70,41 @@ export function useFinds(text: string): Finds {
     },
   });
   const isEarlier = isFindable && (isPending || isPlaceholderData);
+  const own = useOwnWriting(text);
+  const writings = isFindable ? (own.data ?? []) : [];
+  const isOwnEarlier = isFindable && (own.isPending || own.isPlaceholderData);
+  const toWritingEntry = ({ id, kind, title, excerpt, time, href }: OwnWriting): Entry => ({
+    id: `writing ${id}`,
+    icon: <OwnWritingIcon kind={kind} />,
+    title: <MarkedText pieces={excerpt ?? title} />,
+    detail: `${excerpt ? `${textOf(title)} · ` : ""}${formatDay(time)}`,
+    isFind: true,
+    run: () => {
+      void rememberSearch(database, text);
+      window.location.assign(href);
+    },
+  });
+  const inVault = { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) };
+  const writtenHere = {
+    title: "Written here",
+    entries: writings.slice(0, SHOWN_WRITINGS).map(toWritingEntry),
+  };
+  // What holds all words fits better than what holds some.
+  const isVaultFirst = hits.length > 0 && !data?.isAnyWord;
   const groups = [
     { title: "Commands", entries: named.map(toEntry) },
-    { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) },
+    ...(isVaultFirst ? [inVault, writtenHere] : [writtenHere, inVault]),
     { title: "Sources, projects and collections", entries: places.map(toEntry) },
     { title: named.length > 0 ? "More commands" : "Commands", entries: others.map(toEntry) },
   ];
-  const fitsNothing = !isEarlier && groups.every(({ entries }) => entries.length === 0);
+  const isOpen = isEarlier || (!isVaultFirst && isOwnEarlier);
+  const fitsNothing = !isOpen && groups.every(({ entries }) => entries.length === 0);
   const similar = fitsNothing ? findSimilarCommands(text, commands) : [];
   return {
     groups: fitsNothing ? [{ title: "Commands", entries: similar.map(toEntry) }] : groups,
     isSearching,
-    isUncertain: isEarlier && named.length === 0,
-    isNothingFound: isFindable && !isEarlier && data?.hits.length === 0,
+    isUncertain: isOpen && named.length === 0,
+    isNothingFound: isFindable && !isOpen && hits.length + writings.length === 0,
     error,
   };
 }

@@ -20,6 +20,7 @@ import type { Hit } from "./hits.ts";
 import { joinAnswers } from "./join-answers.ts";
 import { NearSubject } from "./near-subject.tsx";
 import { NothingFound } from "./nothing-found.tsx";
+import { useOwnWriting } from "./own-writing.ts";
 import { Preview } from "./preview.tsx";
 import { ResultList } from "./result-list.tsx";
 import { type ResultRow, toResultRows, toSingleRows } from "./result-rows.ts";
@@ -33,6 +34,7 @@ import { isSearchable, useJoinedAnswer, useSearch } from "./use-search.ts";
 import { useTypedText } from "./use-typed-text.ts";
 import { findVisit, type Selection } from "./visits.ts";
 import { walkList } from "./walk-list.ts";
+import { WrittenHere } from "./written-here.tsx";
 
 const LIST_ID = "search-results";
 /** In pixels. Below it the styles let the results fill the screen. */
@@ -62,6 +64,10 @@ export function SearchPanes() {
   const joined = useJoinedAnswer(search);
   const { data, error, isPlaceholderData: isEarlier } = results;
   const isSearch = isSearchable(search);
+  // Whoever narrows a search down means records.
+  const isNarrowed = search.near !== undefined || search.time !== undefined || search.datastoreIds?.length;
+  const own = useOwnWriting(isNarrowed ? "" : text);
+  const writings = isSearch && !isNarrowed ? (own.data ?? []) : [];
   const isStopped = isSearch && !results.isFetching && !error && (!data || isEarlier);
 
   const [latest, setLatest] = useState<Selection>(() => findVisit(name) ?? { name, ...NOTHING_CHOSEN });
@@ -223,12 +229,18 @@ export function SearchPanes() {
             />
           ) : (
             !isEarlier &&
-            !joined.isFetching && (
+            !joined.isFetching &&
+            !own.isFetching && (
               <div className="min-h-0 flex-1 overflow-y-auto">
-                <NothingFound search={search} params={params} />
+                {writings.length > 0 ? (
+                  <p className="px-5 pt-1 text-text-secondary">None of your sources holds this.</p>
+                ) : (
+                  <NothingFound search={search} params={params} />
+                )}
               </div>
             )
           ))}
+        {writings.length > 0 && <WrittenHere key={name} writings={writings} onOpen={() => noteSearch()} />}
       </section>
       {width >= LEAST_PREVIEWED_WIDTH && (
         <section

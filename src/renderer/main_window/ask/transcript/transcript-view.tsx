@@ -6,6 +6,7 @@ import { Button } from "../../primitives/button.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Spinner } from "../../primitives/spinner.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { useRoute } from "../../routing/route.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { refetchFigures } from "../side/use-figures.ts";
 import { listTurns, type Turn } from "./list-turns.ts";
@@ -13,6 +14,7 @@ import { textOfMessage } from "./text-of-message.ts";
 import type { Transcript } from "./transcript.ts";
 import { TurnView } from "./turn-view.tsx";
 import { ArtifactsContext, refetchArtifacts, useArtifacts } from "./use-artifacts.ts";
+import { useSoughtMessage } from "./use-sought-message.ts";
 
 interface TranscriptViewProps {
   readonly threadId: string;
@@ -86,7 +88,8 @@ interface TurnsProps {
 
 function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const [isAtEnd, setAtEnd] = useState(true);
+  const isSought = useRoute().params.at !== undefined;
+  const [isAtEnd, setAtEnd] = useState(!isSought);
   const virtualizer = useVirtualizer({
     count: turns.length,
     getScrollElement: () => scroller.current,
@@ -130,6 +133,7 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
     observer.observe(scroller.current!);
     return () => observer.disconnect();
   }, []);
+  useSoughtMessage({ turns, hasOlder, onReadOlder: onTop, virtualizer });
   return (
     <div className="relative min-h-0 flex-1">
       <div

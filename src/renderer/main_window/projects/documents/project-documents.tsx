@@ -9,6 +9,7 @@ import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
+import { goTo, useRoute } from "../../routing/route.ts";
 import { newProjectId } from "../new-project.ts";
 import { DocumentEditor } from "./document-editor.tsx";
 import { DocumentDialog, type DocumentQuestion } from "./document-question.tsx";
@@ -18,13 +19,20 @@ import { useDocuments } from "./use-documents.ts";
 /** Which document was open last in each project. */
 const openDocuments = remembered<Readonly<Record<string, string>>>("project-documents", {});
 
+const keepOpen = (place: string, id: string): void => openDocuments.set((open) => ({ ...open, [place]: id }));
+
 /** What is written in a project: its own document and the further ones, of which one is open. */
 export function ProjectDocuments({ projectId }: { projectId: number }) {
   const { id: vaultId } = useVault();
   const project = { vaultId, projectId };
   const place = `${vaultId} ${projectId}`;
   const { data: documents, error, refetch } = useDocuments(project);
-  const wanted = useStore(openDocuments)[place];
+  const { path, params } = useRoute();
+  const known = useStore(openDocuments)[place];
+  const wanted = params.document ?? known;
+  useEffect(() => {
+    if (params.document) keepOpen(place, params.document);
+  }, [place, params.document]);
   const [createdId, setCreatedId] = useState<string>();
   const isNewProject = useStore(newProjectId) === projectId;
   useEffect(() => () => newProjectId.set((id) => (id === projectId ? undefined : id)), [projectId]);
@@ -36,7 +44,10 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
       <SkeletonLines />
     );
   }
-  const show = ({ id }: DocumentView) => openDocuments.set((open) => ({ ...open, [place]: id }));
+  const show = ({ id }: DocumentView) => {
+    keepOpen(place, id);
+    goTo(path, {}, { replace: true });
+  };
   const shown = documents.find(({ id }) => id === wanted) ?? documents[0];
   return (
     <>

@@ -6,6 +6,7 @@ import { type CodePart, describeLine, findCode } from "../text/line-look.ts";
 import type { Line } from "../text/lines.ts";
 import { followTyping } from "./follow-typing.ts";
 import { placeSelection } from "./surface-selection.ts";
+import { useSoughtLine } from "./use-sought-line.ts";
 import "../documents.css";
 
 interface WritingSurfaceProps {
@@ -28,6 +29,7 @@ export function WritingSurface({ session, label, isNew }: WritingSurfaceProps) {
     if (document.activeElement === surface.current) placeSelection(surface.current!, writing.selection);
   }, [writing]);
   const { lines } = writing;
+  useSoughtLine(surface, lines);
   const isEmpty = lines.length === 1 && !lines[0]!.text;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a text area can't show headings
