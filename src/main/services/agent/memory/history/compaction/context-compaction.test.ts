@@ -15,7 +15,7 @@ import { openConversation } from "../testing/open-conversation.ts";
 import { ContextCompaction } from "./context-compaction.ts";
 import { createCompactContextAction } from "./create-compact-context-action.ts";
 
-async function offerCompaction({ hasLocalServer = false } = {}) {
+async function offerCompaction({ hasLocalServer = false, waitForThreadSettlement = async () => {} } = {}) {
   const services = await ModelServices.start(() => ({
     ...{ text: "They planned a trip.", usage: { input: 5000, output: 20 } },
   }));
@@ -31,16 +31,16 @@ async function offerCompaction({ hasLocalServer = false } = {}) {
   const spend = new DailySpendTracker();
   const compaction = new ContextCompaction({
     ...{ connection: conversation.connection, registry, expenses: new ModelExpenses(usage, spend) },
-    waitForThreadSettlement: async () => {},
+    waitForThreadSettlement,
   });
   const actions = new ActionRegistry();
   actions.register(createCompactContextAction(async () => compaction));
-  const compact = (input: object = {}, vaultId = "vault-1") =>
+  const compact = (input: object = {}, vaultId = "vault-1", abortSignal?: AbortSignal) =>
     actions.invoke(
       "agent.context.compact",
       { threadId: conversation.threadId, ...input },
       userContext(vaultId),
-      { surface: "in-app" },
+      { surface: "in-app", ...(abortSignal && { abortSignal }) },
     );
   return { ...conversation, services, spend, usage, compact };
 }
@@ -72,6 +72,20 @@ it("ends the model's work when it takes too long, and says so", async () => {
     data: { status: "failed", artifact: { failureReason: expect.stringContaining("took too long") } },
   });
   await vi.waitFor(() => expect(services.requests[0]?.hungUp.aborted).toBe(true));
+});
+
+it("can be stopped, and wanted anew, while an answer waits for a person", async () => {
+  const waitForThreadSettlement = vi.fn(async () => {});
+  const { say, services, compact } = await offerCompaction({ waitForThreadSettlement });
+  await say(100_000, 100_000, 100_000);
+  const stop = new AbortController();
+  waitForThreadSettlement.mockImplementationOnce(async () => {
+    setImmediate(() => stop.abort());
+    await new Promise(() => {});
+  });
+  expect(await compact({}, "vault-1", stop.signal)).toMatchObject({ data: { status: "failed" } });
+  expect(services.requests).toEqual([]);
+  expect(await compact()).toMatchObject({ data: { status: "success" } });
 });
 
 it("counts the words of a summary alone, also where thoughts are counted with them", async () => {

@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../../../database/connection/query-connection.ts";
+import { rejectOnAbort } from "../../../../../libs/reject-on-abort.ts";
 import type { ActionInvocationContext } from "../../../../action-registry/action-definition.ts";
 import { DEFAULT_AGENT_ID } from "../../../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../../../agents/agent-registry.ts";
@@ -58,16 +59,18 @@ export class ContextCompaction {
   async compactThreadContext(
     request: ContextCompactionRequest,
     invocationId: string | null,
-    actionContext: Pick<ActionInvocationContext, "ctx">,
+    actionContext: Pick<ActionInvocationContext, "ctx" | "abortSignal">,
   ): Promise<CompactCommandResult> {
     const { threadId } = request;
+    const { abortSignal: stopped = new AbortController().signal } = actionContext;
     const thread = await new ThreadManager(this.#parts.connection).get(threadId);
     if (!thread) throw new Error(`Thread ${threadId} not found`);
     validateThreadVaultAuthority(thread, { actionContext });
     const handler = new CompactCommandHandler({
       commandArtifactStore: this.#commandArtifactStore,
-      waitForThreadSettlement: this.#parts.waitForThreadSettlement,
-      compactThread: (command) => this.#compact(thread, request, command),
+      // An answer may wait for a person for a day.
+      waitForThreadSettlement: (id) => rejectOnAbort(stopped, () => this.#parts.waitForThreadSettlement(id)),
+      compactThread: (command) => this.#compact(thread, request, command, stopped),
     });
     return handler.compactThreadContext({ request, invocationId });
   }
@@ -76,6 +79,7 @@ export class ContextCompaction {
     thread: AgentThread,
     request: ContextCompactionRequest,
     command: Omit<CompactionRequest, "historyBudget">,
+    stopped: AbortSignal,
   ): Promise<CompactionResult> {
     const agentId = thread.creatorAgentId || DEFAULT_AGENT_ID;
     const agent = await resolveAgentForChatRun(this.#parts.registry, agentId);
@@ -84,11 +88,12 @@ export class ContextCompaction {
     const historyBudget = budgetOf(agent, resolved);
     const { providerId, modelInfoSource } = resolved;
     const ended = new AbortController();
+    const signal = AbortSignal.any([ended.signal, stopped]);
     const compactor = new ThreadCompactor({
       messageStore: this.#messageStore,
       checkpointStore: this.#checkpointStore,
       commandArtifactStore: this.#commandArtifactStore,
-      summarizer: this.#buildSummarizer(agent, resolved, historyBudget, ended.signal),
+      summarizer: this.#buildSummarizer(agent, resolved, historyBudget, signal),
       summarizerTimeoutMs: SUMMARY_TIMEOUT_MS,
       generator: GENERATOR,
       generatorMetadata: {
