@@ -24,6 +24,7 @@ export const VaultIpcChannel = {
 /** What happens to vaults, as the bus tells it. */
 export const VaultEventType = {
   VAULT_SELECTED: "vault:selected",
+  VAULT_CREATED: "vault:vault-created",
   VAULT_RENAMED: "vault:vault-renamed",
   /** Its records lie in another folder now. */
   VAULT_MOVED: "vault:vault-moved",

@@ -118,6 +118,12 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
       description: "Vault activated (first load or explicit switch)",
       schema: z.object({ vault: VaultInfoSchema, timestamp: z.number() }),
     })
+    .withEventChannel(VaultEventType.VAULT_CREATED, {
+      priority: "medium",
+      rendererChannel: VaultRendererChannel.VAULT_UPDATES,
+      description: "Vault created, be it by an assistant",
+      schema: OfVaultSchema.extend({ timestamp: z.number() }),
+    })
     .withEventChannel(VaultEventType.VAULT_RENAMED, {
       priority: "medium",
       rendererChannel: VaultRendererChannel.VAULT_UPDATES,

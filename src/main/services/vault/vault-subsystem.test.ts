@@ -17,12 +17,16 @@ const TAKEN = "This location is already used by another vault.";
 describe("a new vault", () => {
   it("has a database in its newest form, and leaves alone what lies in its folder already", async () => {
     const { api, create, events } = await startVaults();
-    await create("First");
+    const first = await create("First");
     const folder = tempFolder();
     mkdirSync(join(folder, "datastores", "older"), { recursive: true });
     const { id, active } = await create("Notes", folder);
     expect(active).toBe(false);
-    expect(events).toEqual([]);
+    // The window learns of those that an assistant has made, too.
+    expect(events.map(([type, { vaultId }]) => [type, vaultId])).toEqual([
+      [VaultEventType.VAULT_CREATED, first.id],
+      [VaultEventType.VAULT_CREATED, id],
+    ]);
     expect(api.vaultRaw(id).pragma("user_version", { simple: true })).toBe(CURRENT_VAULT_SCHEMA_VERSION);
     expect(listKeptDatastoreFolders(api.vault(id))).toEqual(["older"]);
     await vi.waitFor(() =>
@@ -77,9 +81,15 @@ describe("the active vault", () => {
     });
     expect(await ask(VaultIpcChannel.SET_ACTIVE_VAULT, { vaultId: two.id })).toMatchObject({ success: true });
     expect(await subsystem.resolveActiveVaultId()).toBe(two.id);
-    expect(events.map(([type, { vault }]) => [type, vault])).toEqual([
-      [VaultEventType.VAULT_SELECTED, expect.objectContaining({ id: one.id })],
-      [VaultEventType.VAULT_SELECTED, expect.objectContaining({ id: two.id })],
+    expect(events.slice(-2)).toEqual([
+      [
+        VaultEventType.VAULT_SELECTED,
+        expect.objectContaining({ vault: expect.objectContaining({ id: one.id }) }),
+      ],
+      [
+        VaultEventType.VAULT_SELECTED,
+        expect.objectContaining({ vault: expect.objectContaining({ id: two.id }) }),
+      ],
     ]);
   });
 
@@ -207,8 +217,9 @@ describe("requests of the window", () => {
     const { id: vaultId } = await create("Old");
     const answer = await ask(VaultIpcChannel.RENAME_VAULT, { vaultId, newName: "  New " });
     expect(answer).toMatchObject({ success: true, vault: { name: "New" } });
-    expect(events).toEqual([
-      [VaultEventType.VAULT_RENAMED, expect.objectContaining({ vaultId, oldName: "Old", newName: "New" })],
+    expect(events.at(-1)).toEqual([
+      VaultEventType.VAULT_RENAMED,
+      expect.objectContaining({ vaultId, oldName: "Old", newName: "New" }),
     ]);
   });
 
@@ -230,7 +241,7 @@ describe("requests of the window", () => {
       success: false,
       error: `Not a folder: ${file}`,
     });
-    expect(events).toEqual([[VaultEventType.VAULT_MOVED, expect.objectContaining({ vaultId })]]);
+    expect(events.at(-1)).toEqual([VaultEventType.VAULT_MOVED, expect.objectContaining({ vaultId })]);
   });
 
   it("leave a vault where it is while something is imported into it", async () => {

@@ -195,6 +195,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       const { id } = await this.#vaultService.createVault(userId, name, folder);
       await this.#activeVault.admit(id, userId);
       void this.#manifests.refresh(id);
+      this.publish(VaultEventType.VAULT_CREATED, { vaultId: id, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
       const message = messageOf(error);
