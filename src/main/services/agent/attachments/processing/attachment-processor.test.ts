@@ -74,6 +74,23 @@ it("says who spoke in a conversation", async () => {
   );
 });
 
+it("reads as much of long entries as the model takes, and says how to read on", async () => {
+  const { addBlock, attach } = await startVault();
+  const note = addBlock("Diary");
+  for (let day = 0; day < 40; day += 1) addBlock("Rain. ".repeat(100), { container: note });
+  const mail = addBlock("Sun. ".repeat(4000));
+  for (const entries of [[note], [mail], [note, mail]]) {
+    const context = { vaultId: VAULT, maxAttachmentTokens: 4000 };
+    const read = await processor.processAttachments(
+      entries.map((id) => attach(id)),
+      context,
+    );
+    expect(read.tokenCount).toBeGreaterThan(1500);
+    expect(read.tokenCount).toBeLessThan(3000);
+    for (const id of entries) expect(read.formattedText).toMatch(new RegExp(`beginning.* with the id ${id}`));
+  }
+});
+
 it("shows of blocks what was asked for, and nothing of those that are kept away from the AI", async () => {
   const { addBlock, addDatastore, attach } = await startVault();
   const secret = addBlock("Secret", { datastore: addDatastore({ ai_access: "denied" }) });

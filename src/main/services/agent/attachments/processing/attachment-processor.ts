@@ -25,6 +25,8 @@ export interface AttachmentContext {
   readonly threadId?: string;
   /** Blocks need it. */
   readonly vaultId?: string;
+  /** How much the model takes of all that is attached. Blocks are cut to what they may have of it. */
+  readonly maxAttachmentTokens?: number;
   /** What was said in the conversation. Replies need it. */
   readonly messages?: readonly {
     readonly id: string;
@@ -62,7 +64,11 @@ export class AttachmentProcessor {
   ): Promise<ProcessedAttachments> {
     switch (type) {
       case "block":
-        return this.processBlockAttachments(attachments as AttachmentSpec<"block">[], context.vaultId);
+        return this.processBlockAttachments(
+          attachments as AttachmentSpec<"block">[],
+          context.vaultId,
+          context.maxAttachmentTokens,
+        );
       case "reply":
         return this.processReplyAttachments(attachments as AttachmentSpec<"reply">[], context);
       case "file":
@@ -77,12 +83,13 @@ export class AttachmentProcessor {
   processBlockAttachments(
     attachments: readonly AttachmentSpec<"block">[],
     vaultId: string | undefined,
+    maxAttachmentTokens?: number,
   ): ProcessedAttachments {
     if (!vaultId) {
       logger.warn("[AttachmentProcessor] No vaultId provided for block attachments");
       return answerWarning("Block attachments require vault context");
     }
-    const contents = this.#blocks.resolveBatch(attachments, vaultId);
+    const contents = this.#blocks.resolveBatch(attachments, vaultId, maxAttachmentTokens);
     const formatter = AttachmentFormatterRegistry.getFormatter("block");
     const elements = attachments.map(({ config: { blockId, summarize, maxTokens }, display }) => {
       const items = contents.get(blockId) ?? [];

@@ -17,8 +17,10 @@ export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" 
 
 type BlockAttachment = AttachmentSpec<"block">;
 
-/** Models read 24,000 tokens of attachments at most, files among them. */
-const MOST_CHARS_BELOW = 48_000;
+/** What most models read of attachments, files among them. */
+const MOST_TOKENS = 24_000;
+/** A token is about four characters, and entries leave half of the room to files. */
+const CHARS_PER_TOKEN = 2;
 
 /** Reads blocks for a model. Those that the user keeps away from the AI are not there. */
 export class BlockResolver {
@@ -53,14 +55,17 @@ export class BlockResolver {
   resolveBatch(
     attachments: readonly BlockAttachment[],
     vaultId: string,
+    maxTokens = MOST_TOKENS,
   ): Map<string, AttachmentContentItem[]> {
     const blockIds = attachments.map(({ config }) => config.blockId);
     const blocks = this.fetchBlocks(blockIds, vaultId);
+    // All blocks that are attached together share the room.
+    const mostChars = Math.floor((maxTokens * CHARS_PER_TOKEN) / attachments.length);
     const contents = new Map<string, AttachmentContentItem[]>();
     for (const { config } of attachments) {
       const block = blocks.get(config.blockId);
       if (!block) continue;
-      const text = config.includeText ? this.#read(block, vaultId, attachments.length) : "";
+      const text = config.includeText ? this.#read(block, vaultId, mostChars) : "";
       contents.set(config.blockId, describeBlock(block, config, text));
     }
     return contents;
@@ -71,17 +76,22 @@ export class BlockResolver {
     try {
       const block = this.fetchBlock(blockId, vaultId);
       if (!block) throw new Error(`Block ${blockId} not found`);
-      return describeBlock(block, config, config.includeText ? this.#read(block, vaultId, 1) : "");
+      return describeBlock(block, config, config.includeText ? this.#read(block, vaultId) : "");
     } catch (error) {
       logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
       throw error;
     }
   }
 
-  /** All blocks that are attached together share the room. */
-  #read(block: ResolvedBlock, vaultId: string, sharers: number): string {
-    const mostChars = Math.floor(MOST_CHARS_BELOW / sharers);
-    return readEntry(this.getVaultDb(vaultId), block, { reader: { isForAi: true }, mostChars });
+  #read(block: ResolvedBlock, vaultId: string, mostChars = MOST_TOKENS * CHARS_PER_TOKEN): string {
+    const { _id, content } = block;
+    const length = content?.length ?? 0;
+    if (content && length > mostChars) {
+      const beginning = content.slice(0, mostChars).toWellFormed();
+      return `${beginning}\n\n[This is only the beginning. All of it can be read as the block with the id ${_id}.]`;
+    }
+    const room = { reader: { isForAi: true }, mostChars: mostChars - length };
+    return readEntry(this.getVaultDb(vaultId), block, room);
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {

@@ -54,7 +54,7 @@ async function showOrRevoke(
   if (turn.specs.length === 0) return NOTHING;
   let processed: ProcessedAttachments;
   try {
-    processed = await processor.processAttachments(turn.specs, { threadId, vaultId });
+    processed = await processor.processAttachments(turn.specs, { threadId, vaultId, maxAttachmentTokens });
   } catch (error) {
     turn.failAsWhole("processor", messageOf(error));
     await turn.revokeResolvedGrants();
