@@ -15,9 +15,10 @@ interface ViewRow {
   readonly metadata: string | null;
 }
 
+// The sign keeps SQLite from looking through all entries of the vault, of which each has no container.
 const NAMED_VIEWS = `
   SELECT _id, source_uid AS sourceUid, sequence, ctime, mtime, metadata FROM block
-  WHERE datastore = ? AND container IS NULL
+  WHERE datastore = ? AND +container IS NULL
     AND iif(json_valid(metadata), json_extract(metadata, '$.type'), NULL) = 'named_view_root'
   ORDER BY sequence, _id`;
 
