@@ -17,7 +17,10 @@ it("A person sees what the assistant remembers, has it forget, and goes back to 
   timeout: 180_000,
 }, async () => {
   const fact = { category: "preference", content: "Likes short answers" };
-  const replies: ModelReply[] = [{ calls: [{ name: "memory_remember", input: fact }] }, { text: "I will." }];
+  const replies: (ModelReply | Promise<ModelReply>)[] = [
+    { calls: [{ name: "memory_remember", input: fact }] },
+    { text: "I will." },
+  ];
   const services = await ModelServices.start(() => replies.shift() ?? { text: "Fine." });
   onTestFinished(() => services.close());
   const folder = tempFolder();
@@ -50,11 +53,23 @@ it("A person sees what the assistant remembers, has it forget, and goes back to 
   await ada.click("button", "Forget: Likes short answers");
   await ada.read("Nothing yet. Tell it");
 
+  const answer = Promise.withResolvers<ModelReply>();
+  replies.push(answer.promise);
   await ada.click("link", "Ask");
   await ada.click("link", "New");
   await ada.click("textbox", "Message");
   await ada.type("What is a fjord?");
   await ada.press("Enter");
+  await ada.read("Working on it");
+  await ada.click("link", "Settings");
+  await ada.click("link", "Assistant");
+  await ada.click("button", /^Put back/);
+  await ada.click("button", "Put back");
+  await ada.read("still waits for its answer");
+  await ada.click("button", "Cancel");
+  answer.resolve({ text: "Fine." });
+  await ada.click("link", "Ask");
+  await ada.click("link", /^What is a fjord/);
   await ada.read("Fine.");
   await ada.click("link", "Settings");
   await ada.click("link", "Assistant");

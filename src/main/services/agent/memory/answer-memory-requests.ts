@@ -11,7 +11,7 @@ const SHOWN_CONVERSATIONS = 20;
 
 /** Lets the window show and change what agents remember. It has asked the user itself before it deletes anything. */
 export function answerMemoryRequests(
-  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine">,
+  agents: Pick<AgentSubSystem, "onIpcEvent" | "engine" | "getJobStore">,
   { dbInfra, contextService, former }: MemoryRequestParts,
 ): void {
   const openFacts = async () => {
@@ -51,7 +51,16 @@ export function answerMemoryRequests(
       })),
     };
   });
+  const isAnsweringIn = async (threadIds: ReadonlySet<string | null>) => {
+    const open = await (await agents.getJobStore()).listOpenChats();
+    return open.some(({ status, threadId }) => status !== "paused" && threadIds.has(threadId));
+  };
   agents.onIpcEvent(RESTORE_CONVERSATIONS, async ({ agentId, snapshotId }) => {
+    const replaced = await (await agents.engine.openThreads()).listAllOfAgent(agentId);
+    // The answer would come to a conversation without its question, or to none.
+    if (await isAnsweringIn(new Set(replaced.map(({ id }) => id)))) {
+      throw new Error("One of the conversations still waits for its answer. Let it come, or stop it.");
+    }
     const manager = await openManager();
     manager.openAgentMemory(agentId);
     const vaultIds = (await listVaults()).map(({ id }) => id);
