@@ -73,7 +73,9 @@ it("lists what agents and programs outside have changed in a vault, page by page
     { success: false, error: "There is none" },
     { ok: false, message: "It runs" },
   ];
-  for (const outputs of [...undone, { wasKnown: false }, { reparsed: 0 }]) record({ ...note, outputs });
+  const sameName = { success: true, oldName: "Post", newName: "Post" };
+  for (const outputs of [...undone, { wasKnown: false }, { reparsed: 0 }, sameName])
+    record({ ...note, outputs });
   record({ ...ofNobody, actor_id: "user-1" });
   record({ ...ofNobody, actor_id: "user-1", surface: "mcp", caller_name: "Sorter" });
   record({ ...ofNobody, surface: "mcp", caller_name: "Codex", run_execution_id: RUN });
@@ -87,7 +89,7 @@ it("lists what agents and programs outside have changed in a vault, page by page
     "note.add /  / Archivist / Tidy up",
     "note.add /  / Archivist / Tidy up",
   ]);
-  expect(changes.map(({ time }) => time)).toEqual([160, 150, 140, 20, 5]);
+  expect(changes.map(({ time }) => time)).toEqual([170, 160, 150, 20, 5]);
   expect(nextOffset).toBeNull();
 
   const first = await log.list({ vaultId: VAULT, limit: 3 });
@@ -192,4 +194,36 @@ it("names what was changed as it is called now, and finds it also after the conv
   memory.run("DELETE FROM agent_threads");
   expect(await list()).toEqual(receipts.map(([, thing, afterwards = thing]) => afterwards));
   expect((await log.list({ vaultId: VAULT })).changes.some(({ thread }) => thread)).toBe(false);
+});
+
+it("lists translations, which are made in the background, once one of them was kept", async () => {
+  const { log, record, receipts, vault } = await openLog(["augment.translate"]);
+  addToVault(vault, "datasource", { _id: 1 });
+  addToVault(vault, "datastore", { _id: 3, guid: SOURCE, name: "Letters" });
+  addToVault(vault, "block", { _id: 7, datastore: 3, content: "Liebe Ada" });
+  const kept = { augmentedBlocks: [{ sourceBlockId: 7, augmentationBlockId: 11, status: "created" }] };
+  const jobs = {
+    done: { result_json: JSON.stringify(kept) },
+    "cut off": { metadata_json: JSON.stringify(kept) },
+    failed: { metadata_json: "{}" },
+  };
+  for (const [jobId, columns] of Object.entries(jobs)) {
+    addRow(receipts, "action_work_jobs", {
+      ...{
+        job_id: jobId,
+        action_id: "augment.translate",
+        vault_id: VAULT,
+        actor_id: "a",
+        actor_type: "agent",
+      },
+      ...{ invocation_id: jobId, status: "done", execution_mode: "durable", persistence_mode: "durable-job" },
+      ...{ created_at: 1, updated_at: 1, ...columns },
+    });
+    record({ action_id: "augment.translate", outputs: { augmentedBlocks: [], jobId } });
+  }
+  const { changes } = await log.list({ vaultId: VAULT });
+  expect(changes.map(({ time, thing }) => [time, thing?.name])).toEqual([
+    [20, "Liebe Ada"],
+    [10, "Liebe Ada"],
+  ]);
 });

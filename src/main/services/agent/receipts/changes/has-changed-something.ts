@@ -4,8 +4,11 @@ import { explainUndoneChange } from "../../tools/bridge/explain-undone-change.ts
 /** Whether an action that may change something has, by what it has answered. */
 export function hasChangedSomething(outputs: PlainRecord): boolean {
   if (explainUndoneChange({ sideEffectClass: "write" }, outputs) !== undefined) return false;
-  const { augmentedBlocks, reparsed, wasKnown } = outputs;
+  const { augmentedBlocks, jobId, reparsed, wasKnown, oldName, newName } = outputs;
+  // Long work is answered before it is done.
+  if (typeof jobId === "string") return true;
   if (reparsed === 0 || wasKnown === false) return false;
+  if (typeof oldName === "string" && oldName === newName) return false;
   return !Array.isArray(augmentedBlocks) || augmentedBlocks.some(hasText);
 }
 

@@ -23,6 +23,15 @@ export interface ChangeQuery {
   readonly since?: number | undefined;
 }
 
+// Long work is answered before it is done. What has come of it stands with its job.
+const OUTCOME = `
+  coalesce(
+    (SELECT json_object('augmentedBlocks', json(coalesce(
+        job.result_json ->> '$.augmentedBlocks', job.metadata_json ->> '$.augmentedBlocks', '[]')))
+      FROM action_work_jobs AS job
+      WHERE job.job_id = CASE WHEN json_valid(outputs) THEN outputs ->> '$.jobId' END),
+    outputs)`;
+
 // Runs that were cut off don't say when they did what. People's own changes leave receipts as well.
 const CHANGES = `
   WITH change AS (
@@ -36,7 +45,7 @@ const CHANGES = `
         THEN step.surface = 'mcp' OR step.actor_id IN (SELECT value FROM json_each(?))
         ELSE run.actor_type = 'agent' END)
   SELECT change.id, time, action_id AS actionId, actor_id AS actorId, caller_name AS callerName, isFromOutside,
-    coalesce(run_id, run_execution_id) AS runId, inputs, outputs
+    coalesce(run_id, run_execution_id) AS runId, inputs, ${OUTCOME} AS outputs
   FROM (SELECT * FROM change WHERE time >= ? ORDER BY time DESC, id DESC LIMIT ? OFFSET ?) AS change
   JOIN action_invocations ON action_invocations.rowid = change.id
   ORDER BY time DESC, change.id DESC`;
