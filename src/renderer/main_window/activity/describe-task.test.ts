@@ -2,6 +2,11 @@ import { expect, it } from "vitest";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { describeTask } from "./describe-task.ts";
 
+const names = new Map([
+  ["auto-import-7f3a", "Update of “Notes”"],
+  ["agent-1", "Mira"],
+]);
+
 it.each([
   ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076 texts"],
   [
@@ -15,11 +20,13 @@ it.each([
   ["datastore.delete", "ChatGPT — waiting for import to finish", "Deletion", "waiting for import to finish"],
   ["schedule", "auto-import-7f3a completed", "Schedule", "Update of “Notes”"],
   ["schedule", "auto-import-that-has-ended completed", "Schedule", ""],
+  ["agent.execution", "agent-1 — cancelled", "Assistant", "Mira"],
+  ["agent.execution", "agent-that-was-deleted", "Assistant", ""],
   ["inbox.run", "Letter.pdf", "Inbox", "Letter.pdf"],
   ["sweep", "sweep", "Background work", ""],
 ])("describes %s: %s", (operationType, summary, name, details) => {
   const operation = { operationType, summary, datastoreName: "ChatGPT" } as UiOperation;
-  expect(describeTask(operation, new Map([["auto-import-7f3a", "Update of “Notes”"]]))).toMatchObject({
+  expect(describeTask(operation, names)).toMatchObject({
     name,
     details,
   });

@@ -49,10 +49,10 @@ export interface TaskDescription extends TaskKind {
   readonly details: string;
 }
 
-/** The names are those of the scheduled tasks. One that is no longer there has none. */
+/** The names are those of the scheduled tasks and of the agents. What is no longer there has none. */
 export function describeTask(
   { operationType, summary, datastoreName }: UiOperation,
-  scheduledNames: ReadonlyMap<string, string> = new Map(),
+  names: ReadonlyMap<string, string> = new Map(),
 ): TaskDescription {
   const kind = KINDS.find(([type]) => type.test(operationType))?.[1] ?? OTHER;
   const tellsMore = (part: string) =>
@@ -60,10 +60,11 @@ export function describeTask(
     !part.startsWith(operationType) &&
     !PLAIN_END.test(part) &&
     !WITHHELD.test(part);
-  const toName = (part: string) => {
+  const toName = (part: string, index: number) => {
     const id = operationType === "schedule" ? SCHEDULED.exec(part)?.[1] : undefined;
-    return id === undefined ? part : (scheduledNames.get(id) ?? "");
+    const isAgent = operationType.startsWith("agent.") && index === 0;
+    return id === undefined && !isAgent ? part : (names.get(id ?? part) ?? "");
   };
-  const details = (summary ?? "").split(" — ").filter(tellsMore).map(toName).filter(Boolean).join(", ");
+  const details = (summary ?? "").split(" — ").map(toName).filter(tellsMore).filter(Boolean).join(", ");
   return { ...kind, details: details.replace(COUNTED_INPUT, "").replace(COUNTED_BLOCKS, "text") };
 }

@@ -12,6 +12,7 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
+import { useAgents } from "../agents/use-agents.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { usePushed } from "../bridge/use-pushed.ts";
@@ -123,6 +124,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   const runs = useStore(runStore);
   const exports = useStore(exportRuns);
   const scheduledNames = useTaskNames();
+  const { data: agents } = useAgents();
   const place = JSON.stringify([vaultId, "tasks", filters]);
   const happenings = useMemo(() => {
     // A task that began between two pages moves the last of one to the next.
@@ -133,8 +135,9 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
       listActive(runs).some(({ importId }) => importId === _id) ||
       exports.some(({ id, state }) => id === _id && state === "running");
     const done = [...operations.values()].filter((operation) => !isAbove(operation));
+    const names = new Map([...scheduledNames, ...(agents ?? []).map(({ id, name }) => [id, name] as const)]);
     const told = done.map((operation) => {
-      const happening = toHappening(operation, runs, scheduledNames);
+      const happening = toHappening(operation, runs, names);
       if (operation.vaultId === vaultId) return happening;
       const vault = vaults?.find(({ id }) => id === operation.vaultId);
       const text = [happening.text, vault && `in “${vault.name}”`].filter(Boolean).join(" · ");
@@ -158,6 +161,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     runs,
     exports,
     scheduledNames,
+    agents,
     vaultId,
     vaults,
     jobs,
@@ -206,10 +210,10 @@ function toBadge(state: string): ReactNode {
 function toHappening(
   operation: UiOperation,
   runs: ImportRuns,
-  scheduledNames: ReadonlyMap<string, string>,
+  names: ReadonlyMap<string, string>,
 ): Happening {
   const { _id, operationType, startedAt, completedAt, datastoreId, datastoreName, duration } = operation;
-  const { name, icon, details } = describeTask(operation, scheduledNames);
+  const { name, icon, details } = describeTask(operation, names);
   const state = operation.reason ?? operation.status;
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
