@@ -11,6 +11,8 @@ export const MessageAttachmentSchema = z.object({
   blockId: z.string().optional(),
   /** Under which its file is kept. Missing where the model could not take it. */
   grantId: z.string().optional(),
+  /** There was more than the model takes at once, so it got nothing of what went with the question. */
+  isTooMuch: z.boolean().optional(),
 });
 export type MessageAttachment = z.infer<typeof MessageAttachmentSchema>;
 

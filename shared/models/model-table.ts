@@ -25,6 +25,8 @@ export const TEXT_ONLY: ModelFileCapabilities = {
   delivery: "prompt",
   requiresEgressConsent: false,
 };
+/** For models on the user's computer, whose windows are small. */
+export const LITTLE_TEXT: ModelFileCapabilities = { ...TEXT_ONLY, maxAttachmentTokens: 4_000 };
 export const WITH_PICTURES: ModelFileCapabilities = {
   ...TEXT_ONLY,
   imageInput: true,

@@ -1,9 +1,5 @@
-import type {
-  ModelCapability,
-  ModelFileCapabilities,
-  ModelInfo,
-} from "../../../../../shared/models/model-info.ts";
-import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
+import type { ModelCapability, ModelInfo } from "../../../../../shared/models/model-info.ts";
+import { LITTLE_TEXT } from "../../../../../shared/models/model-table.ts";
 
 export interface LocalServerModelTraits {
   readonly modelId: string;
@@ -15,9 +11,6 @@ export interface LocalServerModelTraits {
 }
 
 const CAPABILITIES: readonly ModelCapability[] = ["freeform", "structured", "tools"];
-
-// Their windows are small.
-const FILE_CAPABILITIES: ModelFileCapabilities = { ...TEXT_ONLY, maxAttachmentTokens: 4_000 };
 
 export function toLocalServerModelInfo({
   modelId,
@@ -35,7 +28,7 @@ export function toLocalServerModelInfo({
     inputCost: 0,
     outputCost: 0,
     capabilities: [...capabilities],
-    fileCapabilities: FILE_CAPABILITIES,
+    fileCapabilities: LITTLE_TEXT,
     priceTier: "cheap",
     reasoningTokens: false,
     local: true,

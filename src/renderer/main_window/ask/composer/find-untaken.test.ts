@@ -19,7 +19,7 @@ const file = (id: string, type: string, more = {}): Attachment => ({
   ...more,
 });
 
-it.each<[string, Attachment[], typeof MODEL, string[]]>([
+it.each<[string, Attachment[], Parameters<typeof findUntaken>[1], string[]]>([
   ["pictures only to models that see them", [file("a", "image/png")], TEXT_MODEL, ["a"]],
   ["pictures to models that see them", [file("a", "image/png")], MODEL, []],
   ["no file that nobody can read", [file("a", "application/zip"), NOTE], MODEL, ["a"]],
@@ -29,6 +29,12 @@ it.each<[string, Attachment[], typeof MODEL, string[]]>([
     [file("a", "text/plain", { chars: 80_000 }), file("b", "text/plain", { chars: 20_000 })],
     MODEL,
     ["b"],
+  ],
+  [
+    "less text where it runs on this computer",
+    [file("a", "text/plain", { chars: 13_000 })],
+    { ...TEXT_MODEL, runtime: "internal-local" },
+    ["a"],
   ],
   ["less text of files beside entries", [NOTE, file("a", "text/plain", { chars: 80_000 })], MODEL, ["a"]],
 ])("gives a model %s", (_, attachments, model, untaken) => {

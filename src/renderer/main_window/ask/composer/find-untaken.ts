@@ -1,6 +1,6 @@
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import type { ModelFileCapabilities } from "../../../../../shared/models/model-info.ts";
-import { TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
+import { LITTLE_TEXT, TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { isOutsideModel } from "../../models/model-id.ts";
@@ -37,8 +37,6 @@ export function findUntaken(
 }
 
 const CHARS_PER_TOKEN = 4;
-/** What entries of the vault take at most, all together. */
-const CHARS_OF_ENTRIES = 48_000;
 /** For what the model is told about each attachment besides its text. */
 const CHARS_AROUND_TEXTS = 4_000;
 
@@ -47,8 +45,10 @@ function countRoom(
   attachments: readonly Attachment[],
   { maxAttachmentTokens }: ModelFileCapabilities,
 ): number {
-  const ofEntries = attachments.some(({ kind }) => kind === "entry") ? CHARS_OF_ENTRIES : 0;
-  return maxAttachmentTokens * CHARS_PER_TOKEN - ofEntries - CHARS_AROUND_TEXTS;
+  const most = maxAttachmentTokens * CHARS_PER_TOKEN;
+  // Entries of the vault take half of it at most, all together.
+  const ofEntries = attachments.some(({ kind }) => kind === "entry") ? most / 2 : 0;
+  return most - ofEntries - CHARS_AROUND_TEXTS;
 }
 
 function explain(
@@ -71,7 +71,8 @@ const isOutside = ({ runtime }: Model): boolean => runtime !== undefined && isOu
 function capabilitiesOf(model: Model): ModelFileCapabilities {
   // Whatever their models can do, assistants outside get files in the same way.
   if (isOutside(model)) return WITH_PICTURES;
-  const { providerModelId, capabilities } = model;
+  const { providerModelId, capabilities, runtime } = model;
+  if (runtime === "internal-local") return LITTLE_TEXT;
   const known = getStaticModelInfo(providerModelId);
   if (known) return known.fileCapabilities;
   const { imageInput = false, documentInput = true } = capabilities ?? {};

@@ -5,14 +5,21 @@ import { openAttached } from "./open-attached.ts";
 
 /** What went with a question. Each opens. */
 export const AttachedThings = ({ attachments }: { readonly attachments: readonly MessageAttachment[] }) => (
-  <ul aria-label="Attached" className="mt-2 flex flex-wrap gap-1.5 whitespace-normal">
-    {attachments.map((attachment, index) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: what was attached never changes
-      <li key={index} className="max-w-full">
-        <AttachedThing attachment={attachment} />
-      </li>
-    ))}
-  </ul>
+  <div className="mt-2 whitespace-normal">
+    <ul aria-label="Attached" className="flex flex-wrap gap-1.5">
+      {attachments.map((attachment, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: what was attached never changes
+        <li key={index} className="max-w-full">
+          <AttachedThing attachment={attachment} />
+        </li>
+      ))}
+    </ul>
+    {attachments.some(({ isTooMuch }) => isTooMuch) && (
+      <p className="mt-2 text-sm text-text-secondary">
+        Not read: that was too much at once for this model. Import it, then ask about it.
+      </p>
+    )}
+  </div>
 );
 
 function AttachedThing({ attachment }: { readonly attachment: MessageAttachment }) {

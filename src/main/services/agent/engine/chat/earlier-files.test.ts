@@ -85,3 +85,11 @@ it("stores the files of a question once, however often its answer is tried", asy
   // Both may have been stored in the same millisecond.
   expect(files.map(({ grantId }) => grantId).sort()).toEqual(grantIds.sort());
 });
+
+it("keeps in mind which files were too much to be read", async () => {
+  const { ask, services, stores, threadId } = await startReading();
+  await ask("What is this?", { ...MODEL, attachmentRefs: [fileRef("long.txt", "Heron ".repeat(20_000))] });
+  expect(services.requests.at(-1)!.sent).not.toContain("Heron");
+  const [question] = await stores.messageStore.getMessages(threadId);
+  expect(question?.attachments).toMatchObject([{ name: "long.txt", isTooMuch: true }]);
+});
