@@ -30,8 +30,8 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
   const { id: userId } = useAccount().user;
   const { id: vaultId } = useVault();
   const { model } = useAnswerer(undefined, NEW_CONVERSATION, false);
-  const isOfService =
-    model && !isOutsideModel(model) && modelMenuOptions([model]).every(({ place }) => !place.isLocal);
+  const place = model && !isOutsideModel(model) ? modelMenuOptions([model])[0]?.place : undefined;
+  const which = place?.id === "local-gemma" ? "another" : "a";
   const taking = useMutation({
     mutationFn: async (path: string) => {
       const channel = FilesystemIpcChannel.VALIDATE_AND_SAVE_UTILITY_MODEL;
@@ -47,8 +47,8 @@ export function MissingWriter({ blockIds, chatModelPath, onChange }: MissingWrit
       <p className="text-text-secondary">
         {chatModelPath
           ? "The model file that you have for conversations can write these texts, too."
-          : model && !isOfService
-            ? "The model that answers you can’t write these texts. They need a model file in Kestrune, or a service."
+          : model && place?.isLocal !== false
+            ? `The model that answers you can’t write these texts. They need ${which} model file in Kestrune, or a service.`
             : "These texts need a model file in Kestrune, or a service."}
       </p>
       <div className="mt-2 flex flex-wrap gap-2">
