@@ -14,6 +14,7 @@ import { Progress } from "../../primitives/progress.tsx";
 import { describeStep } from "../transcript/describe-step.ts";
 import { isOfSubscription, sumUsage } from "../transcript/sum-usage.ts";
 import { useArtifacts } from "../transcript/use-artifacts.ts";
+import { listParts } from "./list-parts.ts";
 import { SideSection } from "./side-section.tsx";
 import { useFigures } from "./use-figures.ts";
 
@@ -113,19 +114,9 @@ function ToolUse({ tools: { toolCalls } }: { readonly tools: ThreadToolMetrics }
   );
 }
 
-/** What a model reads, in a person's words. */
-const PARTS = [
-  { key: "historyTokens", name: "What was said before" },
-  { key: "userMessageTokens", name: "The question" },
-  { key: "retrievalTokens", name: "Found in your sources" },
-  { key: "derivedTokens", name: "Known of you" },
-  { key: "systemPromptTokens", name: "Instructions" },
-  { key: "toolCatalogTokens", name: "What its tools can do" },
-] as const satisfies readonly { key: keyof ThreadContextBudget["estimated"]; name: string }[];
-
-function Context({ budget: { estimated, allocation } }: { readonly budget: ThreadContextBudget }) {
-  const { totalTokens } = estimated;
-  const { inputBudget } = allocation;
+function Context({ budget }: { readonly budget: ThreadContextBudget }) {
+  const { totalTokens } = budget.estimated;
+  const { inputBudget } = budget.allocation;
   if (totalTokens === 0) return null;
   const isLimitKnown = inputBudget > 0;
   return (
@@ -141,8 +132,8 @@ function Context({ budget: { estimated, allocation } }: { readonly budget: Threa
         />
       )}
       <Rows>
-        {PARTS.filter(({ key }) => estimated[key] > 0).map(({ key, name }) => (
-          <Row key={key} name={name} value={formatCount(estimated[key])} />
+        {listParts(budget).map(([name, tokens]) => (
+          <Row key={name} name={name} value={formatCount(tokens)} />
         ))}
       </Rows>
     </SideSection>
