@@ -131,7 +131,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     );
     this.subscribe(VaultEventType.VAULT_DELETED, async (deletion) => {
       await forgetDeletedVault(deletion, this.#forgetting);
-      await this.#former.eraseLeftovers();
+      await this.#eraseLeftovers();
     });
     this.#retention.startRetentionCleanupSchedule();
   }
@@ -207,8 +207,14 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     const threadIds = (await threads.listAllOfAgent(agentId)).map(({ id }) => id);
     if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
     await threads.deleteAllOfAgent(agentId);
-    void this.#former.eraseLeftovers();
+    void this.#eraseLeftovers();
     await this.#workspaces.deleteFilesOfAgent(agentId);
+  }
+
+  /** What was deleted or replaced a moment ago, and what only a deleted copy had held. Never fails. */
+  async #eraseLeftovers(): Promise<void> {
+    await this.#workspaces.deleteLeftovers(() => this.engine.openMemory());
+    await this.#former.eraseLeftovers();
   }
 
   /** What keeps the files that go with messages, also those for programs outside. */
@@ -310,7 +316,7 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     answerChatRequests(this);
     answerThreadRequests(this);
     answerApprovalRequests(this, this.#approvals);
-    answerMemoryRequests(this, { ...this.#parts, former: this.#former });
+    answerMemoryRequests(this, { ...this.#parts, former: { eraseLeftovers: () => this.#eraseLeftovers() } });
     answerProviderRequests(this, this.#providers);
     answerAgentRequests(this, {
       getActiveUserId: async () => (await this.#parts.contextService.getActiveUserContext()).actorId,

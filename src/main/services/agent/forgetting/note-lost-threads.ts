@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import { copyInThread } from "../memory/copies/copy-in-thread.ts";
+import { listCopiedThreads } from "../memory/copies/list-copied-threads.ts";
 import { noteForgotten } from "../memory/threads/forgotten-threads.ts";
 
 const WITHOUT_CONVERSATION = `
@@ -16,8 +16,7 @@ const WITHOUT_CONVERSATION = `
 export async function noteLostThreads(memory: QueryConnection): Promise<void> {
   const replaced = memory.all<{ id: string }>(WITHOUT_CONVERSATION);
   if (replaced.length === 0) return;
-  const anyAgent = { getResourceId: () => "" };
-  const kept = new Set(await copyInThread(memory, anyAgent, { kind: "list-threads" }));
+  const kept = await listCopiedThreads(memory);
   await writeWithoutStalling(
     () => memory,
     (connection) => {

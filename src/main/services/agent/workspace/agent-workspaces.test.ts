@@ -13,6 +13,7 @@ import {
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
+import { MemoryManager } from "../memory/memory-manager.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { provideUserData } from "../testing/provide-user-data.ts";
@@ -99,7 +100,7 @@ it("carries what a project's agent writes into the vault, and knows what it was 
   await vi.waitFor(() => expect(listTexts()).toContain(".late"), PATIENCE);
 }, 180_000);
 
-it("deletes the files of conversations that are gone or were forgotten, whenever that was", async () => {
+it("deletes the files of conversations that are gone or were forgotten, once no copy holds them", async () => {
   provideUserData();
   const dbInfra = tempInfrastructure();
   const eventBus = { publish: () => {} };
@@ -112,14 +113,25 @@ it("deletes the files of conversations that are gone or were forgotten, whenever
     const { rootPath } = await service.ensureWorkspace({ vaultId: VAULT, threadId, scopeLockHash: "scope" });
     return { threadId, isKept: () => existsSync(rootPath) };
   };
+  const copied = await attach();
+  const manager = new MemoryManager(memory);
+  manager.openAgentMemory("archivist");
+  const { id: copyId } = await manager.versioning.createSnapshot("archivist", "Monday");
   const [begun, forgotten, deleted] = [await attach(), await attach(), await attach()];
   const project = { vaultId: VAULT, projectId: "7", scopeLockHash: "scope" };
   const { rootPath: ofProject } = await service.ensureProjectWorkspace(project);
   await threads.forget(forgotten.threadId);
   await threads.deleteWithContent(deleted.threadId);
+  await threads.takeOut(copied.threadId);
 
-  await new AgentWorkspaces({ dbInfra, eventBus }).deleteLeftovers(async () => memory);
-  expect([begun, forgotten, deleted].map(({ isKept }) => isKept())).toEqual([true, false, false]);
+  const deleteLeftovers = () =>
+    new AgentWorkspaces({ dbInfra, eventBus }).deleteLeftovers(async () => memory);
+  await deleteLeftovers();
+  const all = [begun, forgotten, deleted, copied];
+  expect(all.map(({ isKept }) => isKept())).toEqual([true, false, false, true]);
+  await manager.versioning.deleteSnapshot(copyId);
+  await deleteLeftovers();
+  expect(copied.isKept()).toBe(false);
   expect(existsSync(ofProject)).toBe(true);
   await workspaces.deleteFilesOfAgent(`project:${VAULT}:7`);
   expect(existsSync(ofProject)).toBe(false);

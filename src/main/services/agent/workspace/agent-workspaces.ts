@@ -7,6 +7,7 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { listCopiedThreads } from "../memory/copies/list-copied-threads.ts";
 import type { ResolveProjectWorkspace } from "./actions/authorize-workspace-access.ts";
 import { createWorkspaceHistoryAction } from "./actions/workspace-history-action.ts";
 import type { WorkspaceManifestEntry } from "./agent-workspace.ts";
@@ -63,13 +64,19 @@ export class AgentWorkspaces {
     return (await hasFiles()) ? (await this.open()).listAttached(place) : [];
   }
 
-  /** Deletes the files of conversations that were deleted or forgotten. Never fails: what stays goes the next time. */
+  /**
+   * Deletes the files of conversations that were deleted or forgotten, unless a copy can bring them back. Never fails: what
+   * stays goes the next time.
+   */
   deleteForgotten(memory: QueryConnection): Promise<void> {
     return orWarn("Files of former conversations could not be looked for", async () => {
       const service = await this.open();
       await service.forgetDeletedFiles();
-      for (const { workspaceId, threadId } of await service.listThreadWorkspaces()) {
-        if (isRemembered(memory, threadId)) continue;
+      const isFormer = ({ threadId }: { readonly threadId: string }) => !isRemembered(memory, threadId);
+      const former = (await service.listThreadWorkspaces()).filter(isFormer);
+      const copied = former.length > 0 ? await listCopiedThreads(memory) : new Set();
+      for (const { workspaceId, threadId } of former) {
+        if (copied.has(threadId) || isRemembered(memory, threadId)) continue;
         await orWarn("Files of a former conversation could not be deleted", async () => {
           await service.cleanupWorkspace({ workspaceId });
         });
