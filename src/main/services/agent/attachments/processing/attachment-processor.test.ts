@@ -89,6 +89,12 @@ it("reads as much of long entries as the model takes, and says how to read on", 
     expect(read.tokenCount).toBeLessThan(3000);
     for (const id of entries) expect(read.formattedText).toMatch(new RegExp(`beginning.* with the id ${id}`));
   }
+  // Of which each sign is a token.
+  const letter = attach(addBlock("玫瑰".repeat(4000)));
+  const short = await processor.processAttachments([letter], { vaultId: VAULT, maxAttachmentTokens: 4000 });
+  expect(short.formattedText.length).toBeLessThan(3000);
+  const whole = await processor.processAttachments([letter], { vaultId: VAULT });
+  expect(whole.formattedText.length).toBeGreaterThan(8000);
 });
 
 it("shows of blocks what was asked for, and nothing of those that are kept away from the AI", async () => {

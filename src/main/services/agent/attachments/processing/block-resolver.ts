@@ -8,6 +8,7 @@ import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id
 import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
 import { readEntry } from "../../../vault-query/reading/read-entry.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
+import { estimateTokens } from "../../memory/history/estimate-tokens.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
 import type { ScopeTimeRange } from "../../memory/scope/scope-params.ts";
@@ -21,6 +22,7 @@ type BlockAttachment = AttachmentSpec<"block">;
 const MOST_TOKENS = 24_000;
 /** A token is about four characters, and entries leave half of the room to files. */
 const CHARS_PER_TOKEN = 2;
+const LEAST_CHARS_PER_TOKEN = 3;
 
 /** Reads blocks for a model. Those that the user keeps away from the AI are not there. */
 export class BlockResolver {
@@ -61,11 +63,15 @@ export class BlockResolver {
     const blocks = this.fetchBlocks(blockIds, vaultId);
     // All blocks that are attached together share the room.
     const mostChars = Math.floor((maxTokens * CHARS_PER_TOKEN) / attachments.length);
+    const read = (block: ResolvedBlock) =>
+      maxTokens < MOST_TOKENS
+        ? this.#readWithinTokens(block, vaultId, mostChars)
+        : this.#read(block, vaultId, mostChars);
     const contents = new Map<string, AttachmentContentItem[]>();
     for (const { config } of attachments) {
       const block = blocks.get(config.blockId);
       if (!block) continue;
-      const text = config.includeText ? this.#read(block, vaultId, mostChars) : "";
+      const text = config.includeText ? read(block) : "";
       contents.set(config.blockId, describeBlock(block, config, text));
     }
     return contents;
@@ -81,6 +87,13 @@ export class BlockResolver {
       logger.error(`[BlockResolver] Failed to resolve block ${blockId}:`, { error });
       throw error;
     }
+  }
+
+  /** Each sign of Chinese can be a token, which only large models have room for. */
+  #readWithinTokens(block: ResolvedBlock, vaultId: string, mostChars: number): string {
+    const text = this.#read(block, vaultId, mostChars);
+    const surplus = (estimateTokens(text) * LEAST_CHARS_PER_TOKEN) / mostChars;
+    return surplus > 1 ? this.#read(block, vaultId, Math.floor(mostChars / surplus)) : text;
   }
 
   #read(block: ResolvedBlock, vaultId: string, mostChars = MOST_TOKENS * CHARS_PER_TOKEN): string {
