@@ -23,6 +23,11 @@ it.each([
   ["Vault not found: vault-1", undefined, "This vault is not there any more."],
   ["Network error: fetch failed", undefined, "The server could not be reached."],
   ["net::ERR_INTERNET_DISCONNECTED", undefined, "The server could not be reached."],
+  [
+    "Local utility translate input has 6633 characters; this block is too large to translate inline (reduce below 6000)",
+    undefined,
+    "It is too long for the small model on this computer.",
+  ],
   ["The application is closing.", undefined, "Kestrune is closing."],
   ["OS-backed encryption is not available on this system", undefined, "The keyring is locked."],
   ["xdg-open ended with 3.", undefined, "Your system found no program for it."],

@@ -3,6 +3,7 @@ import { DERIVED_TEXTS_SOURCE, type TextJob } from "../../../../../shared/augmen
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
 import { formatDuration } from "../../formats/times.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { hrefTo } from "../../routing/route.ts";
 import type { Happening } from "../timeline.tsx";
 
@@ -27,7 +28,7 @@ export function describeTextJob(job: TextJob, datastores: readonly UiDatastore[]
     ...(!isWhole && {
       note: [
         state === "interrupted" && "Kestrune was closed before it was done.",
-        reason?.replace(/[^.?]$/, "$&."),
+        reason && explainBriefly(new Error(reason)).replace(/[^.?]$/, "$&."),
         tellKept(kept, total),
         state === "interrupted" && "It doesn’t go on by itself.",
       ]

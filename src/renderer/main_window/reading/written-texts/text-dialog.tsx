@@ -17,6 +17,7 @@ import { Dialog } from "../../primitives/dialog.tsx";
 import { Progress } from "../../primitives/progress.tsx";
 import { Segments } from "../../primitives/segments.tsx";
 import { useSubmission } from "../../primitives/use-submission.ts";
+import { explainProblem } from "../../problems/explain-problem.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { useRoute } from "../../routing/route.ts";
@@ -178,11 +179,13 @@ const Texts = ({ texts, reasons }: WrittenTexts) => (
     {reasons.length > 0 && (
       <p className="mt-4 text-text-secondary">
         Nothing was written about {countOf(reasons.length, "other entry", "other entries")}:{" "}
-        {[...new Set(reasons)].join("; ")}.
+        {[...new Set(reasons.map(tellReason))].join("; ")}.
       </p>
     )}
   </div>
 );
+
+const tellReason = (reason: string) => explainProblem(new Error(reason)).reason.replace(/\.$/, "");
 
 const chooseTask = (task: TextTaskId) => textRequest.set((request) => request && { ...request, task });
 
