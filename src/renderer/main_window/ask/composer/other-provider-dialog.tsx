@@ -10,6 +10,7 @@ import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
+import { useCollectionOf } from "../use-collection-of.ts";
 import { describeSummaryCost, toShownCost } from "./describe-summary-cost.ts";
 import { forkOnceAllowed, forkThread, isRefusal } from "./fork-thread.ts";
 
@@ -45,6 +46,7 @@ export function OtherProviderDialog({
   });
   const receiver = modelMenuOptions([to])[0]?.place;
   const files = preview?.files ?? [];
+  const collection = useCollectionOf(thread);
   const fork = async () => {
     if (writer.runtime === "internal-cloud" && !(await unlockSecrets())) return;
     const acceptedCostUsd = toShownCost(preview?.estimatedCostUsd ?? 0);
@@ -72,6 +74,11 @@ export function OtherProviderDialog({
               <p className="mt-2 wrap-anywhere">
                 The attached files go along, and {to.displayName} can read them:{" "}
                 {listNames(files, files.length)}.
+              </p>
+            )}
+            {collection && (
+              <p className="mt-2 wrap-anywhere">
+                The collection “{collection.name}” goes along, and {to.displayName} reads what is in it.
               </p>
             )}
             <p className="mt-2" role="status">

@@ -6,6 +6,7 @@ import { useOutsideAssistants } from "../../outside-assistants/use-outside-assis
 import { useProjects } from "../../projects/use-projects.ts";
 import { hrefTo } from "../../routing/route.ts";
 import { scopeOf } from "../composer/scope.ts";
+import { useCollectionOf } from "../use-collection-of.ts";
 
 /** Whose the conversation is, and who answers in it. */
 export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
@@ -14,6 +15,7 @@ export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
   const outside = assistants.find(({ id }) => id === readOutsideModel(thread.model)?.instanceId);
   const { data: projects = [] } = useProjects();
   const scope = scopeOf(thread);
+  const collection = useCollectionOf(thread);
   const project = scope.kind === "project" && projects.find(({ _id }) => _id === scope.id);
   return (
     <dl className="grid grid-cols-[auto_1fr] gap-x-5 gap-y-1.5 pb-4 [&_dd]:min-w-0 [&_dd]:wrap-anywhere [&_dt]:text-text-tertiary">
@@ -26,6 +28,19 @@ export function BelongsTo({ thread }: { readonly thread: AgentThreadSummary }) {
               className="rounded text-text-link underline-offset-2 hover:underline"
             >
               {project.name}
+            </a>
+          </dd>
+        </>
+      )}
+      {collection && (
+        <>
+          <dt>Collection</dt>
+          <dd>
+            <a
+              href={hrefTo(`/collections/${collection._id}`)}
+              className="rounded text-text-link underline-offset-2 hover:underline"
+            >
+              {collection.name}
             </a>
           </dd>
         </>
