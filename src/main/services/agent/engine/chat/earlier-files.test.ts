@@ -3,6 +3,7 @@ import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testi
 import { testAction } from "../../../action-registry/testing/test-action.ts";
 import { createAttachmentActions } from "../../attachments/actions/create-attachment-actions.ts";
 import { RunScopes } from "../../attachments/actions/run-scopes.ts";
+import { provideDatabases } from "../../attachments/testing/provide-databases.ts";
 import { fileRef } from "../../attachments/testing/start-attachments.ts";
 import type { Replying } from "../../testing/model-services.ts";
 import { openAttachmentServices } from "./testing/open-attachment-services.ts";
@@ -92,4 +93,19 @@ it("keeps in mind which files were too much to be read", async () => {
   expect(services.requests.at(-1)!.sent).not.toContain("Heron");
   const [question] = await stores.messageStore.getMessages(threadId);
   expect(question?.attachments).toMatchObject([{ name: "long.txt", isTooMuch: true }]);
+});
+
+it("knows which entries earlier questions were about, and how to read them", async () => {
+  const { ask, addBlock, parts, services } = await startReading();
+  provideDatabases(parts.dbInfra);
+  const diary = String(addBlock("Heron diary"));
+  await ask("What is this?", { ...MODEL, attachmentRefs: [{ type: "block", blockId: diary }] });
+  expect(services.requests[0]!.sent).not.toContain("documents with the ids");
+  services.requests.length = 0;
+  await ask("And what else?", MODEL);
+  expect(services.requests[0]!.sent).toContain(`documents with the ids ${diary}, `);
+  expect(services.requests[0]!.sent).toContain("vault_getDocument");
+  services.requests.length = 0;
+  await ask("Without the vault?", { ...MODEL, scopeParams: { tagIds: [1] } });
+  expect(services.requests[0]!.sent).not.toContain("documents with the ids");
 });

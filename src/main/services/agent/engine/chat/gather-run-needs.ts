@@ -6,6 +6,7 @@ import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
 import { describeAttachments } from "./describe-attachments.ts";
 import { narrowScopeOfTools } from "./narrow-scope-of-tools.ts";
+import { offerEarlierEntries } from "./offer-earlier-entries.ts";
 import { offerEarlierFiles } from "./offer-earlier-files.ts";
 import {
   type LiveAttachmentRequest,
@@ -43,6 +44,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
   const place = { executionId, vaultId, threadId, projectId };
   // Before this question's own files are kept.
   const hasEarlierFiles = await offerEarlierFiles(toolbox.tools, place, parts);
+  const earlierEntries = await offerEarlierEntries(toolbox.tools, place, parts);
   const [attachments, prompt] = await Promise.all([
     keepAttachments(parts, chat, {
       ...{ ...run, attachmentRefs, scopeAuthority, effectiveScopeParams: scopeParams, projectId },
@@ -51,7 +53,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
     composeRunPrompt(
       {
         ...{ ...run, agent, scopeParams, datastoreScope, userQuery },
-        ...{ hasAttachments: attachmentRefs.length > 0, hasEarlierFiles },
+        ...{ hasAttachments: attachmentRefs.length > 0, hasEarlierFiles, earlierEntries },
       },
       parts,
     ),

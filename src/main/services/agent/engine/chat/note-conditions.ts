@@ -7,6 +7,8 @@ export interface QuestionConditions {
   readonly hasAttachments: boolean;
   /** Whether the model can read what was attached to earlier ones. */
   readonly hasEarlierFiles: boolean;
+  /** The ids of entries that were attached to earlier ones. */
+  readonly earlierEntries?: readonly string[];
   readonly scopeParams?: ScopeParams | undefined;
 }
 
@@ -16,17 +18,25 @@ const CLOSED_VAULT =
 const EARLIER_FILES =
   "Files were attached to earlier questions of this conversation, and what they say isn’t repeated here. When the user may mean one of them, find it with the tool fs.workspace.list and read it with fs.workspace.read before you answer.";
 
+const describeEarlierEntries = (ids: readonly string[]): string =>
+  `Entries of the vault were attached to earlier questions of this conversation, and what they say isn’t repeated here. They are the documents with the ids ${ids.join(", ")}, the latest first. When the user may mean one of them, read it with the tool vault.getDocument before you answer.`;
+
 /** What a model has to know about a single question, and the user's settings don't say. */
 export function noteConditions({
   hasAttachments,
   hasEarlierFiles,
+  earlierEntries = [],
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
+  const isClosed = isFinerThanDatastores(scopeParams);
   return [
     toContribution("today", describeToday()),
     ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
     ...(hasEarlierFiles ? [toContribution("earlier-files", EARLIER_FILES)] : []),
-    ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
+    ...(earlierEntries.length > 0 && !isClosed
+      ? [toContribution("earlier-entries", describeEarlierEntries(earlierEntries))]
+      : []),
+    ...(isClosed ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];
 }
 

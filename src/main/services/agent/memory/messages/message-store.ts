@@ -26,6 +26,8 @@ const WRITE_MESSAGE = `
   WHERE thread_id = excluded.thread_id AND role = excluded.role`;
 
 const NO_LIMIT = -1;
+/** A conversation can have many thousands, with long texts. */
+const MESSAGES_TO_LOOK_THROUGH = 400;
 
 /** Keeps what was said in conversations. */
 export class MessageStore {
@@ -66,6 +68,22 @@ export class MessageStore {
     const sql = "SELECT * FROM agent_messages WHERE thread_id = ? AND id = ?";
     const row = this.#connection.get<AgentMessageRow>(sql, threadId, messageId);
     return row ? toAgentMessage(row) : null;
+  }
+
+  /** The ids of the blocks that went with the latest questions, the last ones first. */
+  async listAttachedBlocks(
+    threadId: string,
+    { exceptOf, limit }: { readonly exceptOf: string; readonly limit: number },
+  ): Promise<string[]> {
+    const rows = this.#connection.all<{ blockId: string }>(
+      `WITH latest AS (SELECT id, created_at, attachments FROM agent_messages WHERE thread_id = ?
+                       ORDER BY created_at DESC, id DESC LIMIT ?)
+       SELECT attached.value ->> 'blockId' AS blockId FROM latest JOIN json_each(latest.attachments) AS attached
+       WHERE latest.id <> ? AND blockId IS NOT NULL
+       GROUP BY blockId ORDER BY max(created_at) DESC LIMIT ?`,
+      ...[threadId, MESSAGES_TO_LOOK_THROUGH, exceptOf, limit],
+    );
+    return rows.map(({ blockId }) => blockId);
   }
 
   async getMessageCount(threadId: string, before?: MessagePage["before"]): Promise<number> {
