@@ -33,6 +33,14 @@ it("gives a model the texts of a collection that the run may read", async () => 
   expect(none).toMatchObject({ selected: 0, omitted: 4, renderedContext: "", reason: "all-omitted" });
 });
 
+it("tells a small model how to read what had no room", async () => {
+  const { addBlocks, addCollection, hydrate } = await openCollections();
+  addBlocks("abcd");
+  const { guid } = await addCollection("abcd");
+  const few = await hydrate(guid, { collectionBudget: 100 });
+  expect(few?.renderedContext).toMatch(/Text of a.*Only 1 of the 4 entries.*with the ids \d+, \d+, \d+\.]$/s);
+});
+
 it("says why there is nothing to read", async () => {
   const { addCollection, hydrate } = await openCollections();
   const empty = await addCollection("");

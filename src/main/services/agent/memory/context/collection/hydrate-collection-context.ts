@@ -25,6 +25,7 @@ type Sources = Extract<ResolvedCollection, { success: true }>["projectionSources
 
 /** What searches find is cited as "S1" in the same answer. */
 const HANDLE_PREFIX = "N";
+const MOST_UNREAD_NAMED = 20;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.context.collection-context");
 
@@ -83,11 +84,24 @@ function resolveForRun(
   return collectionService.resolveCollection(vaultId, collectionGuid, scope);
 }
 
+/** Otherwise a small model would take what it reads for the whole collection. */
+function describeUnread(unread: readonly string[], count: number): string {
+  if (unread.length === 0) return "";
+  const ids = unread.slice(0, MOST_UNREAD_NAMED).join(", ");
+  return `[Only ${count - unread.length} of the ${count} entries of this collection had room here. The next ones can be read as the documents with the ids ${ids}.]`;
+}
+
 function render(sources: Sources, budget: number): Rendering {
   try {
     const projection = projectForBudget(sources, budget, { handlePrefix: HANDLE_PREFIX });
-    const { renderedContext, citationMap, tokenEstimate } = projection;
-    return { renderedContext, citationMap, tokenEstimate };
+    const { renderedContext, citationMap, tokenEstimate, includedBlockIds } = projection;
+    const unread = sources
+      .map(({ blockId }) => String(blockId))
+      .filter((id) => !includedBlockIds.includes(id));
+    return {
+      renderedContext: [renderedContext, describeUnread(unread, sources.length)].filter(Boolean).join("\n\n"),
+      ...{ citationMap, tokenEstimate },
+    };
   } catch (error) {
     const details = { error: messageOf(error) };
     logger.warn("Collection context projection failed; using coarse estimate", details);
