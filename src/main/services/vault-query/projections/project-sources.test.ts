@@ -8,7 +8,7 @@ const PLAN: ProjectionSource = {
   ...{ blockId: 12, title: "Plan", content: "Buy milk.\n\nThen <rest> | sleep.", source: "Notes" },
   ...{ author: "Ada", date: "2024-05-01" },
 };
-const BARE: ProjectionSource = { id: 77, body: "Call Bo" };
+const BARE: ProjectionSource = { id: 77, body: "Call Bo", ctime: 0 };
 
 function project(
   sources: readonly ProjectionSource[],

@@ -76,7 +76,8 @@ export function normalizeSource(
 
 function toDateText(date: ProjectionSource["date"]): string | undefined {
   if (typeof date === "string") return date.trim();
-  const time = new Date(date ?? Number.NaN);
+  // What has no date is stored with 0.
+  const time = new Date(date || Number.NaN);
   return Number.isNaN(time.getTime()) ? undefined : time.toISOString();
 }
 
