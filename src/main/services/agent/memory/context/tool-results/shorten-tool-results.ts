@@ -24,7 +24,7 @@ function shortenToolMessage(message: ModelMessage, most: number): ModelMessage {
       if (!canBeShortened(part) || size <= most) return part;
       const text = toText("value" in part.output ? part.output.value : part.output);
       const begin = text.slice(0, Math.floor((text.length * most) / size)).toWellFormed();
-      const value = `${begin}\n[Only the first ${begin.length} of ${text.length} characters had room]`;
+      const value = `${begin}\n[Only the first ${begin.length} of ${text.length} characters had room. To read the rest, ask for less at a time.]`;
       return { ...part, output: { type: "text" as const, value } };
     }),
   };
