@@ -80,8 +80,7 @@ it.each([
 ])("does without receipts and events for %s", async (_, otherPaths) => {
   const { addRun, paths, receipts, events } = await openThreadRecords();
   await addRun("asked", { calls: [{ cost: 0.5, tools: { search: null, open: "gone" } }] });
-  receipts.run("DROP INDEX idx_action_invocations_figures");
-  receipts.run("ALTER TABLE action_invocations DROP COLUMN error_type");
+  receipts.run("ALTER TABLE action_invocations RENAME COLUMN error_type TO former_error_type");
   events.run("ALTER TABLE events RENAME TO former_events");
   expect(openMetrics({ ...paths, ...otherPaths }).getDashboard("t")).toMatchObject({
     quickStats: { estimatedCostUsd: 0.5 },
