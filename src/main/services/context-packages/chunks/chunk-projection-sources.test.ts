@@ -7,7 +7,7 @@ function chunk(contents: readonly string[], maxChunkTokens: number, options: Par
     profile: "full-content.v1",
     budget: { maxSources: 1000, maxChunkTokens, tokenBudget: 60_000 },
     sources: contents.map((content, index) => ({
-      ...{ blockId: index + 1, sourceType: "block", content, ctime: 0, mtime: 0 },
+      ...{ blockId: index + 1, sourceType: "block", content, ctime: 1, mtime: 1 },
     })),
     omittedCount: 0,
     ...options,
