@@ -18,7 +18,6 @@ import { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
 import { LinkPreviewCache } from "../../link-previews/stores/link-preview-cache.ts";
-import { LinkPreviewResourceStore } from "../../link-previews/stores/link-preview-resource-store.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DeletionOptions, DeletionSweepOutcome } from "./deletion-records.ts";
 import {
@@ -195,6 +194,9 @@ export class DeletionSweep {
         const ids = await this.#findLonePreviews(run);
         if (ids.length > 0) await new LinkPreviewCache(vault).forget(ids);
       }
+      const { LinkPreviewResourceStore } = await import(
+        "../../link-previews/stores/link-preview-resource-store.ts"
+      );
       const place = { vaultId: toVaultId(this.#vaultId), fsApi: this.#openFiles(), vault };
       await new LinkPreviewResourceStore(place).deleteUnused();
     } catch (error) {
