@@ -29,8 +29,11 @@ const SYSTEM_BLACKLIST = [
 
 const SENSITIVE_USER_PATHS = [".ssh", "Library/Keychains", "AppData/Roaming", ".aws", ".gnupg", ".docker"];
 
-/** Linux mounts drives that the user plugs in there. */
-const REMOVABLE_DRIVES = "/run/media";
+/** Linux mounts the drives there that the user plugs in, and those that GNOME reaches through the network. */
+const MOUNTED_DRIVES = /^\/run\/(?:media|user\/[^/]+\/gvfs)(?:\/|$)/;
+
+/** Opera keeps its bookmarks there, beside passwords: an import of all files of a folder still leaves these out. */
+const WAY_TO_OPERA = /AppData\/Roaming(?=\/Opera Software(?:\/|$))/gi;
 
 /** Keeps imports away from what belongs to the system and from the user's keys. */
 export const UserPathValidator = {
@@ -71,13 +74,13 @@ export const UserPathValidator = {
 
 function refuseSystemPath(path: string): void {
   const slashed = withSlashes(path);
-  if (UserPathValidator.isPathWithinScope(slashed, REMOVABLE_DRIVES, true)) return;
+  if (MOUNTED_DRIVES.test(slashed)) return;
   const entry = SYSTEM_BLACKLIST.find((each) => UserPathValidator.isPathWithinScope(slashed, each, true));
   if (entry) throw new Error(`Access denied: Cannot import from system directory: ${entry}`);
 }
 
 function refuseSensitivePath(path: string): void {
-  const slashed = withoutImportableAppData(withSlashes(path));
+  const slashed = withoutImportableAppData(withSlashes(path)).replaceAll(WAY_TO_OPERA, "");
   const fragment = SENSITIVE_USER_PATHS.find((each) => slashed.includes(each));
   if (fragment) throw new Error(`Access denied: Cannot import from sensitive directory: ${fragment}`);
 }
