@@ -44,6 +44,11 @@ itForAda("A chat is read with its replies, pictures and reactions", async ({ app
   await ada.see("🎂 2");
   await ada.see("Edited");
   await ada.find("link", "Go to the message that this answers");
+
+  // One decision for all pictures, which can be taken back.
+  await ada.click("button", "Always show");
+  await ada.find("button", "Undo");
+  await ada.page.waitForSelector("section[aria-label=Text] img");
 });
 
 itForAda("An event says when and where it is, and how often", async ({ application, ada }) => {

@@ -1,4 +1,9 @@
-import { findRule, type MediaRendering, withMediaShown } from "../content/media/media-rule.ts";
+import {
+  findRule,
+  type MediaRendering,
+  withAllMediaShown,
+  withMediaShown,
+} from "../content/media/media-rule.ts";
 import { Switch } from "../primitives/switch.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useDatastores } from "../queries/datastores.ts";
@@ -48,27 +53,44 @@ export function ReadingSettings() {
   );
 }
 
-/** One switch for each kind of source in the vault. */
+/** One switch for all. Whoever wants it otherwise for some kinds of sources finds them below. */
 function MediaSettings({ rendering }: { rendering: MediaRendering }) {
   const { data: datastores } = useDatastores();
   const kinds = [...new Set(datastores?.map(({ datasourceName }) => datasourceName))].sort();
-  if (kinds.length === 0) return null;
+  const isOn = rendering.default.enabled;
+  const isShown = (name: string) => findRule(rendering, name)?.enabled === true;
+  const exceptions = kinds.filter((name) => isShown(name) !== isOn).map((name) => kindOf(name).name);
+  const save = (value: MediaRendering) => saveSetting("datasourceMediaRendering", value);
   return (
-    <SettingGroup
-      title="Pictures and videos"
-      description="Show them at once, or only when you click them. Files over 10 MB always wait for a click."
-    >
-      {kinds.map((name) => (
-        <div key={name}>
-          <Switch
-            label={`Show at once in ${kindOf(name).name}`}
-            checked={findRule(rendering, name)?.enabled === true}
-            onChange={(isOn) =>
-              saveSetting("datasourceMediaRendering", withMediaShown(rendering, name, isOn))
-            }
-          />
-        </div>
-      ))}
+    <SettingGroup title="Pictures and videos">
+      <div>
+        <Switch
+          label="Show pictures and videos at once"
+          hint="If this is off, you see them when you click them. Files over 10 MB always wait for a click."
+          checked={isOn}
+          onChange={(isWanted) => save(withAllMediaShown(rendering, isWanted))}
+        />
+        {kinds.length > 0 && (
+          <details className="mt-3">
+            <summary className="w-fit cursor-pointer rounded text-text-secondary hover:text-text-primary">
+              For each kind of source
+              {exceptions.length > 0 &&
+                ` (${isOn ? "off" : "on"} for ${new Intl.ListFormat("en").format(exceptions)})`}
+            </summary>
+            <div className="mt-3 ml-4 flex flex-col gap-3">
+              {kinds.map((name) => (
+                <div key={name}>
+                  <Switch
+                    label={kindOf(name).name}
+                    checked={isShown(name)}
+                    onChange={(isWanted) => save(withMediaShown(rendering, name, isWanted))}
+                  />
+                </div>
+              ))}
+            </div>
+          </details>
+        )}
+      </div>
     </SettingGroup>
   );
 }

@@ -42,7 +42,7 @@ interface FileCardProps {
   readonly isMissing?: boolean;
   /** Shows the file in the card's place. */
   readonly onShow?: (() => void) | undefined;
-  /** Does the same for all others of its kind of source. */
+  /** Does the same for all other pictures and videos. */
   readonly onShowAlways?: (() => void) | undefined;
 }
 

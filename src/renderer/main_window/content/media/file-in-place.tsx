@@ -21,6 +21,7 @@ import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
 import { openFile } from "./open-file.ts";
 import { Picture } from "./picture.tsx";
 import { Sound, Video } from "./players.tsx";
+import { offerShowAlways } from "./show-always.ts";
 import "../content.css";
 
 const SHOWN: Partial<Record<MediaKind, ComponentType<ShownMediaProps>>> = {
@@ -51,20 +52,23 @@ export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
   const isShort = isText && file.kind === "file" && sizeBytes <= MOST_TEXT_BYTES;
   const canShow =
     (file.kind !== "file" || isShort) && sizeBytes <= MOST_BYTES && properties.readable !== false;
-  const [isWanted, setWanted] = useState(
-    canShow && (isShort || (!READERS[file.kind] && isShownAtOnce(rendering, "filesystem", file))),
-  );
+  const isMedia = canShow && SHOWN[file.kind] !== undefined;
+  /** Unless somebody has opened or closed it. */
+  const isAtOnce = isShort || (isMedia && isShownAtOnce(rendering, "filesystem", file));
+  const [isAskedFor, setAskedFor] = useState<boolean>();
+  const isWanted = canShow && (isAskedFor ?? isAtOnce);
   const actions = fileActionsInPlace(vaultId, blockId, file.name);
   const card = (
     <FileCard
       file={file}
       actions={[actions]}
-      onShow={canShow && !isShort ? () => setWanted(true) : undefined}
+      onShow={canShow && !isShort ? () => setAskedFor(true) : undefined}
+      onShowAlways={isMedia && !isAtOnce ? offerShowAlways(rendering, "filesystem", file) : undefined}
     />
   );
   if (!isWanted) return card;
   return (
-    <Content {...{ blockId, vaultId, file, isText: isShort, actions }} onClose={() => setWanted(false)}>
+    <Content {...{ blockId, vaultId, file, isText: isShort, actions }} onClose={() => setAskedFor(false)}>
       {card}
     </Content>
   );

@@ -51,3 +51,13 @@ export function withMediaShown(
   const rule = rendering.datasources[name] ?? { paths: [], allowedTypes: ["image/*", "video/*"] };
   return { ...rendering, datasources: { ...rendering.datasources, [name]: { ...rule, enabled } } };
 }
+
+/** The setting with all media switched on or off. Kinds of sources that it doesn't name follow the default. */
+export function withAllMediaShown(rendering: MediaRendering, enabled = true): MediaRendering {
+  const rules = Object.entries(rendering.datasources).map(([name, rule]) => [name, { ...rule, enabled }]);
+  return {
+    ...rendering,
+    default: { ...rendering.default, enabled },
+    datasources: Object.fromEntries(rules),
+  };
+}

@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { describeKind, readMediaFile } from "./media-file.ts";
-import { isShownAtOnce, withMediaShown } from "./media-rule.ts";
+import { isShownAtOnce, withAllMediaShown, withMediaShown } from "./media-rule.ts";
 
 describe("readMediaFile", () => {
   it.each([
@@ -55,4 +55,17 @@ it("shows media of a source at once when the user wants it, the type is allowed 
   expect(isShownAtOnce(rendering, "claude", picture)).toBe(false);
   expect(isShownAtOnce(rendering, "chatgpt", { mimeType: "video/mp4" })).toBe(false);
   expect(isShownAtOnce(rendering, "chatgpt", { ...picture, sizeBytes: 11 * 1024 * 1024 })).toBe(false);
+});
+
+it("all media are switched on for each kind of source, also for those that the setting doesn’t name", () => {
+  const rule = (enabled: boolean) => ({ enabled, paths: ["kept"], allowedTypes: ["image/*"] });
+  const setting = { default: rule(false), datasources: { telegram: rule(false), chatgpt: rule(true) } };
+  const rendering = withAllMediaShown(setting);
+  for (const name of ["telegram", "chatgpt", "evernote"]) {
+    expect(isShownAtOnce(rendering, name, { mimeType: "image/png" })).toBe(true);
+  }
+  expect(withAllMediaShown(rendering, false)).toEqual({
+    default: rule(false),
+    datasources: { telegram: rule(false), chatgpt: rule(false) },
+  });
 });
