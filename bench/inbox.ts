@@ -10,10 +10,10 @@ import { CentralEventBus } from "../src/main/core/event-bus/central-event-bus.ts
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../src/main/database/write-without-stalling.ts";
+import { ExportFileThreads } from "../src/main/features/import-v2/archives/export-file-threads.ts";
 import { mapConcurrently } from "../src/main/libs/map-concurrently.ts";
 import { INBOX_CONCURRENCY, InboxRuntime } from "../src/main/services/inbox/inbox-runtime.ts";
 import { INBOX_STABILITY_MS } from "../src/main/services/inbox/intake/inbox-scanner.ts";
-import { InboxFileThreads } from "../src/main/services/inbox/pipeline/inbox-file-threads.ts";
 import { compareSourceScan } from "./support/compare-source-scan.ts";
 import { type Measurement, measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
@@ -43,7 +43,7 @@ async function measureInbox(): Promise<void> {
       `Dear Ada, this is letter ${index}. `.padEnd(FILE_KB * 1024),
     );
   }
-  const threads = new InboxFileThreads(INBOX_CONCURRENCY);
+  const threads = new ExportFileThreads(INBOX_CONCURRENCY);
   const rounds: { hashed: Measurement; lookedThrough: Measurement; again: Measurement }[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
     const hashed = await measure(() => hashAll(inbox));
@@ -95,7 +95,7 @@ function openVault() {
   };
 }
 
-async function lookThrough(vault: ReturnType<typeof openVault>, threads: InboxFileThreads): Promise<void> {
+async function lookThrough(vault: ReturnType<typeof openVault>, threads: ExportFileThreads): Promise<void> {
   const config = { vaultId: vault.id, enabled: true, folderPath: null, createdAt: 1, updatedAt: 1 };
   const runtime = new InboxRuntime(
     vault,

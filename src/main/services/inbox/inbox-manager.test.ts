@@ -12,7 +12,7 @@ import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { InboxEventType } from "../../../../shared/channels/inbox.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
-import { pack } from "./testing/pack.ts";
+import { pack } from "../../features/import-v2/archives/testing/pack.ts";
 import { addDatastore, startInbox, VAULT } from "./testing/start-inbox.ts";
 
 /** Machines may be busy. */

@@ -5,6 +5,7 @@ import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
+import type { ExportFileThreads } from "../../features/import-v2/archives/export-file-threads.ts";
 import type { ImportStarter } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import type { FileWatcher } from "../../filesystem/watcher/file-watcher.ts";
 import { toSystemPath } from "../../filesystem/worker/system-path.ts";
@@ -22,7 +23,6 @@ import { CandidateLedger } from "./ledger/candidate-ledger.ts";
 import { readDatastoreState } from "./ledger/datastore-state.ts";
 import { ArtifactResolver } from "./pipeline/artifact-resolver.ts";
 import { detectInboxArtifact } from "./pipeline/detect-inbox-artifact.ts";
-import type { InboxFileThreads } from "./pipeline/inbox-file-threads.ts";
 import { InboxPipeline } from "./pipeline/inbox-pipeline.ts";
 
 export type InboxVault = Pick<UserVault, "id" | "path" | "connect" | "write">;
@@ -33,7 +33,7 @@ export interface InboxSurroundings {
   readonly isImportRunning: (importId: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
   readonly createFileWatcher: () => Pick<FileWatcher, "watch" | "unwatch" | "close">;
-  readonly threads: Pick<InboxFileThreads, "run">;
+  readonly threads: Pick<ExportFileThreads, "run">;
   /** For so long a file must stay the same before it counts as written. */
   readonly stabilityMs?: number;
 }

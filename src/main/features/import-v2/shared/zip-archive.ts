@@ -1,6 +1,7 @@
+import { isUtf8 } from "node:buffer";
 import type { Readable } from "node:stream";
 import { crc32 } from "node:zlib";
-import { type Entry, openPromise, type ZipFile } from "yauzl";
+import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
 
 /** An entry of an archive. */
 export interface ZipEntry {
@@ -50,7 +51,17 @@ export class ZipArchive {
   }
 }
 
+/** Many programs write UTF-8 without saying so. Read as that, two names in an older encoding could become one. */
+export const decodeName = ({
+  fileNameRaw,
+  generalPurposeBitFlag,
+  extraFields,
+}: Pick<Entry, "fileNameRaw" | "generalPurposeBitFlag" | "extraFields">): string =>
+  isUtf8(fileNameRaw)
+    ? fileNameRaw.toString("utf8")
+    : getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, true);
+
 function describeEntry(entry: Entry): ZipEntry {
-  const path = entry.fileNameRaw.toString("utf8").replaceAll("\\", "/").replace(/^\/+/, "");
+  const path = decodeName(entry).replaceAll("\\", "/").replace(/^\/+/, "");
   return { path, isFolder: path.endsWith("/"), sizeBytes: entry.uncompressedSize, raw: entry };
 }

@@ -1,93 +1,9 @@
-import { createWriteStream } from "node:fs";
-import { mkdir, rm, stat, statfs } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { pipeline } from "node:stream/promises";
-import { ZipArchive, type ZipEntry } from "../../../features/import-v2/shared/zip-archive.ts";
-import { isInside } from "../../../filesystem/guards/is-inside.ts";
-import { messageOf } from "../../../libs/message-of.ts";
-import { isSafeEntryName, nameOfEntry } from "./entry-name.ts";
-import { listPackedFiles } from "./list-packed-files.ts";
+import { extractZip } from "../../../features/import-v2/archives/extract-zip.ts";
 import { stagingFolderOf } from "./staging-folder.ts";
-import { ZipExtractionError } from "./zip-extraction-error.ts";
-
-const GB = 1024 ** 3;
-/** No export packs its text so tightly. What stays small may. */
-const MOST_GROWTH = 100;
-const HARMLESS_BYTES = GB;
-/** What an archive leaves free on the disk. */
-const SPARED_BYTES = GB;
 
 /** Unpacks an archive into a folder of its own, in place of what is there. */
-export async function extractZipToStaging(
+export const extractZipToStaging = (
   zipPath: string,
   contentSha256: string,
   stagingRoot: string,
-): Promise<string> {
-  const folder = stagingFolderOf(stagingRoot, contentSha256);
-  // Importers call the folder by its name when something is wrong with it, and people know that of the file.
-  const destination = join(folder, basename(zipPath));
-  const archive = await openArchive(zipPath);
-  try {
-    const files = listPackedFiles(archive);
-    requireSafeNames(files, destination, zipPath);
-    if (files.length === 0)
-      throw new ZipExtractionError(`Archive "${zipPath}" contained no extractable files`);
-    await rm(folder, { recursive: true, force: true });
-    await mkdir(destination, { recursive: true });
-    await requireRoom(files, destination, zipPath);
-    for (const file of files) await extract(archive, file, { destination, zipPath });
-    return destination;
-  } finally {
-    archive.close();
-  }
-}
-
-async function openArchive(zipPath: string): Promise<ZipArchive> {
-  try {
-    return await ZipArchive.open(zipPath);
-  } catch (error) {
-    throw new ZipExtractionError(`Cannot open archive "${zipPath}": ${messageOf(error)}`, { cause: error });
-  }
-}
-
-/** Before anything is written: one bad name is reason enough to trust none. */
-function requireSafeNames(files: readonly ZipEntry[], destination: string, zipPath: string): void {
-  for (const file of files) {
-    const name = nameOfEntry(file);
-    const target = join(destination, name);
-    if (isSafeEntryName(name) && target !== destination && isInside(destination, target)) continue;
-    throw new ZipExtractionError(`Rejected unsafe entry path "${name}" in archive "${zipPath}"`);
-  }
-}
-
-/** Reading an entry fails as soon as it turns out larger than it says. */
-async function requireRoom(files: readonly ZipEntry[], destination: string, zipPath: string): Promise<void> {
-  const neededBytes = files.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
-  const { size } = await stat(zipPath);
-  if (neededBytes > HARMLESS_BYTES && neededBytes > size * MOST_GROWTH) {
-    throw new ZipExtractionError(`Archive "${zipPath}" would grow beyond all measure`);
-  }
-  const { bavail, bsize } = await statfs(destination);
-  if (neededBytes + SPARED_BYTES > bavail * bsize) {
-    throw Object.assign(new Error(`No room to unpack "${zipPath}"`), { code: "ENOSPC" });
-  }
-}
-
-async function extract(
-  archive: ZipArchive,
-  file: ZipEntry,
-  { destination, zipPath }: { readonly destination: string; readonly zipPath: string },
-): Promise<void> {
-  const name = nameOfEntry(file);
-  const target = join(destination, name);
-  await mkdir(dirname(target), { recursive: true });
-  async function* decode() {
-    try {
-      yield* archive.read(file);
-    } catch (error) {
-      const message = `Failed to decode entry "${name}" in "${zipPath}" (archive may be encrypted or corrupt): ${messageOf(error)}`;
-      throw new ZipExtractionError(message, { cause: error });
-    }
-  }
-  await pipeline(decode, createWriteStream(target));
-}
+): Promise<string> => extractZip(zipPath, stagingFolderOf(stagingRoot, contentSha256));

@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { sniffZip } from "../../../features/import-v2/archives/sniff-zip.ts";
+import { type PackedFile, pack } from "../../../features/import-v2/archives/testing/pack.ts";
+import type { Unpacked } from "../../../features/import-v2/archives/unpack-archive.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
-import { type PackedFile, pack } from "../testing/pack.ts";
-import { sniffZip } from "./sniff-zip.ts";
-import { type Unpacked, unpackExport } from "./unpack-export.ts";
+import { unpackExport } from "./unpack-export.ts";
 
 const CONTENT = "a".repeat(64);
 const LINK = 0o120777;
@@ -43,6 +44,12 @@ it("unpacks neither folders nor links, and refuses an archive with nothing else"
   expect(readFileSync(join(staging, "folder/a.md"), "utf8")).toBe("Tea");
   expect(existsSync(join(staging, "link.md"))).toBe(false);
   expect(reasonOf((await unpack("markdown", ...others)).unpacked)).toContain("no extractable files");
+});
+
+it("keeps apart files whose names are in an old encoding", async () => {
+  const names = ["\x8e.md", "\x99.md"].map((name) => Buffer.from(name, "latin1"));
+  const { staging } = await unpack("markdown", ...names.map((name) => ({ name, content: "Tea" })));
+  expect(readdirSync(staging).sort()).toEqual(["Ä.md", "Ö.md"]);
 });
 
 it.each([

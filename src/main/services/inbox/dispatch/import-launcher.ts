@@ -1,7 +1,6 @@
-import { basename } from "node:path";
-import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { toImportSource } from "../../../features/import-v2/archives/unpacked-source.ts";
 import type { ImportStarter } from "../../../features/import-v2/orchestration/import-v2-subsystem.ts";
-import type { InboxSource } from "../pipeline/inbox-artifact.ts";
 import type { InboxImportJob } from "./mapping-policy.ts";
 
 /** Hands a planned import to those who do it. */
@@ -30,16 +29,3 @@ export function buildInboxImportInput(
   const metadata = { inboxDispatched: true, ...(isUnpacked && { originalSourceUri: "" }) };
   return { vaultId, ...job, source: toImportSource(source), metadata };
 }
-
-function toImportSource(source: InboxSource): ImportSource {
-  switch (source.type) {
-    case "directory":
-      return { type: "directory", path: source.path };
-    case "file":
-      return { type: "file", ...describeFile(source.path) };
-    case "files":
-      return { type: "files", files: source.paths.map(describeFile) };
-  }
-}
-
-const describeFile = (path: string) => ({ path, name: basename(path), size: 0, mimeType: "" });

@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import type { Unpacked } from "../../../features/import-v2/archives/unpack-archive.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { Unpacked, UnpackTask } from "../archives/unpack-export.ts";
+import type { UnpackTask } from "../archives/unpack-export.ts";
 import type { FileContent } from "../ledger/candidate-ledger.ts";
 import type { InboxArtifact, InboxDetection } from "./inbox-artifact.ts";
 

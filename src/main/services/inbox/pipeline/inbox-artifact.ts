@@ -1,13 +1,10 @@
-export type InboxSource =
-  | { readonly type: "file" | "directory"; readonly path: string }
-  /** Files of one archive that make one source together. */
-  | { readonly type: "files"; readonly paths: readonly string[] };
+import type { UnpackedSource } from "../../../features/import-v2/archives/unpacked-source.ts";
 
 /** A file of the inbox that is ready to be imported. */
 export interface InboxArtifact {
   /** The importer's id. */
   readonly plugin: string;
-  readonly source: InboxSource;
+  readonly source: UnpackedSource;
   /** Whether the source is gone after its import. */
   readonly isUnpacked: boolean;
   /** The name of the file that was put into the inbox. */

@@ -10,10 +10,10 @@ import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../../core/event-bus/ss-event-type.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { ExportFileThreads } from "../../../features/import-v2/archives/export-file-threads.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { InboxManager } from "../inbox-manager.ts";
 import type { InboxVault } from "../inbox-runtime.ts";
-import { InboxFileThreads } from "../pipeline/inbox-file-threads.ts";
 
 export const VAULT = "vault-1a";
 
@@ -44,7 +44,7 @@ export function startInbox(...furtherVaults: string[]) {
   const imports: ImportInput[] = [];
   const running = new Set<string>();
   const state = { refusal: "" };
-  const threads = new InboxFileThreads(2);
+  const threads = new ExportFileThreads(2);
   const deps = {
     eventBus,
     configStorage: {

@@ -1,4 +1,4 @@
-import type { ZipArchive, ZipEntry } from "../../../features/import-v2/shared/zip-archive.ts";
+import type { ZipArchive, ZipEntry } from "../shared/zip-archive.ts";
 
 const FILE_TYPE_BITS = 0o170000;
 const LINK = 0o120000;

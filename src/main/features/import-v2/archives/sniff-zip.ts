@@ -1,8 +1,5 @@
-import {
-  classifyZipEntries,
-  type ZipClassification,
-} from "../../../features/import-v2/orchestration/classify-zip-entries.ts";
-import { ZipArchive } from "../../../features/import-v2/shared/zip-archive.ts";
+import { classifyZipEntries, type ZipClassification } from "../orchestration/classify-zip-entries.ts";
+import { ZipArchive } from "../shared/zip-archive.ts";
 import { nameOfEntry } from "./entry-name.ts";
 import { listPackedFiles } from "./list-packed-files.ts";
 import { readZipEntryText } from "./read-zip-entry-text.ts";

@@ -1,11 +1,11 @@
 import { readdir } from "node:fs/promises";
 import { basename, join, relative, sep } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import type { InboxSource } from "../pipeline/inbox-artifact.ts";
+import type { UnpackedSource } from "./unpacked-source.ts";
 import { ZipExtractionError } from "./zip-extraction-error.ts";
 
 /** What the importer reads of an unpacked archive: some take a folder, some only files, and many exports lie deeper. */
-export async function locateExport(folder: string, plugin: string): Promise<InboxSource> {
+export async function locateExport(folder: string, plugin: string): Promise<UnpackedSource> {
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === plugin)?.importer;
   if (!importer) throw new ZipExtractionError(`Nothing here imports "${plugin}"`);
   const { supportedTypes, supportsDirectory, supportsMultipleFiles, guide } = importer;

@@ -1,4 +1,4 @@
-import type { ZipEntry } from "../../../features/import-v2/shared/zip-archive.ts";
+import { decodeName, type ZipEntry } from "../shared/zip-archive.ts";
 
 const ABSOLUTE = /^(?:\/|[a-z]:)/i;
 
@@ -7,8 +7,7 @@ export function normalizeEntryName(name: string): string {
   return name.replaceAll("\\", "/").replace(/^(?:\.\/)+/, "");
 }
 
-export const nameOfEntry = ({ raw }: ZipEntry): string =>
-  normalizeEntryName(raw.fileNameRaw.toString("utf8"));
+export const nameOfEntry = ({ raw }: ZipEntry): string => normalizeEntryName(decodeName(raw));
 
 /** Whether it stays below the folder into which its archive is unpacked. */
 export function isSafeEntryName(name: string): boolean {

@@ -1,7 +1,8 @@
 import { crc32, deflateRawSync } from "node:zlib";
 
 export interface PackedFile {
-  readonly name: string;
+  /** Bytes for a name in an old encoding. */
+  readonly name: string | Buffer;
   readonly content?: string | Buffer;
   /** As on Unix, with the bits for the kind of file. */
   readonly mode?: number;
@@ -20,7 +21,7 @@ export function pack(...files: readonly PackedFile[]): Buffer {
   for (const { name, content = "", mode = REGULAR_FILE, isEncrypted = false, claimedBytes } of files) {
     const bytes = Buffer.from(content);
     const packed = deflateRawSync(bytes);
-    const path = Buffer.from(name);
+    const path = Buffer.from(name as string);
     // Version, flags, method, time, date, checksum, both sizes, length of the name, length of what else there is.
     const facts = Buffer.alloc(26);
     facts.writeUInt16LE(20, 0);

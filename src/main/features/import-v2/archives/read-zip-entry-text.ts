@@ -1,5 +1,5 @@
-import { ZipArchive } from "../../../features/import-v2/shared/zip-archive.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { ZipArchive } from "../shared/zip-archive.ts";
 import { nameOfEntry, normalizeEntryName } from "./entry-name.ts";
 import { ZipExtractionError } from "./zip-extraction-error.ts";
 

@@ -1,16 +1,16 @@
 import { Piscina } from "piscina";
-import type { InboxFileTask, InboxFileTasks } from "../../../../workers/inbox-file-worker.ts";
+import type { ExportFileTask, ExportFileTasks } from "../../../../workers/export-file-worker.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 
 const IDLE_TIMEOUT_MS = 10_000;
 
 /** Threads that read and unpack files, which may be larger than memory. */
-export class InboxFileThreads {
+export class ExportFileThreads {
   readonly #threads: Piscina;
 
   constructor(maxThreads: number) {
     this.#threads = new Piscina({
-      filename: locateWorkerScript("inbox-file-worker.ts"),
+      filename: locateWorkerScript("export-file-worker.ts"),
       minThreads: 0,
       maxThreads,
       idleTimeout: IDLE_TIMEOUT_MS,
@@ -18,11 +18,11 @@ export class InboxFileThreads {
   }
 
   /** An aborted signal ends the thread, whatever it is doing. */
-  run<Name extends keyof InboxFileTasks>(
+  run<Name extends keyof ExportFileTasks>(
     name: Name,
-    input: InboxFileTask<Name>["input"],
+    input: ExportFileTask<Name>["input"],
     signal: AbortSignal,
-  ): Promise<Awaited<ReturnType<InboxFileTasks[Name]>>> {
+  ): Promise<Awaited<ReturnType<ExportFileTasks[Name]>>> {
     return this.#threads.run({ name, input }, { signal });
   }
 

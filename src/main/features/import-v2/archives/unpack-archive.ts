@@ -1,0 +1,42 @@
+import { basename } from "node:path";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { extractZip } from "./extract-zip.ts";
+import { locateExport } from "./locate-export.ts";
+import type { UnpackedSource } from "./unpacked-source.ts";
+import { ZipExtractionError } from "./zip-extraction-error.ts";
+
+/** A refusal is an answer: the kind of an error is lost on its way between threads. */
+export type Unpacked =
+  | { readonly source: UnpackedSource }
+  | { readonly refusal: string }
+  /** What may be different another time. */
+  | { readonly obstacle: string };
+
+export interface UnpackArchiveTask {
+  readonly zipPath: string;
+  /** The one file or folder of the archive that is wanted. */
+  readonly member?: string;
+  /** What is unpacked lies there until the import is over. */
+  readonly folder: string;
+  readonly plugin: string;
+}
+
+/** Unpacks the export that an importer is to read. */
+export const unpackArchive = ({ zipPath, member, folder, plugin }: UnpackArchiveTask): Promise<Unpacked> =>
+  answerUnpacked(zipPath, plugin, () => extractZip(zipPath, folder, member));
+
+export async function answerUnpacked(
+  zipPath: string,
+  plugin: string,
+  extract: () => Promise<string>,
+): Promise<Unpacked> {
+  try {
+    return { source: await locateExport(await extract(), plugin) };
+  } catch (error) {
+    if (error instanceof ZipExtractionError) return { refusal: error.message };
+    if (hasErrorCode(error, "ENOSPC")) {
+      return { obstacle: `There is too little free disk space to unpack "${basename(zipPath)}"` };
+    }
+    throw error;
+  }
+}

@@ -1,0 +1,18 @@
+import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
+import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
+import { unpackExport } from "../main/services/inbox/archives/unpack-export.ts";
+import { hashFile } from "../main/services/inbox/pipeline/hash-file.ts";
+
+const TASKS = { hashFile, sniffZip, unpackArchive, unpackExport };
+
+export type ExportFileTasks = typeof TASKS;
+
+export interface ExportFileTask<Name extends keyof ExportFileTasks = keyof ExportFileTasks> {
+  readonly name: Name;
+  readonly input: Parameters<ExportFileTasks[Name]>[0];
+}
+
+/** Whatever looks into exports, or reads or unpacks them whole, before they are imported. */
+export default function exportFileWorker({ name, input }: ExportFileTask): unknown {
+  return TASKS[name](input as never);
+}
