@@ -9,6 +9,7 @@ import { buildTextSearch, type TextLookup, type TextSearch } from "./block-text-
 import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./bookmark-filters.ts";
 import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
+import { listBeginnings } from "./entry-beginnings.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { buildNotebookCondition, NOTEBOOK_FIELD } from "./notebook-filter.ts";
@@ -45,7 +46,7 @@ export interface BlockScope {
 }
 
 /** Filters by more than a block's columns. */
-const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", NOTEBOOK_FIELD];
+const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", "beginningOf", NOTEBOOK_FIELD];
 
 interface FilterParts {
   readonly filter: UiFilter;
@@ -126,6 +127,7 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
   if (field === "conversationOf") return buildListParts(filter, listConversation(db, Number(filter.value)));
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
+  if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   if (field === NOTEBOOK_FIELD) return { filter, condition: buildNotebookCondition(filter) };

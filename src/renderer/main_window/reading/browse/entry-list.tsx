@@ -49,8 +49,7 @@ import { type ShownList, STALE, useRowTree } from "./use-row-tree.ts";
 import { useRowWindow } from "./use-row-window.ts";
 import { walkRows } from "./walk-rows.ts";
 
-const ROW_HEIGHT = scaled(32);
-const ROW_HEIGHT_WITH_NOTE = scaled(48);
+const ROW_HEIGHT = scaled(48);
 const MONTH_HEIGHT = scaled(30);
 const UNDER_MONTH = { covered: MONTH_HEIGHT };
 const BARE = {};
@@ -97,7 +96,6 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
     <Entries
       key={list.key}
       {...{ list, route, ownTime }}
-      hasNotes={route.isAll || isOfMails}
       openPath={isFlat ? openPath?.slice(-1) : openPath}
       timeField={timeFieldOf(sorts)}
     />
@@ -105,15 +103,13 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
 }
 
 interface EntriesProps extends Pick<EntryListProps, "route" | "openPath"> {
-  /** Whether its rows say more than a title. */
-  readonly hasNotes: boolean;
   readonly ownTime: TimeField;
   readonly list: ShownList<Entry>;
   /** By which the list is ordered, if by any. */
   readonly timeField: TimeField | undefined;
 }
 
-function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: EntriesProps) {
+function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const { tree, isStale } = list;
   const id = useId();
   // The rows tell where months begin.
@@ -122,15 +118,14 @@ function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: Entrie
   // At the top, months above the rows go by the order of the list.
   const timeOf = (row: Entry, depth: number) =>
     depth > 0 && shownTime === "editedTime" ? writtenTime(row) : row[shownTime];
-  const rowHeight = hasNotes ? ROW_HEIGHT_WITH_NOTE : ROW_HEIGHT;
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
   if (timeField) marks.see(timesOf(tree, timeField));
   const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the headings
   const layout = useMemo(
-    () => new RowLayout(tree.count, rowHeight, headings, MONTH_HEIGHT),
-    [tree.count, rowHeight, headings.join(" ")],
+    () => new RowLayout(tree.count, ROW_HEIGHT, headings, MONTH_HEIGHT),
+    [tree.count, headings.join(" ")],
   );
   const window = useRowWindow(layout, list, timeField ? UNDER_MONTH : BARE);
   const [active, setActive] = useActiveRow(tree, list.active);
@@ -236,7 +231,8 @@ function Entries({ list, route, openPath, hasNotes, ownTime, timeField }: Entrie
             <DrawnRows tree={tree} window={window}>
               {({ index, top, headingHeight, placed: { row, ...placed } }) => (
                 <EntryRow
-                  {...{ index, top, headingHeight, rowHeight, row, hasNotes }}
+                  {...{ index, top, headingHeight, row }}
+                  rowHeight={ROW_HEIGHT}
                   id={`${id}-${index}`}
                   month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
                   time={row && toLocalDay(timeOf(row, placed.depth).getTime())}

@@ -1,11 +1,9 @@
 import { ChevronRight } from "lucide-react";
 import { memo } from "react";
 import type { CoverImage } from "../../../../../shared/data-grid/ui-tree-block.ts";
-import { titleOf } from "../../../../../shared/reading/title-of.ts";
-import { formatDay, formatDayOfYear, formatMoment } from "../../formats/times.ts";
+import { formatDay, formatDayOfYear } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
-import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
-import { nameSource } from "../../sources/name-source.ts";
+import { EntrySummary } from "../entry-summary.tsx";
 import { PreviewPicture } from "../link-previews/preview-picture.tsx";
 import type { Entry } from "./block-rows.ts";
 
@@ -31,7 +29,6 @@ interface EntryRowProps {
   readonly isCurrent: boolean;
   /** Some rows of the list can be opened, so that all leave room for the sign of that. */
   readonly hasBranches: boolean;
-  readonly hasNotes: boolean;
   /** The rows come from several sources. */
   readonly hasSource: boolean;
   /** A heading tells the year. */
@@ -46,7 +43,7 @@ export const EntryRow = memo(function EntryRow({
   headingHeight,
   ...props
 }: EntryRowProps) {
-  const { hasBranches, hasNotes, hasSource, isInMonth, isActive, isCurrent, isOpen, depth } = props;
+  const { hasBranches, hasSource, isInMonth, isActive, isCurrent, isOpen, depth } = props;
   const inner = { paddingLeft: 8 + depth * INDENT, height: rowHeight };
   return (
     <div className="absolute inset-x-0 bg-surface-0" style={{ top, height: rowHeight + headingHeight }}>
@@ -92,7 +89,15 @@ export const EntryRow = memo(function EntryRow({
             </span>
           )}
           {row ? (
-            <EntryText {...{ row, time, hasNotes, hasSource, isInMonth, isCurrent }} />
+            <>
+              <EntrySummary
+                entry={row}
+                time={time}
+                hasSource={hasSource}
+                formatTime={isInMonth ? formatDayOfYear : formatDay}
+              />
+              {row.bookmarkFolderCoverImages && <FolderCovers covers={row.bookmarkFolderCoverImages} />}
+            </>
           ) : (
             <span className="h-3 w-3/5 animate-pending rounded bg-surface-2" />
           )}
@@ -102,46 +107,6 @@ export const EntryRow = memo(function EntryRow({
   );
 });
 
-interface EntryTextProps
-  extends Pick<EntryRowProps, "time" | "hasNotes" | "hasSource" | "isInMonth" | "isCurrent"> {
-  readonly row: Entry;
-}
-
-function EntryText({ row, time, hasNotes, hasSource, isInMonth, isCurrent }: EntryTextProps) {
-  const title = titleOf(row);
-  const sender = senderOf(row);
-  const note = [sender, hasSource && nameSource(row.datastoreName)].filter(Boolean).join(" · ");
-  return (
-    <>
-      {hasSource && (
-        <DatastoreIcon
-          datastore={{ datasourceName: row.datasourceName, metadata: null }}
-          className="mt-2 self-start text-text-tertiary"
-        />
-      )}
-      <span className="min-w-0 flex-1 text-left">
-        <span className={cx("block truncate", isCurrent && "font-medium")} title={title}>
-          {title}
-        </span>
-        {hasNotes && <span className="block truncate text-xs text-text-tertiary">{note}</span>}
-      </span>
-      {row.bookmarkFolderCoverImages && <FolderCovers covers={row.bookmarkFolderCoverImages} />}
-      {/* Sources without times give the beginning of all time. */}
-      {time ? (
-        <time
-          title={formatMoment(time)}
-          className={cx(
-            "shrink-0 text-xs text-text-tertiary tabular-nums",
-            hasNotes && "self-start pt-1.5 leading-5",
-          )}
-        >
-          {isInMonth ? formatDayOfYear(time) : formatDay(time)}
-        </time>
-      ) : null}
-    </>
-  );
-}
-
 /** A glimpse of the pages in a folder of bookmarks. */
 const FolderCovers = ({ covers }: { readonly covers: readonly CoverImage[] }) => (
   <span className="flex shrink-0 gap-0.5">
@@ -150,10 +115,3 @@ const FolderCovers = ({ covers }: { readonly covers: readonly CoverImage[] }) =>
     ))}
   </span>
 );
-
-/** Of a mail or a post. */
-function senderOf({ metadata }: Entry): string {
-  const { entity } = metadata as { entity?: { properties?: Record<string, unknown> } };
-  const names = [entity?.properties?.from_name, entity?.properties?.from];
-  return (names.find((name) => typeof name === "string" && name !== "") as string | undefined) ?? "";
-}

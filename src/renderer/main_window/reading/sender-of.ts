@@ -1,0 +1,12 @@
+type Fields = Readonly<Record<string, unknown>>;
+
+/** By which sources say who an entry is from: a mail, a post, a book, and of a page its site. */
+const SENDERS = ["from_name", "from", "author_name", "author_handle", "author", "domain"];
+
+/** Who an entry is from; empty where nobody says that. */
+export function senderOf({ metadata }: { readonly metadata?: unknown }): string {
+  const { entity } = (metadata ?? {}) as { entity?: { properties?: Fields } };
+  const names = SENDERS.map((field) => entity?.properties?.[field]);
+  const name = names.find((each): each is string => typeof each === "string" && each.trim() !== "");
+  return name?.trim() ?? "";
+}
