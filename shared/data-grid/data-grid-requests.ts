@@ -91,6 +91,11 @@ export const FtsSearchRequestSchema = RequestSchema.extend({
   /** None: the best matches first. */
   sorts: SortsSchema,
   pagination: z.object({ limit: z.int().min(1).max(1000), offset: z.int().min(0) }),
+  isForPeople: z
+    .boolean()
+    .optional()
+    .describe("Looks again whatever the accents if nothing is found, and puts the newest of equals first"),
+  countsEntries: z.boolean().optional(),
   snippetColumn: z.int().min(0).max(1).optional().describe("0 for the content, 1 for the properties"),
   snippetTokens: z.int().min(1).max(64).optional(),
   highlightStart: z.string().optional(),
@@ -105,6 +110,14 @@ export const FtsSearchRequestSchema = RequestSchema.extend({
     .optional(),
 });
 export type FtsSearchRequest = z.infer<typeof FtsSearchRequestSchema>;
+
+const FoundEntriesSchema = z.object({
+  count: z.int(),
+  isAll: z.boolean().describe("Otherwise there are more, which takes long to count"),
+  datasourceNames: z.array(z.string()),
+});
+/** The conversations, notes and files to which the found blocks belong. */
+export type FoundEntries = z.infer<typeof FoundEntriesSchema>;
 
 export const FtsSearchResponseSchema = z.object({
   data: z.array(
@@ -121,6 +134,7 @@ export const FtsSearchResponseSchema = z.object({
   hasMore: z.boolean(),
   nextOffset: z.int().optional(),
   normalizations: z.array(z.string()).optional().describe("How the query had to be changed"),
+  entries: FoundEntriesSchema.optional().describe("If they were to be counted"),
 });
 export type FtsSearchResponse = z.infer<typeof FtsSearchResponseSchema>;
 

@@ -1,3 +1,5 @@
+import { accentedFormsOf, withoutAccents } from "./accents.ts";
+
 const SHORTEST_INDEXED_TEXT = 3;
 
 /**
@@ -40,6 +42,20 @@ export function patternOf(term: string): RegExp {
   const composed = escapePattern(term.normalize("NFC")).replace(APOSTROPHES, "['’]");
   return new RegExp(
     withinWord(term, (after) => `(?=(${composed})${after})`),
+    "giu",
+  );
+}
+
+/** As `patternOf`, whatever accents the term and the text have. */
+export function anyAccentPatternOf(term: string): RegExp {
+  const letters = Array.from(withoutAccents(term), (letter) => {
+    const { composed, decomposed } = accentedFormsOf(letter);
+    const accents = decomposed.length > 1 ? "[\\u0300-\\u036f]*" : "";
+    return (composed.length > 1 ? `[${composed.join("")}]` : escapePattern(letter)) + accents;
+  });
+  const pattern = letters.join("").replace(APOSTROPHES, "['’]");
+  return new RegExp(
+    withinWord(term, (after) => `(?=(${pattern})${after})`),
     "giu",
   );
 }

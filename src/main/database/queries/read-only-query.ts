@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { addAccentFunction } from "./add-accent-function.ts";
 
 export interface ReadOnlyQuery {
   readonly databasePath: string;
@@ -10,6 +11,7 @@ export interface ReadOnlyQuery {
 export function runReadOnlyQuery({ databasePath, sql, parameters }: ReadOnlyQuery): unknown[] {
   const database = new Database(databasePath, { readonly: true });
   try {
+    addAccentFunction(database);
     return database.prepare(sql).all(...parameters);
   } finally {
     database.close();

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { findMatches } from "./find-matches.ts";
+import { findMatches, spellAsIn } from "./find-matches.ts";
 
 it.each([
   ["words in any order", "dough sour", ["Sour", "dough"]],
@@ -12,4 +12,13 @@ it.each([
 ])("finds %s", (_, search, expected) => {
   const text = "Sour\ndough rises";
   expect(findMatches(text, search).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
+});
+
+it.each([
+  ["munchen bier", "München bier"],
+  ['bier "in munchen"', 'bier "in München"'],
+  ["bier NOT wein", "bier NOT wein"],
+  ["bar", "bar"],
+])("spells %s as the text does", (search, expected) => {
+  expect(spellAsIn("Bier in München", search)).toBe(expected);
 });

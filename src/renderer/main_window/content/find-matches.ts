@@ -1,4 +1,4 @@
-import { markPatternOf } from "../../../../shared/search/search-term.ts";
+import { anyAccentPatternOf, compose, markPatternOf } from "../../../../shared/search/search-term.ts";
 
 interface TextRange {
   readonly start: number;
@@ -13,6 +13,17 @@ export function findMatches(text: string, search: string): TextRange[] {
     start: index,
     end: index + found.length,
   }));
+}
+
+/** What to mark in a text that was found whatever its accents: the words as it spells them. */
+export function spellAsIn(text: string, search: string): string {
+  const terms = termsOf(search);
+  const spelled = terms.map((term) => {
+    const isThere = new RegExp(markPatternOf(term), "iu").test(text);
+    return isThere ? term : (anyAccentPatternOf(term).exec(compose(text))?.[1] ?? term);
+  });
+  if (spelled.every((term, index) => term === terms[index])) return search;
+  return spelled.map((term) => (/\s/.test(term) ? `"${term}"` : term)).join(" ");
 }
 
 let latest: { readonly search: string; readonly pattern: RegExp | null } = { search: "", pattern: null };

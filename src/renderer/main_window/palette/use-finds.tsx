@@ -66,7 +66,7 @@ export function useFinds(text: string): Finds {
     isFind: true,
     run: () => {
       void rememberSearch(database, text, {}, hit._id);
-      window.location.assign(placeOfBlock(hit, text));
+      window.location.assign(placeOfBlock(hit, hit.spelling ?? text));
     },
   });
   const isEarlier = isFindable && (isPending || isPlaceholderData);

@@ -1,4 +1,3 @@
-import { countOf } from "../formats/numbers.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { type Hit, withoutRepetitions } from "./hits.ts";
 import { findPage, type HitPage, type Search } from "./search-vault.ts";
@@ -14,7 +13,6 @@ export function foundEntries(
   search: Search,
   { hits, last }: { readonly hits: readonly Hit[]; readonly last: HitPage | undefined },
 ): ChosenEntries {
-  const isComplete = last?.nextOffset === undefined;
   const readAll = async () => {
     const all = [...hits];
     const { signal } = new AbortController();
@@ -26,7 +24,7 @@ export function foundEntries(
     return withoutRepetitions(all);
   };
   return {
-    what: isComplete ? countOf(withoutRepetitions(hits).length, "match", "matches") : "all matches",
+    what: "all that was found",
     readUids: async () => (await readAll()).map(({ sourceUid }) => sourceUid),
     readBlockIds: async () => (await readAll()).map(({ _id }) => _id),
   };

@@ -2,11 +2,12 @@ import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-r
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { withItemNumber } from "../../../../shared/documents/item-number.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
+import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
 import { readSpeaker, speakerLineOf } from "../../../../shared/reading/speaker.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
-import { findMatches } from "../content/find-matches.ts";
+import { findMatches, spellAsIn } from "../content/find-matches.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
@@ -26,13 +27,15 @@ export interface Hit {
     readonly sourceUid: string;
     readonly title: readonly Piece[];
   };
-  /** Found in the document's title rather than in its text. */
+  /** Found in the document's title, or in a text that only repeats it. */
   readonly isTitle: boolean;
   readonly excerpt: readonly Piece[];
   /** Whose words they are, in a conversation. */
   readonly speaker?: string;
   /** Milliseconds since the epoch; none where the source told none. */
   readonly time?: number;
+  /** What was searched for as the text spells it, where that has other accents. */
+  readonly spelling?: string;
   /** Found by what it means rather than by its words. */
   readonly isClose?: boolean;
   /** What was found in what the source says about the text. */
@@ -44,15 +47,18 @@ const MARKER = /\uFFFC/g;
 export function toHits(
   found: readonly Pick<FtsSearchResponse["data"][number], "row" | "matchedColumns" | "propertyMatches">[],
   ancestors: readonly UiBlock[],
-  search: string,
+  typed: string,
 ): Hit[] {
   const known = new Map(ancestors.map((block) => [keyOf(block.datastoreId, block.sourceUid), block]));
   return found.map(({ row, matchedColumns, propertyMatches }) => {
     const above = row.idPath.flatMap((sourceUid) => known.get(keyOf(row.datastoreId, sourceUid)) ?? []);
     const path = [...above, row];
     const document = documentOf(path);
+    const values = propertyMatches.map(({ value }) => value);
+    const search = spellAsIn([row.content, ...values].join("\n"), typed);
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
     const excerpt = takeExcerpt(readableText(row, search), search);
+    const title = titleOf(document);
     const speaker = path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean);
     return {
       ...{ _id: row._id, sourceUid: row.sourceUid },
@@ -63,10 +69,12 @@ export function toHits(
       sourceName: nameSource(row.datastoreName),
       document: {
         ...{ _id: document._id, sourceUid: document.sourceUid },
-        title: markMatches(titleOf(document), search),
+        title: markMatches(title, search),
       },
-      isTitle: document === row,
+      isTitle:
+        repeatsTitle(textOf(excerpt), title) || (document === row && !saysMore(excerpt, title, search)),
       excerpt,
+      ...(search !== typed && { spelling: search }),
       speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
       time: toLocalDay(Number(row.createdTime)) || undefined,
       properties: isInText
@@ -75,6 +83,10 @@ export function toHits(
     };
   });
 }
+
+/** A post is called by its first words, and may be found by others. */
+const saysMore = (excerpt: readonly Piece[], title: string, search: string): boolean =>
+  excerpt.some(({ isMatch }) => isMatch) && findMatches(title, search).length === 0;
 
 /** A message repeats its first paragraph, which is a block as well. */
 export function withoutRepetitions(hits: readonly Hit[]): Hit[] {

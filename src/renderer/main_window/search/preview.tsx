@@ -19,7 +19,11 @@ export const Preview = memo(function Preview({ hit }: { hit: Hit }) {
   }, [hit]);
   return (
     <Suspense fallback={<Opening />}>
-      <DocumentView datastoreId={datastoreId} rootId={document._id} at={isTitle ? undefined : _id} />
+      <DocumentView
+        datastoreId={datastoreId}
+        rootId={document._id}
+        at={isTitle || _id === document._id ? undefined : _id}
+      />
     </Suspense>
   );
 });

@@ -25,8 +25,8 @@ const write = (pages: Hit[][], opened: number[] = []) =>
 
 it("puts the finds of a document together, and most of many behind the last", () => {
   const page = [hit(11, 1), hit(21, 2), hit(12, 1), hit(13, 1), hit(2, 2), hit(14, 1), hit(3, 3), hit(31, 3)];
-  expect(write([page])).toEqual(["*11", "12", "13", "+1", "*21", "*3", "31"]);
-  expect(write([page], [1])).toEqual(["*11", "12", "13", "14", "*21", "*3", "31"]);
+  expect(write([page])).toEqual(["*11", "12", "13", "+1", "*21", "*31"]);
+  expect(write([page], [1])).toEqual(["*11", "12", "13", "14", "*21", "*31"]);
 });
 
 it("a later page leaves the rows above it where they are", () => {
@@ -47,7 +47,7 @@ it("leaves out what was only found by the title above it", () => {
   const document = { _id: 1, sourceUid: "", title };
   const repeating = { document, properties: [{ key: "conversation", value: title }] };
   const telling = { document, properties: [{ key: "sender", value: [{ text: "Ms Bread", isMatch: true }] }] };
-  expect(write([[hit(11, 1, repeating), hit(12, 1, repeating), hit(13, 1, telling)]])).toEqual(["*11", "13"]);
+  expect(write([[hit(11, 1, repeating), hit(12, 1, repeating), hit(13, 1, telling)]])).toEqual(["*13"]);
 });
 
 it("lists the finds one by one in their order, whatever they belong to", () => {

@@ -41,8 +41,10 @@ export function toResultRows(
     ({ document }) => document._id,
   );
   return [...documents].flatMap(([documentId, hits]) => {
-    // The first row shows the title already, which many sources repeat with each text.
-    const found = hits.filter((hit, index) => index === 0 || !(hit.isTitle || isFoundByTitle(hit)));
+    // The first row shows the title anyway, which many sources repeat with each text.
+    const passages = hits.filter((hit) => !(hit.isTitle || isFoundByTitle(hit)));
+    const hasPassage = passages.some(({ _id }) => pageOf.get(_id) === pageOf.get(hits[0]!._id));
+    const found = hasPassage ? passages : [hits[0]!, ...passages];
     const isOpened = openedDocuments.has(documentId);
     const shown = found.filter(
       ({ _id }, index) =>

@@ -30,7 +30,7 @@ import { SearchStart } from "./search-start.tsx";
 import { SearchStopped } from "./search-stopped.tsx";
 import { SearchSummary } from "./search-summary.tsx";
 import { SearchWait } from "./search-wait.tsx";
-import { isSearchable, useJoinedAnswer, useSearch } from "./use-search.ts";
+import { isSearchable, useFindCount, useJoinedAnswer, useSearch } from "./use-search.ts";
 import { useTypedText } from "./use-typed-text.ts";
 import { findVisit, type Selection } from "./visits.ts";
 import { walkList } from "./walk-list.ts";
@@ -92,6 +92,8 @@ export function SearchPanes() {
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
   const hasMore = data?.pages.at(-1)?.nextOffset !== undefined;
+  const isCounted = isSearch && search.near === undefined && !isEarlier && data !== undefined;
+  const count = useFindCount(search, isCounted && data.pages[0]!.totalCount > 0 && !data.pages[0]!.isAnyWord);
 
   /** The search whose results somebody has begun to use: they stay where they are. */
   const usedSearch = useRef("");
@@ -133,7 +135,7 @@ export function SearchPanes() {
       select({ chosenId: row.id, previewedId: row.id });
       noteSearch(row.hit._id);
       if (groups && !row.hit.isTitle) noteOpenedHit(vaultId, row.hit);
-      window.location.assign(placeOfBlock(row.hit, row.hit.isClose ? undefined : text));
+      window.location.assign(placeOfBlock(row.hit, row.hit.isClose ? undefined : (row.hit.spelling ?? text)));
       return;
     }
     const above = rows[rows.indexOf(row) - 1];
@@ -201,7 +203,7 @@ export function SearchPanes() {
           <SearchSummary
             page={data?.pages[0]}
             rows={rows}
-            isComplete={!hasMore}
+            count={count}
             lack={isEarlier ? undefined : (joined.data?.lack ?? data?.pages[0]?.lack)}
             offered={offered}
             entries={foundEntries(vaultId, search, {

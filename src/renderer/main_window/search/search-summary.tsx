@@ -1,10 +1,12 @@
 import { Ellipsis } from "lucide-react";
 import type { ComponentProps } from "react";
-import { countOf, formatCount } from "../formats/numbers.ts";
+import type { FoundEntries } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { gatheringMenu } from "../reading/entry-menu.ts";
+import { describeFinds } from "./describe-finds.ts";
 import { MeaningLackNote } from "./meaning-lack-note.tsx";
 import type { ResultRow } from "./result-rows.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
@@ -14,7 +16,8 @@ interface SearchSummaryProps {
   /** The first one of the search by word. */
   readonly page: HitPage | undefined;
   readonly rows: readonly ResultRow[];
-  readonly isComplete: boolean;
+  /** Missing until they are counted. */
+  readonly count: FoundEntries | undefined;
   readonly lack: MeaningLack | undefined;
   /** All that was found, to go on with it. */
   readonly entries: ChosenEntries;
@@ -27,9 +30,9 @@ interface SearchSummaryProps {
 }
 
 /** How much was found and how, and what was searched for where that isn't what was typed. */
-export function SearchSummary({ page, rows, isComplete, lack, ...more }: SearchSummaryProps) {
+export function SearchSummary({ page, rows, count, lack, ...more }: SearchSummaryProps) {
   const { offered, entries, onTake, onStop } = more;
-  const counts = page && rows.length > 0 ? describeCounts(page, rows, isComplete) : [];
+  const counts = page && rows.length > 0 ? describeCounts(page, rows, count) : [];
   return (
     <div className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
       <div className="flex min-h-5 items-center gap-1.5">
@@ -57,18 +60,19 @@ const TextButton = (button: ComponentProps<"button">) => (
   <button type="button" {...button} className="min-w-0 truncate rounded text-text-link hover:underline" />
 );
 
-function describeCounts(page: HitPage, rows: readonly ResultRow[], isComplete: boolean): string[] {
+function describeCounts(
+  page: HitPage,
+  rows: readonly ResultRow[],
+  count: FoundEntries | undefined,
+): string[] {
   const closeCount = rows.reduce(
     (sum, row) => sum + (row.kind === "more" ? row.closeCount : Number(row.hit.isClose ?? 0)),
     0,
   );
   const shownCount = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0);
   if (page.subject !== undefined && !page.lack) return [`${shownCount} close in meaning`];
-  const known = shownCount - closeCount;
-  const byWord = countOf(isComplete ? known : page.totalCount, "match", "matches");
   return [
-    // Some blocks repeat others, which is only known of those that are there.
-    ...(known > 0 && !page.isAnyWord ? [isComplete ? byWord : `About ${byWord}`] : []),
+    ...(count && count.count > 0 && !page.isAnyWord ? [describeFinds(count)] : []),
     ...(closeCount > 0 ? [`${closeCount} close in meaning`] : []),
   ];
 }

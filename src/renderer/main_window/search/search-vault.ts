@@ -1,5 +1,9 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type { FtsSearchRequest, FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type {
+  FoundEntries,
+  FtsSearchRequest,
+  FtsSearchResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
 import { toQuery } from "../../../../shared/search/query-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
@@ -20,6 +24,8 @@ export interface Search {
   readonly time?: { readonly start: number; readonly end: number };
   /** Rather than the best matches. */
   readonly isNewestFirst?: boolean;
+  /** Nothing but what holds the words as they were typed. */
+  readonly isExact?: true;
 }
 
 export interface HitPage {
@@ -63,7 +69,7 @@ export async function searchVault(database: string, search: Search, page: Page):
   const askedAt = performance.now();
   const answer = await findPage(database, search, page);
   latestDurationMs = performance.now() - askedAt;
-  const anyWordQuery = answer.totalCount === 0 && toAnyWordQuery(text);
+  const anyWordQuery = answer.totalCount === 0 && !search.isExact && toAnyWordQuery(text);
   if (!anyWordQuery) return answer;
   await pause(FINISHED_PAUSE_MS, signal);
   const { hits } = await findPage(database, { ...search, text: anyWordQuery }, page);
@@ -77,19 +83,12 @@ async function pause(durationMs: number, signal: AbortSignal): Promise<void> {
 }
 
 export async function findPage(database: string, search: Search, page: Page): Promise<HitPage> {
-  const { view, limit, offset, signal } = page;
-  const { text, datastoreIds = [], time } = search;
-  const request: FtsSearchRequest = {
-    ...{ database, view, query: toQuery(text), pagination: { limit, offset } },
-    sorts: search.isNewestFirst ? [{ field: "createdTime", direction: "desc" }] : [],
-    // It can hold no more than 66 characters: the window takes excerpts of its own.
-    snippetTokens: 1,
-    filters: {
-      ...(datastoreIds.length > 0 && { datastoreIds }),
-      ...(time && { timeRange: { ...time, field: "ctime" } }),
-    },
-  };
-  const answer = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
+  const { text } = search;
+  const { signal } = page;
+  const answer = await ask<FtsSearchResponse>(
+    DataGridIpcChannel.FTS_SEARCH,
+    toRequest(database, search, page),
+  );
   signal.throwIfAborted();
   const ancestors = await fetchAncestors(
     database,
@@ -100,6 +99,31 @@ export async function findPage(database: string, search: Search, page: Page): Pr
     totalCount: answer.totalCount,
     nextOffset: answer.nextOffset,
     notes: explainSearch(text, answer.normalizations ?? []),
+  };
+}
+
+/** How much the search finds, which takes longer than to find the first of it. */
+export async function countFinds(database: string, search: Search, view: string): Promise<FoundEntries> {
+  const request = { ...toRequest(database, search, { view, limit: 1, offset: 0 }), countsEntries: true };
+  const { entries } = await ask<FtsSearchResponse>(DataGridIpcChannel.FTS_SEARCH, request);
+  return entries!;
+}
+
+function toRequest(
+  database: string,
+  { text, datastoreIds = [], time, isNewestFirst, isExact }: Search,
+  { view, limit, offset }: Omit<Page, "signal">,
+): FtsSearchRequest {
+  return {
+    ...{ database, view, query: toQuery(text), pagination: { limit, offset } },
+    sorts: isNewestFirst ? [{ field: "createdTime", direction: "desc" }] : [],
+    isForPeople: !isExact,
+    // It can hold no more than 66 characters: the window takes excerpts of its own.
+    snippetTokens: 1,
+    filters: {
+      ...(datastoreIds.length > 0 && { datastoreIds }),
+      ...(time && { timeRange: { ...time, field: "ctime" } }),
+    },
   };
 }
 

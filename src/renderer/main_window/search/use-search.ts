@@ -6,7 +6,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { hasMeaning, searchByMeaning } from "./search-by-meaning.ts";
 import { searchNear } from "./search-near.ts";
 import { hasFindableWord, saysWhatMustBeThere } from "./search-text.ts";
-import { type Search, searchVault, stopSearch } from "./search-vault.ts";
+import { countFinds, type Search, searchVault, stopSearch } from "./search-vault.ts";
 
 const FIRST_PAGE = 40;
 const PAGE = 100;
@@ -16,6 +16,7 @@ const KEPT_MS = 30 * 60_000;
 const TYPING_PAUSE_MS = 400;
 const FRESH_MS = 30_000;
 const VIEW = "search";
+const COUNT_VIEW = "search-count";
 const MEANING_VIEW = "search-by-meaning";
 
 export const isSearchable = ({ text, near }: Search): boolean => near !== undefined || hasFindableWord(text);
@@ -46,6 +47,17 @@ export function useSearch(search: Search) {
     await stopSearch(database, VIEW);
   };
   return { ...pages, stop };
+}
+
+/** How many entries a search by word finds, once it has found the first. */
+export function useFindCount(search: Search, isWanted: boolean) {
+  const { id: database } = useVault();
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, database, COUNT_VIEW, search],
+    queryFn: () => countFinds(database, search, COUNT_VIEW),
+    enabled: isWanted,
+    gcTime: KEPT_MS,
+  }).data;
 }
 
 /** What is found by word and by meaning at once, which takes longer. Nothing for searches that are about words. */

@@ -55,6 +55,15 @@ function idsOf({ data }: ReturnType<typeof search>): number[] {
 }
 
 describe("a search", () => {
+  it("counts the entries to which the finds belong", () => {
+    addBlock(5, { content: "A letter", is_entry: 1, is_boundary: 1 });
+    addBlock(6, { content: "Harbour", container: 5, root_id: 5, is_boundary: 1 });
+    addBlock(7, { content: "Harbour again", container: 6, root_id: 5 });
+    expect(search({ countsEntries: true }).entries).toEqual({
+      ...{ count: 4, isAll: true, datasourceNames: ["mbox", "notes"] },
+    });
+  });
+
   it("shows the text of an article, not its markup", () => {
     const metadata = JSON.stringify({ processed_data: { datasource: "readwise-reader" } });
     const content = '<p class="harbour">Ships at <b>noon</b></p>';

@@ -1,4 +1,5 @@
 import type {
+  FoundEntries,
   FtsSearchRequest,
   FtsSearchResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
@@ -7,15 +8,19 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { checkFtsSorts } from "../../../database/queries/check-fts-sorts.ts";
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { findMatchedPlaces } from "../../search/full-text/find-matched-places.ts";
-import { findTexts } from "../../search/full-text/find-texts.ts";
+import { findTexts, type TextSearch } from "../../search/full-text/find-texts.ts";
 import { type SnippetStyle, takeSnippet } from "../../search/full-text/take-snippet.ts";
 import type { RankedBlock } from "../../search/full-text/text-ranking.ts";
 import { toBlockColumn } from "./block-entity.ts";
+import { countFoundEntries } from "./count-found-entries.ts";
 import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
 import { buildSearchScope } from "./search-scope.ts";
 import { toUiBlockBatch } from "./ui-block.ts";
+
+/** Whoever finds more doesn't want to know how many they are. */
+const COUNTED_MATCHES = 5000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
@@ -30,6 +35,7 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   const search = {
     ...{ query, scope, isByDatastore: !filters.timeRange },
     inDeletion: findDatastoresInDeletion(db),
+    isForPeople: request.isForPeople ?? false,
   };
   const found = findTexts(db, search, columnSorts, pagination);
   const { ranked, totalCount, terms, normalizations } = found;
@@ -39,8 +45,15 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
     totalCount,
     hasMore,
     ...(hasMore && { nextOffset: pagination.offset + pagination.limit }),
+    ...(request.countsEntries && { entries: countEntries(db, search, totalCount) }),
     ...(normalizations.length > 0 && { normalizations: [...normalizations] }),
   };
+}
+
+function countEntries(db: QueryConnection, search: TextSearch, totalCount: number): FoundEntries {
+  const { ranked } = findTexts(db, search, [], { limit: COUNTED_MATCHES, offset: 0 });
+  const ids = ranked.map(({ _id }) => _id);
+  return { ...countFoundEntries(db, ids), isAll: ids.length === totalCount };
 }
 
 function toHits(

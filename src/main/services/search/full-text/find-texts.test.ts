@@ -82,6 +82,61 @@ describe("a search for what people type", () => {
   });
 });
 
+describe("a search that finds nothing as it was typed", () => {
+  const TEXTS = [
+    "Reiseführer München",
+    "MÜNCHEN im Herbst",
+    "Mu\u0308nchner Freiheit",
+    "За\u0301мок и ёлка",
+    "Phố cổ Hà Nội",
+    "Łódź and Zoë’s café",
+    "The café of Zoe",
+    "A crème from Hanover",
+    "مَدْرَسَة",
+  ];
+
+  it.each([
+    ["munchen", [1, 2]],
+    ["Munch", [1, 2, 3]],
+    ["munchen herbst", [2]],
+    ["munchen NOT herbst", [1]],
+    ["munchen OR lodz", [1, 2, 6]],
+    ['"reisefuhrer munchen"', [1]],
+    ["hérbst", [2]],
+    ["елка", [4]],
+    ["замок", [4]],
+    ["ha noi", [5]],
+    ["zoe's", [6]],
+    ["zoe", [7]],
+    ["cafe", [6, 7]],
+    ["creme NOT hanover", []],
+    ["munchhausen", []],
+    ["مدرسة", []],
+  ])("finds %s whatever the accents", (query, ids) => {
+    const vault = vaultWith(TEXTS);
+    const find = (isForPeople: boolean) =>
+      findTexts(vault, { query, scope: undefined, isForPeople }, [], PAGE);
+    expect(
+      find(true)
+        .ranked.map(({ _id }) => _id)
+        .toSorted((a, b) => a - b),
+    ).toEqual(ids);
+    expect(find(false).totalCount).toBe(query === "zoe" ? 1 : 0);
+  });
+});
+
+it("puts the newest of equally good texts first, for people", () => {
+  const vault = vaultWith(["Honey from Ada", "Honey from Bob", "Honey", "Honey, from Eve"]);
+  vault.run("UPDATE block SET ctime = CASE _id WHEN 2 THEN 30 WHEN 4 THEN 20 ELSE 10 END");
+  const find = (isForPeople: boolean, page = PAGE) =>
+    findTexts(vault, { query: "honey", scope: undefined, isForPeople }, [], page).ranked.map(
+      ({ _id }) => _id,
+    );
+  expect(find(true)).toEqual([3, 2, 4, 1]);
+  expect(find(true, { limit: 2, offset: 2 })).toEqual([4, 1]);
+  expect(find(false)).toEqual([3, 1, 2, 4]);
+});
+
 it.each(["honey", "honey milk", "ai"])(
   "finds %s once in a table, and not in what ChatGPT is told",
   (query) => {

@@ -6,6 +6,7 @@ import {
 } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
+import { findOtherAccents } from "./find-other-accents.ts";
 import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
 import {
   type BlockSearch,
@@ -15,11 +16,16 @@ import {
   type PageRange,
 } from "./search-matches.ts";
 import { planSearch, toExpression } from "./search-plan.ts";
-import { readSearchTree, wantedTermsOf } from "./search-tree.ts";
+import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
-export interface TextSearch extends Omit<BlockSearch, "expression"> {
+export interface TextSearch extends Omit<BlockSearch, "expression" | "isNewestOfEquals"> {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
   readonly query: string;
+  /**
+   * What finds nothing as it was typed is looked for again, whatever the accents, and of equally good finds the newest
+   * comes first.
+   */
+  readonly isForPeople?: boolean;
 }
 
 export interface FoundTexts extends MatchPage {
@@ -34,17 +40,20 @@ export interface FoundTexts extends MatchPage {
  */
 export function findTexts(
   db: QueryConnection,
-  { query, ...search }: TextSearch,
+  { query, isForPeople = false, ...search }: TextSearch,
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundTexts {
   // A zero character would end the expression.
   const { expression, normalizations } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
-  const tree = readSearchTree(expression);
-  const find = (): MatchPage => {
+  const typed = readSearchTree(expression);
+  const find = (tree: SearchTree): MatchPage => {
     const { indexed, condition } = planSearch(db, tree);
     const scope = allOf([search.scope, condition]);
-    const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
+    const narrowed = {
+      ...{ ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition },
+      isNewestOfEquals: isForPeople,
+    };
     if (sorts.length > 0) {
       return indexed
         ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
@@ -54,5 +63,12 @@ export function findTexts(
       ? findInPortions(db, { ...narrowed, tree, indexed }, page)
       : findMatches(db, { ...narrowed, expression: toExpression(tree) }, sorts, page);
   };
-  return { ...explainFailure("search", find), terms: wantedTermsOf(tree), normalizations };
+  const answer = (tree: SearchTree) => ({
+    ...explainFailure("search", () => find(tree)),
+    ...{ terms: wantedTermsOf(tree), normalizations },
+  });
+  const found = answer(typed);
+  if (found.totalCount > 0 || !isForPeople) return found;
+  const respelled = explainFailure("search", () => findOtherAccents(db, typed));
+  return respelled ? answer(respelled) : found;
 }

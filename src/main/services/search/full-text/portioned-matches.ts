@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
+import { putNewestFirst } from "./newest-of-equals.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
 import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
@@ -49,7 +50,7 @@ export function findInPortions(
   const expression = words.length > 0 ? joinPieces(pieces) : search.indexed && toExpression(search.indexed);
   const read = (wanted: string | undefined, before: number) => readPortion(db, search, wanted, before);
   const end = (db.get<{ id: number | null }>("SELECT max(_id) AS id FROM block")!.id ?? 0) + 1;
-  const matches = new RankedMatches(db, wantedTermsOf(search.tree), words);
+  const matches = new RankedMatches(db, search, words);
 
   let portion = read(expression, end);
   const hasMany = portion.length === PORTION;
@@ -73,13 +74,20 @@ export function findInPortions(
 class RankedMatches {
   readonly ranked: RankedBlock[] = [];
   readonly #db: QueryConnection;
+  readonly #isNewestOfEquals: boolean;
   readonly #terms: readonly string[];
   readonly #frequencies: readonly number[];
   readonly #required: readonly number[];
   readonly #seen = new Set<number>();
 
   /** Of the required terms the index has only found pieces, which may stand in other words too. */
-  constructor(db: QueryConnection, terms: readonly string[], required: readonly string[]) {
+  constructor(
+    db: QueryConnection,
+    { tree, isNewestOfEquals = false }: PortionedSearch,
+    required: readonly string[],
+  ) {
+    const terms = wantedTermsOf(tree);
+    this.#isNewestOfEquals = isNewestOfEquals;
     this.#db = db;
     this.#terms = terms;
     this.#required = required.map((term) => terms.indexOf(term));
@@ -100,7 +108,10 @@ class RankedMatches {
     const found = countInTexts(this.#db, fresh, this.#terms).filter(({ counts }) =>
       this.#required.every((index) => counts[index]),
     );
-    for (const match of rankCounted(this.#db, found, this.#frequencies)) this.ranked.push(match);
+    const ranked = rankCounted(this.#db, found, this.#frequencies);
+    for (const match of this.#isNewestOfEquals ? putNewestFirst(this.#db, ranked) : ranked) {
+      this.ranked.push(match);
+    }
   }
 }
 

@@ -13,6 +13,7 @@ import {
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { isFindable } from "./is-findable.ts";
+import { putNewestFirst } from "./newest-of-equals.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import type { RankedBlock } from "./text-ranking.ts";
 
@@ -25,6 +26,8 @@ export interface BlockSearch {
   readonly isByDatastore?: boolean;
   /** Datastores of which nothing is found any more. */
   readonly inDeletion?: readonly number[];
+  /** Of equally good matches, the newest comes first. */
+  readonly isNewestOfEquals?: boolean;
 }
 
 export interface MatchPage {
@@ -57,7 +60,7 @@ export function findMatches(
   const rare = explainFailure("search", () => findRarePhrase(db, search));
   if (sorts.length > 0) return findSorted(db, search, rare, sorts, page);
   if (!rare) return explainFailure("search", () => findBest(db, search, page));
-  return { ranked: rare.slice(page.offset, page.offset + page.limit), totalCount: rare.length };
+  return { ranked: takePage(db, search, rare, page), totalCount: rare.length };
 }
 
 function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: PageRange): MatchPage {
@@ -69,7 +72,24 @@ function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: P
       SELECT fts_block.rowid AS _id, fts_block.rank FROM fts_block WHERE ${isMatch(search)} AND ${isInScope(search)})
     SELECT *, (SELECT count(*) FROM matches) AS totalCount FROM matches ORDER BY rank, _id LIMIT ${count}`;
   const best = readSummary(db, query.compile(db.compose));
-  return { ranked: best.slice(offset, end), totalCount: best[0]?.totalCount ?? 0 };
+  return { ranked: takePage(db, search, best, { limit, offset }), totalCount: best[0]?.totalCount ?? 0 };
+}
+
+/** Each thousand is ordered for itself, so that later pages leave the earlier ones as they were. */
+function takePage(
+  db: QueryConnection,
+  { isNewestOfEquals }: BlockSearch,
+  best: readonly RankedBlock[],
+  { limit, offset }: PageRange,
+): readonly RankedBlock[] {
+  const end = offset + limit;
+  if (!isNewestOfEquals) return best.slice(offset, end);
+  const first = offset - (offset % FIRST_MATCHES);
+  const ordered: RankedBlock[] = [];
+  for (let start = first; start < Math.min(end, best.length); start += FIRST_MATCHES) {
+    ordered.push(...putNewestFirst(db, best.slice(start, start + FIRST_MATCHES)));
+  }
+  return ordered.slice(offset - first, end - first);
 }
 
 /** `rare` matches are known already. */

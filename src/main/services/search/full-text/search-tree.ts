@@ -51,6 +51,24 @@ export function readSearchTree(expression: string): SearchTree {
   return readList("any", "OR", () => readList("all", "AND", readExclusions));
 }
 
+/** The same search with something else in place of each term. */
+export function replaceTerms(tree: SearchTree, replace: (term: SearchTerm) => SearchTree): SearchTree {
+  switch (tree.kind) {
+    case "term":
+      return replace(tree);
+    case "without":
+      return {
+        ...{ kind: "without", wanted: replaceTerms(tree.wanted, replace) },
+        unwanted: replaceTerms(tree.unwanted, replace),
+      };
+    default:
+      return join(
+        tree.kind,
+        tree.parts.map((part) => replaceTerms(part, replace)),
+      );
+  }
+}
+
 /** What a found text holds, or some of it. */
 export function wantedTermsOf(tree: SearchTree): string[] {
   switch (tree.kind) {
@@ -63,7 +81,7 @@ export function wantedTermsOf(tree: SearchTree): string[] {
   }
 }
 
-function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
+export function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
   const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
   // A pasted text repeats its words, and each would be looked up as often.
   const known = new Map(flat.map((part) => [part.kind === "term" ? part.text.toLowerCase() : part, part]));

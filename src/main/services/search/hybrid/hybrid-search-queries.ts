@@ -92,7 +92,10 @@ export const HYBRID_SEARCH_QUERIES = {
 
 function findWordHits(db: QueryConnection, { query, limit, filters = {}, reader }: WordSearch): WordAnswer {
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
-  const search = { query, scope: toScope(db, filters), isByDatastore: !filters.timeRange, inDeletion };
+  const search = {
+    ...{ query, scope: toScope(db, filters), isByDatastore: !filters.timeRange, inDeletion },
+    isForPeople: !reader.isForAi,
+  };
   const { ranked, normalizations } = findTexts(db, search, [], { limit, offset: 0 });
   const rows = db.all<Omit<HybridFtsHit, "rank">>(
     "SELECT _id, source_uid FROM json_each(?) AS found CROSS JOIN block ON block._id = found.value",

@@ -30,8 +30,8 @@ export function useMatches(text: string, isEnabled = true) {
     queryFn: async ({ signal }): Promise<Matches> => {
       if (isNothingOpen) return NO_MATCHES;
       const page = { view: `matches ${text}`, limit: READ, offset: 0, signal };
-      const { hits, totalCount, isAnyWord } = await searchVault(database, { text, datastoreIds }, page);
-      if (isAnyWord) return NO_MATCHES;
+      const search = { text, datastoreIds, isExact: true } as const;
+      const { hits, totalCount } = await searchVault(database, search, page);
       const titles = new Set(hits.map(({ document }) => textOf(document.title)));
       return { count: totalCount, titles: [...titles].slice(0, EXAMPLES) };
     },

@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../../database/queries/read-in-thread.ts";
-import { WrittenSearch } from "../../../search/full-text/written-search.ts";
+import { searchWriting, type WrittenSearch } from "../../../search/full-text/written-search.ts";
 import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 
 export interface SaidPassage {
@@ -25,13 +25,19 @@ interface Candidate {
 const READ_CANDIDATES = 300;
 
 /** What was said last about something in each of a vault's conversations, the latest first. */
-export async function findSaid(
+export const findSaid = (
   memory: QueryConnection,
   vaultId: string,
   query: string,
   limit: number,
+): Promise<SaidPassage[]> => searchWriting(query, (search) => findPassages(memory, vaultId, search, limit));
+
+async function findPassages(
+  memory: QueryConnection,
+  vaultId: string,
+  search: WrittenSearch,
+  limit: number,
 ): Promise<SaidPassage[]> {
-  const search = new WrittenSearch(query);
   const found = new Map<string, SaidPassage>();
   const known = new Set<string>();
   for (const candidate of await readInThread(memory, selectCandidates(vaultId, search))) {
