@@ -26,7 +26,7 @@ export function Mishap({ run, isOpen }: MishapProps) {
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
   const isRepeatable =
-    run.source || run.isFetched || run.operation !== "import" || run.state === "interrupted";
+    run.source || run.files || run.isFetched || run.operation !== "import" || run.state === "interrupted";
   const repeat = isRepeatable && (
     <Button
       key="repeat"

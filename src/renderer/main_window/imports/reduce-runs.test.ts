@@ -36,6 +36,17 @@ it("follows an import from its start to its end", () => {
   ]);
 });
 
+it.each([
+  ["/home/ann/a.mbox", "/home/ann/a.mbox"],
+  ["C:\\Mail\\a.mbox", "C:\\Mail\\a.mbox"],
+  ["a.mbox", ""],
+  ["readwise", ""],
+])("takes the source %j for the file %j", (source, file) => {
+  expect(hear([[IMPORT_STARTED, 1, { source }]])[0]).toMatchObject({ source: file });
+  const end: News = [IMPORT_FAILED, 2, { source, reason: "interrupted" }];
+  expect(hear([[IMPORT_STARTED, 1, { source: "" }], end])[0]).toMatchObject({ source: file });
+});
+
 it("tells of files that were left out, also when nothing has changed", () => {
   const statistics = { ...emptyImportStatistics(), leftOutFiles: 2 };
   const unchanged: News = [IMPORT_COMPLETED, 30, { datastoreName: "Letters", durationMs: 29, statistics }];

@@ -10,6 +10,7 @@ import type {
 } from "../../../../shared/imports/import-events.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { type ImportRun, isActive } from "./import-run.ts";
+import { isWholePath } from "./recognise-export.ts";
 import { overallProgress } from "./run-progress.ts";
 
 /** Latest first. */
@@ -79,14 +80,14 @@ function operationOf(channel: string): ImportRun["operation"] {
 }
 
 function describe(run: ImportRun, event: ImportStarted): ImportRun {
-  const { datastoreId, datasourceName, source, isReparse, isUpdate, priorityTier, timestamp } = event;
+  const { datastoreId, source, isReparse, isUpdate, priorityTier, timestamp } = event;
   return {
     ...run,
     ...namesOf(run, event),
     operation: isReparse ? "reparse" : isUpdate && !run.isContinuation ? "update" : "import",
     startedAt: Math.min(run.startedAt, timestamp),
-    // What comes from no file bears the name of its kind.
-    source: source === datasourceName ? "" : source,
+    // Several files bear the name of the first, and what comes from no file that of its kind.
+    source: isWholePath(source) ? source : "",
     ...(datastoreId !== undefined && { datastoreId }),
     ...(priorityTier === "auto" && { isScheduled: true }),
   };
@@ -148,7 +149,7 @@ function fail(run: ImportRun, event: ImportFailed | ImportInterrupted): ImportRu
   return end(run, event, {
     ...{ state: "interrupted", isRepeated: false },
     ...(datastoreId !== undefined && { datastoreId }),
-    ...(source && { source }),
+    ...(source && isWholePath(source) && { source }),
     ...(blockCount !== undefined && { keptBlocks: blockCount }),
   });
 }
