@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -43,6 +44,27 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.read("Added 1 text, removed 1 text");
   await ada.click("button", "Ignore “family.ics”");
   await ada.find("button", "Show 1 file");
+});
+
+it("updates a source with its file, also when that was imported by hand", async () => {
+  const home = tempFolder();
+  const calendar = join(home, "Documents/work.ics");
+  mkdirSync(join(home, "Documents"));
+  writeFileSync(calendar, meeting("Budget"));
+  const application = startApplication({ environment: { HOME: home } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await beginImport(ada, "ics-calendar");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(calendar);
+  await ada.click("button", "Import");
+  await ada.read("Added 2 ");
+
+  writeFileSync(calendar, meeting("Budget of next year"));
+  await ada.click("button", "What do I have on this computer?");
+  await ada.click("button", "Show 1 file");
+  await ada.click("button", "Update “Calendar”");
+  await ada.read("Added 1 ");
 });
 
 it("keeps what is chosen to its vault, where another one has other files by the same numbers", async () => {

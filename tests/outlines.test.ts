@@ -1,5 +1,6 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { expect, it } from "vitest";
 import {
   ANN,
   block,
@@ -7,8 +8,12 @@ import {
   toEdnBackup,
 } from "../src/main/features/import-v2/plugins/roam-research/testing/roam-graph.ts";
 import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginImport } from "./support/begin-import.ts";
-import { itForAda } from "./support/settled-in.ts";
+import { Person } from "./support/person.ts";
+import { itForAda, settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
 
 const GRAPH = [
   ...ANN,
@@ -48,3 +53,29 @@ itForAda(
     await ada.find("heading", "Bread");
   },
 );
+
+it("offers to keep a graph up to date only where its backups are on this computer", async () => {
+  const home = tempFolder();
+  const backups = join(home, ".config/Roam Research/backups/kitchen");
+  mkdirSync(backups, { recursive: true });
+  const backup = join(backups, "backup-kitchen-2026-01-02-03-04-05.edn");
+  const download = join(home, "garden.edn");
+  for (const path of [backup, download]) writeFileSync(path, toEdnBackup(GRAPH));
+  const application = startApplication({ environment: { HOME: home } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  for (const [name, path] of Object.entries({ garden: download, kitchen: backup })) {
+    await beginImport(ada, "roam-research");
+    await ada.fill("File", path);
+    if (path === backup) await ada.click("radio", /^Make a new source/);
+    await ada.fill("Name", name);
+    await ada.click("button", "Import");
+    await ada.find("link", new RegExp(`^${name}`));
+  }
+  await ada.find("button", "Keep up to date");
+  const offers = (await ada.listNodes()).filter(({ name }) => name === "Keep up to date");
+  expect(offers).toHaveLength(1);
+  await ada.click("button", "Keep up to date");
+  await ada.click("button", "Keep up to date");
+  await until(async () => !(await ada.examine("button", "Keep up to date")));
+});

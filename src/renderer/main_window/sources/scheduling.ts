@@ -1,14 +1,15 @@
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import type { ImportedRoamGraphsResponse } from "../../../../shared/imports/found-sources.ts";
+import { ROAM_RESEARCH } from "../../../../shared/datasources/sources/roam-research.ts";
 import type {
   ReadwiseDataset,
   ScheduleCreation,
   ScheduleRequestInputs,
 } from "../../../../shared/imports/schedule-requests.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
+import { askToDo } from "../bridge/ask.ts";
+import { findRoamBackups, useRoamBackups } from "../imports/found-sources/roam-backups.ts";
+import { holdsHome } from "../imports/found-sources/use-found-homes.ts";
 import { findImporter } from "../imports/importers.ts";
-import { nameOfPath } from "../imports/recognise-export.ts";
 import { datasetOf } from "../imports/service-datasets.ts";
 
 type Common = Pick<
@@ -56,7 +57,7 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
       { ...common, ...(sourceUri && { databasePath: sourceUri }) },
     ],
   },
-  "roam-research": {
+  [ROAM_RESEARCH.id]: {
     needsFolder: true,
     toRequest: async ({ datastoreConfig, ...common }, datastore) => [
       V2TestIpcChannel.ROAM_CREATE_SCHEDULE,
@@ -94,7 +95,14 @@ const SCHEDULABLE: Readonly<Record<string, Schedulable>> = {
 export const isSchedulingPossible = Object.keys(SCHEDULABLE).some((kind) => findImporter(kind));
 
 /** Whether a source can be brought up to date by itself at set times. */
-export function canBeScheduled(datastore: UiDatastore): boolean {
+export function useCanBeScheduled(datastore: UiDatastore): boolean {
+  const isGraph = datastore.datasourceName === ROAM_RESEARCH.id;
+  const backups = useRoamBackups({ enabled: isGraph });
+  if (isGraph && !backups.some((backup) => holdsHome(datastore, backup))) return false;
+  return canBeScheduled(datastore);
+}
+
+function canBeScheduled(datastore: UiDatastore): boolean {
   const { datasourceName, sourceUri, status } = datastore;
   const schedulable = SCHEDULABLE[datasourceName];
   if (!schedulable || status !== "active" || !findImporter(datasourceName)) return false;
@@ -111,9 +119,8 @@ export async function scheduleSource(datastore: UiDatastore, cronExpression: str
   await askToDo<ScheduleCreation>(channel, request);
 }
 
-async function findGraphName({ guid }: UiDatastore): Promise<string> {
-  const { graphs } = await ask<ImportedRoamGraphsResponse>(V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, {});
-  const graph = graphs.find(({ datastoreGuid }) => datastoreGuid === guid);
-  if (!graph) throw new Error("The backups of this graph are not on this computer.");
-  return nameOfPath(graph.graphPath);
+async function findGraphName(datastore: UiDatastore): Promise<string> {
+  const backup = (await findRoamBackups()).find((each) => holdsHome(datastore, each));
+  if (!backup?.name) throw new Error("The backups of this graph are not on this computer.");
+  return backup.name;
 }

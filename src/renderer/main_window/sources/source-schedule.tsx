@@ -7,11 +7,12 @@ import { ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
 import { nameTask } from "../settings/schedules/scheduled-source.ts";
 import { TaskRow } from "../settings/schedules/task-row.tsx";
 import { useTasksOf } from "../settings/schedules/use-tasks-of.ts";
-import { canBeScheduled, scheduleSource } from "./scheduling.ts";
+import { scheduleSource, useCanBeScheduled } from "./scheduling.ts";
 
 /** When the source is brought up to date by itself. Nothing for one that can't be. */
 export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
   const tasks = useTasksOf(datastore);
+  const canBeScheduled = useCanBeScheduled(datastore);
   if (!tasks) return null;
   if (tasks.length === 0) {
     const offer = (
@@ -22,7 +23,7 @@ export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
         <ScheduleButton datastore={datastore} />
       </Section>
     );
-    return canBeScheduled(datastore) && offer;
+    return canBeScheduled && offer;
   }
   return (
     <Section title="Schedule">
@@ -36,9 +37,8 @@ export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
 /** For a source that can be brought up to date by itself and isn't yet. */
 export function ScheduleOffer({ datastore, ...button }: { datastore: UiDatastore } & ButtonProps): ReactNode {
   const tasks = useTasksOf(datastore);
-  return tasks?.length === 0 && canBeScheduled(datastore) ? (
-    <ScheduleButton {...button} datastore={datastore} />
-  ) : null;
+  const canBeScheduled = useCanBeScheduled(datastore);
+  return tasks?.length === 0 && canBeScheduled ? <ScheduleButton {...button} datastore={datastore} /> : null;
 }
 
 function ScheduleButton({ datastore, ...button }: { datastore: UiDatastore } & ButtonProps) {

@@ -1,15 +1,20 @@
 import { EyeOff } from "lucide-react";
 import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
+import { useDatastores } from "../../queries/datastores.ts";
+import { useVault } from "../../queries/vault-context.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { nameOfPath } from "../recognise-export.ts";
+import { startImport } from "../start-import.ts";
 import { useChosenSources } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
 import { TargetMenu } from "./target-menu.tsx";
+import { UpdateButton } from "./update-button.tsx";
 import { useDiscoveryRequest } from "./use-scan.ts";
 
 /** Whether a click can have it imported. */
@@ -32,6 +37,8 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
     "That could not be noted.",
   );
   const name = nameOfPath(path);
+  const { id: vaultId } = useVault();
+  const holder = useHolder(finding);
   const canImport = isImportable(finding);
   const setIgnored = (next: boolean) => {
     chooseFindings([findingId], false);
@@ -51,6 +58,9 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
         ) : (
           <>
             {state === "choose" && <TargetMenu finding={finding} />}
+            {holder && (
+              <UpdateButton datastore={holder} onUpdate={() => updateWith(finding, holder, vaultId)} />
+            )}
             {(canImport || state === "choose") && (
               <IconButton icon={EyeOff} label={`Ignore “${name}”`} onClick={() => setIgnored(true)} />
             )}
@@ -62,6 +72,23 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
       {describeState(finding)}
     </SourceRow>
   );
+}
+
+/** The source that was made from the file, however it was imported. What has changed is chosen for its update. */
+function useHolder({ state, target_datastore_guid: target }: ReportedFinding): UiDatastore | undefined {
+  const datastores = useDatastores().data;
+  if (state !== "unchanged") return undefined;
+  return datastores?.find(({ guid, status }) => guid === target && status === "active");
+}
+
+async function updateWith(
+  { source_path: path, size_bytes: size, datasource: datasourceName }: ReportedFinding,
+  datastore: UiDatastore,
+  vaultId: string,
+): Promise<undefined> {
+  const { name: datastoreName, description: datastoreDescription } = datastore;
+  const file = { path, name: nameOfPath(path), size, isDirectory: false };
+  await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
 }
 
 function describeState({

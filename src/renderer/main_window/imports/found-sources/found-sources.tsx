@@ -3,11 +3,10 @@ import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import type { AppHome } from "../app-homes.ts";
 import { useChosenSources } from "./chosen-sources.ts";
-import { holdsHome } from "./home-row.tsx";
 import { ImportChosen } from "./import-chosen.tsx";
 import { ScanPanel } from "./scan-panel.tsx";
 import { SourceGroup } from "./source-group.tsx";
-import { useFoundHomes } from "./use-found-homes.ts";
+import { holdsHome, useFoundHomes } from "./use-found-homes.ts";
 import { useLatestScan } from "./use-scan.ts";
 
 /** No search has this number. */

@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import {
@@ -7,32 +7,21 @@ import {
   type LocalAiSyncStatus,
 } from "../../../../../shared/imports/local-ai.ts";
 import { ask } from "../../bridge/ask.ts";
-import { useStore } from "../../bridge/store.ts";
-import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Moment } from "../../primitives/moment.tsx";
-import { explainBriefly } from "../../problems/explain-problem.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { AppHome } from "../app-homes.ts";
 import { draftStore, EMPTY_DRAFT } from "../import-draft.ts";
-import { datastoreGuidOf, isActive } from "../import-run.ts";
-import { runStore, updateByHand } from "../import-runs.ts";
+import { updateByHand } from "../import-runs.ts";
 import { findImporter } from "../importers.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { startImport } from "../start-import.ts";
 import { useChosenSources } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
-
-export function holdsHome(datastore: UiDatastore, { kind, path, folder }: AppHome): boolean {
-  const { datasourceName, sourceUri, status } = datastore;
-  if (datasourceName !== kind || status !== "active" || !sourceUri) return false;
-  return (
-    sourceUri === path || (folder !== undefined && sourceUri.startsWith(path.slice(0, folder.length + 1)))
-  );
-}
+import { UpdateButton } from "./update-button.tsx";
 
 export const nameOfHome = ({ name, kind }: AppHome): string => name ?? kindOf(kind).name;
 
@@ -48,6 +37,7 @@ interface HomeRowProps {
 /** What an assistant, a browser or a phone keeps on this computer, whether it is in the vault already or not. */
 export function HomeRow({ scanId, home, datastore }: HomeRowProps) {
   const { kind, path } = home;
+  const { id: vaultId } = useVault();
   const { homes, chooseHomes } = useChosenSources(scanId);
   const isChosen = homes.some((each) => each.path === path);
   return (
@@ -57,7 +47,11 @@ export function HomeRow({ scanId, home, datastore }: HomeRowProps) {
       path={path}
       selection={datastore ? undefined : { isChosen, onChange: (next) => chooseHomes([home], next) }}
       actions={
-        datastore ? <SyncButton home={home} datastore={datastore} /> : <ImportHomeButton home={home} />
+        datastore ? (
+          <UpdateButton datastore={datastore} onUpdate={() => bringUpToDate(home, datastore, vaultId)} />
+        ) : (
+          <ImportHomeButton home={home} />
+        )
       }
     >
       {!datastore ? (
@@ -107,45 +101,21 @@ function LastSync({ datastore: { guid } }: { datastore: UiDatastore }) {
   );
 }
 
-function SyncButton({ home, datastore }: { home: AppHome; datastore: UiDatastore }) {
-  const { id: vaultId } = useVault();
-  const { guid, name } = datastore;
-  const runs = useStore(runStore).filter((run) => datastoreGuidOf(run) === guid);
-  const update = useMutation({
-    mutationFn: () => bringUpToDate(home, datastore, vaultId),
-    onMutate: () => Date.now(),
-    onSuccess({ success, error = "" }, _request, startedAt) {
-      // An import that was begun tells of its end by itself, also after nobody waits for it any more.
-      const isTold = runStore.value.some(
-        (run) => datastoreGuidOf(run) === guid && run.startedAt >= startedAt,
-      );
-      if (!success && !isTold) notify("error", `“${name}” could not be updated. ${error}`);
-    },
-    onError: (error) => notify("error", `“${name}” could not be updated. ${explainBriefly(error)}`),
-  });
-  return (
-    <Button
-      size="small"
-      aria-label={`Update “${name}”`}
-      busy={update.isPending || runs.some(isActive)}
-      onClick={() => update.mutate()}
-    >
-      Update
-    </Button>
-  );
-}
-
+/** Gives the reason if it can't be done. */
 async function bringUpToDate(
   home: AppHome,
   datastore: UiDatastore,
   vaultId: string,
-): Promise<LocalAiResyncResponse> {
+): Promise<string | undefined> {
   const { guid: datastoreId } = datastore;
-  if (isAssistant(home.kind)) {
-    return updateByHand(datastoreId, () => ask(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }));
+  if (!isAssistant(home.kind)) {
+    await importHome(home, vaultId, datastore, datastore.name);
+    return undefined;
   }
-  await importHome(home, vaultId, datastore, datastore.name);
-  return { success: true };
+  const { success, error = "" } = await updateByHand(datastoreId, () =>
+    ask<LocalAiResyncResponse>(V2TestIpcChannel.LOCAL_AI_RESYNC, { datastoreId }),
+  );
+  return success ? undefined : error;
 }
 
 export function importHome(

@@ -1,41 +1,17 @@
-import { useQuery } from "@tanstack/react-query";
-import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
-import { V2TestIpcChannel } from "../../../../../shared/channels/import.ts";
-import { ROAM_RESEARCH } from "../../../../../shared/datasources/sources/roam-research.ts";
-import type {
-  FoundRoamGraph,
-  RoamGraphDiscoveryResponse,
-} from "../../../../../shared/imports/found-sources.ts";
-import { ask } from "../../bridge/ask.ts";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { type AppHome, useAppHomes } from "../app-homes.ts";
-import { lookAt } from "../look-into-export.ts";
+import { useRoamBackups } from "./roam-backups.ts";
 
 /** What programs keep on this computer, and the backups that some make of what they keep elsewhere. */
 export function useFoundHomes(): readonly AppHome[] {
-  const { data: graphs = [] } = useQuery({
-    queryKey: ["roam-graphs"],
-    queryFn: findRoamGraphs,
-    staleTime: 60_000,
-  });
-  return [...useAppHomes(), ...graphs];
+  const backups = useRoamBackups();
+  return [...useAppHomes(), ...backups];
 }
 
-async function findRoamGraphs(): Promise<readonly AppHome[]> {
-  const { graphs } = await ask<RoamGraphDiscoveryResponse>(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS);
-  const found = await Promise.all(graphs.map(findLatestBackup));
-  return found.flat();
-}
-
-async function findLatestBackup({
-  name,
-  path: folder,
-  latestBackupFormat: format,
-}: FoundRoamGraph): Promise<readonly AppHome[]> {
-  if (!format) return [];
-  const [graph] = await lookAt([folder]);
-  const ageOf = ({ updatedAt }: PathNode) => new Date(updatedAt).getTime();
-  const latest = (graph?.children ?? [])
-    .filter((file) => !file.isDirectory && file.name.toLowerCase().endsWith(`.${format}`))
-    .toSorted((one, other) => ageOf(other) - ageOf(one))[0];
-  return latest ? [{ kind: ROAM_RESEARCH.id, path: latest.path, isFile: true, name, folder }] : [];
+export function holdsHome(datastore: UiDatastore, { kind, path, folder }: AppHome): boolean {
+  const { datasourceName, sourceUri, status } = datastore;
+  if (datasourceName !== kind || status !== "active" || !sourceUri) return false;
+  return (
+    sourceUri === path || (folder !== undefined && sourceUri.startsWith(path.slice(0, folder.length + 1)))
+  );
 }
