@@ -43,7 +43,7 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
   await ada.click("link", /^Google Chrome bookmarks/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
   await ada.click("button", /^Run Update of .* now$/);
   await ada.read("2 bookmarks");
 });

@@ -76,7 +76,8 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await ada.click("option", /counted ships/);
   await ada.see("What happens in night 26?");
 
-  await ada.click("button", "Prepare for an AI");
+  await ada.click("button", "More");
+  await ada.click("menuitem", "Pack for an AI program");
   await ada.read("Fits every model");
   await ada.click("button", "Prepare");
   await ada.click("button", "Open");
@@ -100,7 +101,8 @@ itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ 
   await ada.press("End", "Enter");
   await ada.find("button", "Find in this document");
   await ada.press("Escape");
-  await ada.click("button", "Prepare for an AI");
+  await ada.click("button", "More");
+  await ada.click("menuitem", "Pack for an AI program");
   await untilRead(ada, "a package holds 1,000 passages");
   await ada.click("button", "Cancel");
 
@@ -130,7 +132,7 @@ itForAda(
       await ada.click("menuitem", what);
     };
     for (const name of ["harbour", "mountain"]) {
-      await choose(name, "Prepare for an AI");
+      await choose(name, "Pack for an AI program");
       await ada.click("button", "Prepare");
       await ada.click("button", "Open");
       await ada.read(`A walk to the ${name}.`);

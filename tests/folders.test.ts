@@ -22,11 +22,11 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   await ada.click("button", "Keep up to date");
 
   await ada.click("link", /^Papers/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
   writeFileSync(join(folder, "new.txt"), "The rye is ripe.");
   await ada.click("button", "Run Update of “Papers” now");
   await ada.read("4 files");
-  await ada.click("button", "Read");
+  await ada.click("button", "Open");
   await ada.click("treeitem", /^letters/);
   await ada.click("treeitem", /^dear.md/);
   await ada.read("The boat is yours.");
@@ -36,7 +36,7 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   const moved = `${folder} of Ada`;
   renameSync(folder, moved);
   await ada.click("link", /^Papers/, "right");
-  await ada.click("menuitem", "Update");
+  await ada.click("menuitem", "Update now");
   await ada.read("The selected folder no longer exists");
   await ada.drop(moved);
   await ada.click("button", "Update");
@@ -54,7 +54,7 @@ itForAda(
     await ada.click("button", "Import");
     await ada.read("Added 2 files");
     await ada.click("link", /^Contracts/, "right");
-    await ada.click("menuitem", "Update");
+    await ada.click("menuitem", "Update now");
     await ada.click("button", "Update");
     await ada.read("Nothing had changed. Left out: the text of 1 file");
     await ada.click("link", "Left out: the text of 1 file");

@@ -80,7 +80,7 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
   await ada.click("link", /^Readwise articles/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
   await ada.click("button", /^Run Update of .* now$/);
   await ada.read("2 documents");
 

@@ -90,7 +90,7 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.read("Only this one used tools.");
   await ada.press("Escape");
   await ada.click("button", "More for this answer");
-  await ada.click("menuitem", "Have it graded");
+  await ada.click("menuitem", "Check this answer");
   await ada.read("OpenAI gets all of that. That costs");
   await ada.click("button", "Grade it");
   await ada.read("It says what was asked.");
@@ -145,7 +145,7 @@ it("Looking back, a model reads nothing that is closed by now, and has no other 
   const search = call("vault_search_lexical", { query: "gate" });
   expect(await say("How do I get in?", search, { text: "There is a word." })).toContain("heron");
   await ada.click("link", /^Letters/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
   await ada.click("switch", "The assistant may read this");
   await ada.read("For the assistant this source doesn’t exist.");
   await ada.click("link", "Ask");

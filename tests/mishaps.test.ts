@@ -11,7 +11,7 @@ itForAda("A cancelled import leaves nothing behind", async ({ ada }) => {
   const folder = tempFolder();
   writeChatGptExport(folder, 2000);
   await beginChatGptImport(ada);
-  await ada.fill("Unpacked export", folder);
+  await ada.fill("Export", folder);
   await ada.fill("Name", "Everything");
   const arrival = ada.watch("Import of “Everything”");
   await ada.click("button", "Import");
@@ -31,23 +31,23 @@ itForAda("A damaged export is told with its reason, and a good one takes its pla
   writeFileSync(conversations, readFileSync(conversations).subarray(0, 5000));
 
   await beginChatGptImport(ada);
-  await ada.fill("Unpacked export", damaged);
+  await ada.fill("Export", damaged);
   await ada.fill("Name", "Old chats");
   await ada.fill("Description", "From before the move");
   await ada.click("button", "Import");
   await ada.read("Failed. The file breaks off in conversation 2.");
 
   await ada.click("button", "Choose another file");
-  await ada.fill("Unpacked export", good);
+  await ada.fill("Export", good);
   await ada.click("button", "Import");
   await ada.read("Added 7 conversations");
   await ada.click("link", /^Old chats/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
   await ada.read("From before the move");
 
   // From here on, the name is taken.
   await beginChatGptImport(ada);
-  await ada.fill("Unpacked export", damaged);
+  await ada.fill("Export", damaged);
   await ada.click("radio", "Make a new source");
   await ada.fill("Name", "old chats");
   await ada.read("Another source has this name.");

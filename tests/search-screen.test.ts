@@ -64,7 +64,7 @@ it("A person searches by word and by meaning, goes on from what is found, and fi
   expect(await ada.examine("option", /dough/)).toBeUndefined();
 
   await ada.click("option", /The keeper counted ships/, "right");
-  await ada.click("menuitem", "Find what is near this");
+  await ada.click("menuitem", "Find similar");
   await ada.read("Near “The keeper counted ships the way others count sheep.”");
   await ada.find("option", /A keeper counts ships/);
   expect(await ada.examine("option", /the way others/)).toBeUndefined();

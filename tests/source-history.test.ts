@@ -72,12 +72,12 @@ itForAda(
 
 async function update(ada: Person, outcome: string): Promise<void> {
   await ada.click("link", /^Diary/, "right");
-  await ada.click("menuitem", "Update");
+  await ada.click("menuitem", "Update now");
   await ada.click("button", "Update");
   await ada.read(outcome);
 }
 
 async function openSource(ada: Person): Promise<void> {
   await ada.click("link", /^Diary/, "right");
-  await ada.click("menuitem", "Details");
+  await ada.click("menuitem", "About");
 }

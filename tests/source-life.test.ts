@@ -37,14 +37,14 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
 
   writeChatGptExport(exported, 3);
   await ada.click("link", /^ChatGPT/, "right");
-  await ada.click("menuitem", "Update");
+  await ada.click("menuitem", "Update from a newer export");
   await ada.click("button", "Choose file");
   await ada.click("button", "Update");
   await ada.read("Added 15 texts");
 
   await ada.click("link", /^ChatGPT/, "right");
-  await ada.click("menuitem", "Read anew");
-  await ada.click("button", "Read anew");
+  await ada.click("menuitem", "Repair");
+  await ada.click("button", "Repair");
   await ada.read("Nothing had changed");
   await ada.click("link", "Activity");
   await ada.click("radio", "Tasks");
@@ -73,7 +73,7 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   const after = new Person(await second.mainPage());
   await after.read("Not complete");
   await after.click("link", /^ChatGPT/, "right");
-  await after.click("menuitem", "Details");
+  await after.click("menuitem", "About");
   await after.read("This source is not complete");
   await after.click("button", "Import it again");
   await after.click("link", "Imports");
@@ -87,7 +87,7 @@ itForAda("Why an import failed is known even to a window that has forgotten it",
   const conversations = join(folder, "conversations.json");
   writeFileSync(conversations, readFileSync(conversations).subarray(0, 5000));
   await beginChatGptImport(ada);
-  await ada.fill("Unpacked export", folder);
+  await ada.fill("Export", folder);
   await ada.click("button", "Import");
   const reason = "Failed. The file breaks off in conversation 2.";
   await ada.read(reason);
@@ -110,7 +110,7 @@ itForAda(
     await ada.find("heading", "When should “Pets” be updated?");
     await ada.click("button", "Keep up to date");
     await ada.click("link", /^Pets/, "right");
-    await ada.click("menuitem", "Details");
+    await ada.click("menuitem", "About");
     await ada.read("Every day at 3:00 AM");
 
     writeSession(home, "dog");

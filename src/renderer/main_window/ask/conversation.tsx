@@ -3,6 +3,7 @@ import { useEffect, useMemo } from "react";
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -10,7 +11,6 @@ import { Menu } from "../primitives/menu.tsx";
 import { goTo } from "../routing/route.ts";
 import { AskLayout } from "./ask-layout.tsx";
 import { Composer } from "./composer/composer.tsx";
-import { conversationMenu } from "./conversations/conversation-menu.ts";
 import { isOpen } from "./live/live-answers.ts";
 import { markRead, unreadThreads } from "./live/unread.ts";
 import { useAnswerStates } from "./live/use-live-answers.ts";
@@ -59,7 +59,7 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
               aria-pressed={isSideOpen}
               onClick={() => setSideOpen(!isSideOpen)}
             />
-            <Menu groups={conversationMenu(thread)}>
+            <Menu groups={menuOf("conversation", thread)}>
               <IconButton icon={Ellipsis} label="More for this conversation" />
             </Menu>
           </>

@@ -1,15 +1,13 @@
 import { Album, Ellipsis } from "lucide-react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
-import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
-import { collectionMenu } from "./collection-menu.ts";
 
 export function AllCollections({ collections }: { collections: readonly ListedCollection[] }) {
-  const { id: vaultId } = useVault();
   return (
     <ul className="-mx-3 flex flex-col gap-0.5 text-left">
       {collections.map((collection) => (
@@ -28,7 +26,7 @@ export function AllCollections({ collections }: { collections: readonly ListedCo
             {collection.intent && <p className="line-clamp-2 text-text-secondary">{collection.intent}</p>}
             <p className="mt-0.5 text-xs text-text-tertiary">{describeContents(collection)}</p>
           </div>
-          <Menu groups={collectionMenu(vaultId, collection)}>
+          <Menu groups={menuOf("collection", collection)}>
             <IconButton icon={Ellipsis} label={`More for ${collection.name}`} className="relative" />
           </Menu>
         </li>

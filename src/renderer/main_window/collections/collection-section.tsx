@@ -2,6 +2,7 @@ import { Album, Package } from "lucide-react";
 import { type MouseEvent, Suspense, useRef, useState } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { countOf, formatShortCount } from "../formats/numbers.ts";
 import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { isAtWork, usePackages } from "../packages/packages.ts";
@@ -11,10 +12,8 @@ import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
-import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { collectionMenu } from "./collection-menu.ts";
 import { askAboutCollection, collectionQuestion } from "./collection-question.ts";
 import { useCollections } from "./use-collections.ts";
 
@@ -80,7 +79,6 @@ function PackagesLink({ isBusy }: { readonly isBusy: boolean }) {
 }
 
 function Collections({ collections }: { collections: readonly ListedCollection[] }) {
-  const { id: vaultId } = useVault();
   const { parts } = useRoute();
   const hereId = parts[0] === "collections" ? Number(parts[1]) : undefined;
   const list = useRef<HTMLUListElement>(null);
@@ -97,7 +95,7 @@ function Collections({ collections }: { collections: readonly ListedCollection[]
     else event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? collectionMenu(vaultId, clicked) : []}>
+    <RightClickMenu groups={clicked ? menuOf("collection", clicked) : []}>
       <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
         {collections.map(({ _id, guid, name, itemCount }) => (
           <li key={guid} data-collection={_id}>

@@ -2,7 +2,7 @@ import { ArrowLeft, Ellipsis, MousePointerClick } from "lucide-react";
 import { type KeyboardEvent, useRef } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
-import { Button } from "../primitives/button.tsx";
+import { useDeeds } from "../deeds/use-deeds.ts";
 import { cx } from "../primitives/cx.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -14,7 +14,6 @@ import { goTo, useRoute } from "../routing/route.ts";
 import { EditableText } from "../sources/editable-text.tsx";
 import { describeCollection } from "./change-collection.ts";
 import { CollectionEntries } from "./collection-entries.tsx";
-import { collectionMenu, packCollection } from "./collection-menu.ts";
 import { OpenMember } from "./open-member.tsx";
 
 /** The entries of a collection, and beside them the text of one. Where there is no room for both, they take turns. */
@@ -24,7 +23,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const width = useStore(listWidth);
   const { read: openUid } = useRoute().params;
   const list = useRef<HTMLElement>(null);
-  const pack = packCollection(vaultId, collection);
+  const menu = useDeeds("collection", collection);
   const isAlone = collection.itemCount === 0 && openUid === undefined;
   const describe = (details: Partial<ListedCollection>) =>
     describeCollection(vaultId, { ...collection, ...details });
@@ -52,16 +51,9 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
       }
       width="full"
       actions={
-        <>
-          {!pack.disabled && (
-            <Button icon={pack.icon} onClick={pack.onSelect}>
-              {pack.label}
-            </Button>
-          )}
-          <Menu groups={collectionMenu(vaultId, collection)}>
-            <IconButton icon={Ellipsis} label="More" />
-          </Menu>
-        </>
+        <Menu groups={menu}>
+          <IconButton icon={Ellipsis} label="More" />
+        </Menu>
       }
     >
       <div className="@container flex h-full">

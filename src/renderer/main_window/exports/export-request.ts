@@ -1,8 +1,6 @@
-import { FolderOutput } from "lucide-react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Store } from "../bridge/store.ts";
-import type { MenuItem } from "../primitives/menu.tsx";
 import { onceFocusReturned } from "../primitives/once-focus-returned.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
 
@@ -15,8 +13,5 @@ export type ExportSubject =
 /** What is about to be exported, if anything is. */
 export const exportRequest = new Store<ExportSubject | null>(null);
 
-export const exportThis = (subject: ExportSubject): MenuItem => ({
-  label: "Export",
-  icon: FolderOutput,
-  onSelect: () => onceFocusReturned(() => exportRequest.set(subject)),
-});
+export const askToExport = (subject: ExportSubject): void =>
+  onceFocusReturned(() => exportRequest.set(subject));

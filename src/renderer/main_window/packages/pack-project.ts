@@ -9,20 +9,21 @@ import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { ScopeSummary } from "../../../../shared/projects/scope-preview.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
-import type { MenuItem } from "../primitives/menu.tsx";
-import { packThese } from "./package-request.ts";
+import { activeVaultId } from "../queries/vaults.ts";
+import { packEntries } from "./package-request.ts";
 
 /** More never fit, since each has a passage at least. */
 const MOST_ENTRIES = 1001;
 
 /** Its own documents, then what it covers of the sources: the latest comes first. */
-export const packProject = (vaultId: string, project: ProjectResponse): MenuItem =>
-  packThese({ what: `“${project.name}”`, readUids: () => readCovered(vaultId, project) }, project.name);
+export const packProject = (project: ProjectResponse): void =>
+  packEntries({ what: `“${project.name}”`, readUids: () => readCovered(project) }, project.name);
 
-async function readCovered(
-  vaultId: string,
-  { _id: projectId, embeddedDatastoreId }: ProjectResponse,
-): Promise<readonly string[]> {
+async function readCovered({
+  _id: projectId,
+  embeddedDatastoreId,
+}: ProjectResponse): Promise<readonly string[]> {
+  const vaultId = activeVaultId();
   const request = { vaultId, projectId };
   const { summary } = await askToDo<{ success: true; summary: ScopeSummary }>(
     ProjectIpcChannel.GET_SCOPE_SUMMARY,

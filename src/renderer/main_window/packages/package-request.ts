@@ -1,6 +1,4 @@
-import { PackagePlus } from "lucide-react";
 import { Store } from "../bridge/store.ts";
-import type { MenuItem } from "../primitives/menu.tsx";
 import { onceFocusReturned } from "../primitives/once-focus-returned.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
 
@@ -13,8 +11,5 @@ interface PackageRequest {
 /** Of what a package is being prepared, if of anything. */
 export const packageRequest = new Store<PackageRequest | null>(null);
 
-export const packThese = (entries: ChosenEntries, title?: string): MenuItem => ({
-  label: "Prepare for an AI",
-  icon: PackagePlus,
-  onSelect: () => onceFocusReturned(() => packageRequest.set({ entries, ...(title && { title }) })),
-});
+export const packEntries = (entries: ChosenEntries, title?: string): void =>
+  onceFocusReturned(() => packageRequest.set({ entries, ...(title && { title }) }));

@@ -1,13 +1,12 @@
 import { Ellipsis, FolderKanban } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Moment } from "../primitives/moment.tsx";
 import { Section } from "../primitives/section.tsx";
 import { useReadableDatastores } from "../queries/datastores.ts";
-import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
-import { projectMenu } from "./project-menu.ts";
 import { beginSentence, describeScope } from "./scope/describe-scope.ts";
 import { useScopeRules } from "./scope/use-scope.ts";
 
@@ -37,7 +36,6 @@ const ProjectList = ({ projects }: { readonly projects: readonly ProjectResponse
 );
 
 function ProjectRow({ project }: { readonly project: ProjectResponse }) {
-  const { id: vaultId } = useVault();
   const { data: sources = [] } = useReadableDatastores();
   const { data: rules } = useScopeRules(project._id);
   const { _id, name, description, editedTime } = project;
@@ -56,7 +54,7 @@ function ProjectRow({ project }: { readonly project: ProjectResponse }) {
         <p className="mt-0.5 min-h-4 truncate text-xs text-text-tertiary">{scope}</p>
       </div>
       <Moment at={editedTime} className="shrink-0 text-xs leading-5 text-text-tertiary max-sm:hidden" />
-      <Menu groups={projectMenu(vaultId, project)}>
+      <Menu groups={menuOf("project", project)}>
         <IconButton icon={Ellipsis} label={`More about “${name}”`} className="relative -my-1" />
       </Menu>
     </li>

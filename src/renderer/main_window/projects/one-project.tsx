@@ -1,5 +1,6 @@
 import { Ellipsis } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { useDeeds } from "../deeds/use-deeds.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -12,7 +13,6 @@ import { EditableText } from "../sources/editable-text.tsx";
 import { ProjectAssistant } from "./assistant/project-assistant.tsx";
 import { changeProject, unarchiveProject } from "./change-project.ts";
 import { ProjectDocuments } from "./documents/project-documents.tsx";
-import { projectMenu } from "./project-menu.ts";
 import { Coverage } from "./scope/coverage.tsx";
 import { ScopeLine } from "./scope/scope-line.tsx";
 
@@ -29,18 +29,13 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const { _id, guid, name, description, status } = project;
   const view = VIEWS.find(({ value }) => value === part)?.value ?? "documents";
   const show = (next: string) => goTo(next === "documents" ? `/projects/${_id}` : `/projects/${_id}/${next}`);
-  const menu = projectMenu(vault.id, project);
-  useCommands([
-    ...VIEWS.map(({ value, label }) => ({
+  const menu = useDeeds("project", project);
+  useCommands(
+    VIEWS.map(({ value, label }) => ({
       ...{ id: `project-${value}`, title: `${label}: ${name}`, group: "This project" },
       run: () => show(value),
     })),
-    ...menu.flat().map(({ label, icon, onSelect }) => ({
-      ...{ id: `project-${label}`, title: `${label}: ${name}`, group: "This project" },
-      ...(icon && { icon }),
-      run: onSelect,
-    })),
-  ]);
+  );
   return (
     <Screen
       title={name}

@@ -2,16 +2,15 @@ import { FolderKanban } from "lucide-react";
 import { type MouseEvent, Suspense, useRef, useState } from "react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { useStore } from "../bridge/store.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { SidebarSection } from "../frame/sidebar-section.tsx";
 import { useCommands } from "../palette/commands.ts";
 import { cx } from "../primitives/cx.ts";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
-import { useVault } from "../queries/vault-context.ts";
 import { goTo, hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
-import { projectMenu } from "./project-menu.ts";
 import { askAboutProject, projectQuestion } from "./project-question.ts";
 import { useActiveProjects } from "./use-projects.ts";
 
@@ -55,7 +54,6 @@ export function ProjectSection() {
 }
 
 function Projects({ projects }: { projects: readonly ProjectResponse[] }) {
-  const { id: vaultId } = useVault();
   const { parts } = useRoute();
   const hereId = parts[0] === "projects" ? Number(parts[1]) : undefined;
   const list = useRef<HTMLUListElement>(null);
@@ -72,7 +70,7 @@ function Projects({ projects }: { projects: readonly ProjectResponse[] }) {
     else event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? projectMenu(vaultId, clicked) : []}>
+    <RightClickMenu groups={clicked ? menuOf("project", clicked) : []}>
       <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
         {projects.map(({ _id, guid, name }) => (
           <li key={guid} data-project={_id}>

@@ -1,5 +1,16 @@
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { findFirst } from "../queries/find-first.ts";
+import { activeVaultId } from "../queries/vaults.ts";
+import type { OpenDocument } from "./document/open-document.ts";
+
+/** An entry, or a part of one, as far as the place that shows it knows it. */
+export interface AnyEntry extends Pick<UiBlock, "_id" | "datastoreId"> {
+  /** Absent for an entry as a whole. */
+  readonly rootId?: number | null;
+  readonly sourceUid?: string;
+  /** Where it is open. It knows which of its branches are shown. */
+  readonly openIn?: OpenDocument;
+}
 
 /** Entries, or parts of some, with which somebody wants to do something. */
 export interface ChosenEntries {
@@ -11,19 +22,14 @@ export interface ChosenEntries {
   readonly readBlockIds?: () => Promise<readonly number[]>;
 }
 
-export const chooseOne = ({ _id, sourceUid }: Pick<UiBlock, "_id" | "sourceUid">): ChosenEntries => ({
+export const chooseOne = ({ _id, sourceUid }: AnyEntry): ChosenEntries => ({
   what: "this entry",
-  readUids: async () => [sourceUid],
+  readUids: async () => [sourceUid ?? (await findUid(_id))],
   readBlockIds: async () => [_id],
 });
 
-/** For whoever knows it only by the vault's own id. */
-export const chooseBlock = (database: string, id: number): ChosenEntries => ({
-  what: "this entry",
-  async readUids() {
-    const block = await findFirst(database, "blocks", [{ field: "_id", operator: "eq", value: id }]);
-    if (!block) throw new Error("It is not in the vault any more.");
-    return [block.sourceUid];
-  },
-  readBlockIds: async () => [id],
-});
+async function findUid(id: number): Promise<string> {
+  const block = await findFirst(activeVaultId(), "blocks", [{ field: "_id", operator: "eq", value: id }]);
+  if (!block) throw new Error("It is not in the vault any more.");
+  return block.sourceUid;
+}

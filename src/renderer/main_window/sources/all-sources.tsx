@@ -21,7 +21,7 @@ import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
 import { KindsAccess } from "./kinds-access.tsx";
 import { clearSelection, selectedSources } from "./selected-sources.ts";
-import { askToDelete } from "./source-menu.ts";
+import { askToDelete } from "./source-question.ts";
 import { SourcesTable } from "./sources-table.tsx";
 
 const ALL_KINDS = "all";

@@ -9,7 +9,7 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
   const vault = useVault();
   return (
     <ConfirmDialog
-      title={`Read “${datastore.name}” anew?`}
+      title={`Repair “${datastore.name}”?`}
       consequence={
         <div className="flex flex-col gap-2.5">
           <p>{describeRereading(datastore)}</p>
@@ -21,8 +21,8 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
         </div>
       }
       danger={false}
-      confirmLabel="Read anew"
-      failure="The source could not be read anew."
+      confirmLabel="Repair"
+      failure="The source could not be repaired."
       onConfirm={() => readAnew(datastore, vault.id)}
       onClose={onClose}
     />
@@ -37,5 +37,5 @@ function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
     return "Kestrune keeps no copy of these files. It reads them where they lie now, and takes over what has changed.";
   }
-  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it. Newer records come with “Update”.";
+  return "Kestrune has kept a copy of what you imported last, and reads that again from the start. You don’t need the export for it. Newer records come with “Update from a newer export”.";
 }

@@ -1,10 +1,8 @@
-import { BookOpen, Ellipsis, FolderOpen, RefreshCw, RotateCcw, SearchX, Trash2 } from "lucide-react";
+import { BookOpen, Ellipsis, SearchX } from "lucide-react";
 import { Suspense } from "react";
-import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { askToDo } from "../bridge/ask.ts";
+import { useDeeds } from "../deeds/use-deeds.ts";
 import { SourceExport } from "../exports/source-export.tsx";
-import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -13,8 +11,6 @@ import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Section } from "../primitives/section.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
-import { explainMissing } from "../problems/explain-missing.ts";
-import { explainBriefly } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -28,7 +24,7 @@ import { SourceHistory } from "./history/source-history.tsx";
 import { IconPicker } from "./icon-picker.tsx";
 import { SourceFacts } from "./source-facts.tsx";
 import { SourceFiles } from "./source-files.tsx";
-import { askToDelete, askToReadAnew, canBeReadAnew } from "./source-menu.ts";
+import { goToSource } from "./source-place.ts";
 import { SourceSchedule } from "./source-schedule.tsx";
 import { StateNotice } from "./state-notice.tsx";
 import { useDetailsCommands } from "./use-details-commands.ts";
@@ -71,22 +67,8 @@ function Details({ datastore }: { datastore: UiDatastore }) {
   const vault = useVault();
   const state = useSourceState(datastore);
   const isGoing = state?.kind === "deleting" || state?.kind === "half-deleted";
-  const read = () => goTo(`/browse/${_id}`);
-  const update = () => goTo("/imports/new", { source: _id });
-  const showFolder = () => {
-    const target = { type: "virtual", vaultId: vault.id, datastoreGuid: guid };
-    askToDo(ShellIpcChannel.OPEN_FOLDER, { target }).catch((error: unknown) =>
-      notify("error", explainMissing(error) ?? `The folder could not be opened. ${explainBriefly(error)}`),
-    );
-  };
-  const remove = () => askToDelete([datastore]);
-  const [canRead, canUpdate] = [!isGoing, !state];
-  const readAnew = canUpdate && canBeReadAnew(datastore) ? () => askToReadAnew(datastore) : undefined;
-  useDetailsCommands(datastore, {
-    ...{ showFolder, remove, readAnew },
-    read: canRead ? read : undefined,
-    update: canUpdate ? update : undefined,
-  });
+  const menu = useDeeds("source", datastore);
+  useDetailsCommands(datastore);
   return (
     <Screen
       title={name}
@@ -107,25 +89,12 @@ function Details({ datastore }: { datastore: UiDatastore }) {
       }
       actions={
         <>
-          {canUpdate && (
-            <Button icon={RefreshCw} onClick={update}>
-              Update
+          {!isGoing && (
+            <Button kind="primary" icon={BookOpen} onClick={() => goToSource(datastore)}>
+              Open
             </Button>
           )}
-          {canRead && (
-            <Button kind="primary" icon={BookOpen} onClick={read}>
-              Read
-            </Button>
-          )}
-          <Menu
-            groups={[
-              [
-                ...(readAnew ? [{ label: "Read anew", icon: RotateCcw, onSelect: readAnew }] : []),
-                { label: "Open folder", icon: FolderOpen, onSelect: showFolder },
-              ],
-              [{ label: "Delete", icon: Trash2, danger: true, onSelect: remove }],
-            ]}
-          >
+          <Menu groups={menu}>
             <IconButton icon={Ellipsis} label="More" />
           </Menu>
         </>

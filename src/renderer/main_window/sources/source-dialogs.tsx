@@ -2,7 +2,7 @@ import { DeleteDialog } from "./delete-dialog.tsx";
 import { GoBackDialog } from "./history/go-back-dialog.tsx";
 import { ReadAnewDialog } from "./read-anew-dialog.tsx";
 import { RenameSourceDialog } from "./rename-source-dialog.tsx";
-import type { SourceQuestion } from "./source-menu.ts";
+import type { SourceQuestion } from "./source-question.ts";
 
 interface SourceDialogsProps {
   readonly question: SourceQuestion;

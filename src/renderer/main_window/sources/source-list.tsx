@@ -5,6 +5,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ImportProgress } from "../../../../shared/imports/import-events.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { formatShortCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { lazySoon } from "../primitives/lazy-part.ts";
@@ -19,7 +20,7 @@ import { followDeletions } from "./deletions.ts";
 import type { SourceState } from "./describe-state.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
-import { sourceMenu, sourceQuestion } from "./source-menu.ts";
+import { sourceQuestion } from "./source-question.ts";
 import { useSourceCommands } from "./use-source-commands.ts";
 import { useSourceState } from "./use-source-state.ts";
 
@@ -98,7 +99,7 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
           />
         </div>
       )}
-      <RightClickMenu groups={clicked ? sourceMenu(clicked) : []}>
+      <RightClickMenu groups={clicked ? menuOf("source", clicked) : []}>
         <ul ref={list} onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
           {shown.map((datastore) => (
             <li

@@ -1,6 +1,7 @@
 import { Ellipsis } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Badge } from "../primitives/badge.tsx";
@@ -14,7 +15,6 @@ import { AccessToggle } from "./access-toggle.tsx";
 import { kindOf } from "./datasource-kinds.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
 import { describeEntries } from "./entry-counts.ts";
-import { sourceMenu } from "./source-menu.ts";
 import { useSourceState } from "./use-source-state.ts";
 
 export const ROW_PX = scaled(44);
@@ -91,7 +91,7 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
         <AccessToggle datastore={datastore} />
       </td>
       <td className={CELL}>
-        <Menu groups={sourceMenu(datastore)}>
+        <Menu groups={menuOf("source", datastore)}>
           <IconButton icon={Ellipsis} label={`More for ${name}`} tabIndex={-1} className="relative" />
         </Menu>
       </td>

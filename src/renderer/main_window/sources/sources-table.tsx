@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import { ArrowDown, ArrowUp } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
@@ -11,7 +12,7 @@ import { useVault } from "../queries/vault-context.ts";
 import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
 import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
-import { askToDelete, sourceMenu } from "./source-menu.ts";
+import { askToDelete } from "./source-question.ts";
 import { CELL, ROW_PX, SourceRow } from "./source-row.tsx";
 
 const LARGEST_FIRST: readonly SourceOrder[] = ["size", "changed"];
@@ -102,7 +103,7 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
             </th>
           </tr>
         </thead>
-        <RightClickMenu groups={clicked ? sourceMenu(clicked) : []}>
+        <RightClickMenu groups={clicked ? menuOf("source", clicked) : []}>
           <tbody onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
             {before > 0 && <tr aria-hidden style={{ height: before }} />}
             {visible.map(({ index }) => {

@@ -14,7 +14,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { deletionStore } from "./deletions.ts";
 import { GoingBackNotice } from "./history/going-back-notice.tsx";
-import { askToDelete } from "./source-menu.ts";
+import { askToDelete } from "./source-question.ts";
 import { useSourceState } from "./use-source-state.ts";
 
 /** What goes on with the source, or went wrong, and what can be done about it. */

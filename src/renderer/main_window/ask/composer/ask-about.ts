@@ -1,12 +1,9 @@
-import { MessageCircleQuestionMark } from "lucide-react";
 import type { ListedCollection } from "../../../../../shared/collections/collection-record.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { notify } from "../../notifications/notify.ts";
-import type { MenuItem } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { queryClient } from "../../queries/query-client.ts";
-import { activeVaultQuery } from "../../queries/vaults.ts";
+import { activeVaultId } from "../../queries/vaults.ts";
 import type { ChosenEntries } from "../../reading/chosen-entries.ts";
 import { fetchChosen, readChosenIds } from "../../reading/fetch-chosen.ts";
 import { goTo } from "../../routing/route.ts";
@@ -18,31 +15,15 @@ import type { Scope } from "./scope.ts";
 /** As many as models take with one message. */
 const MOST_ENTRIES = 10;
 
-const menuItem = (onSelect: () => void): MenuItem => ({
-  label: "Ask about this",
-  icon: MessageCircleQuestionMark,
-  onSelect,
-});
+/** A source or a project: the conversation reads nothing else. */
+export const askWithin = (scope: Scope): void => beginIn((key) => changeDraft(key, { scope }));
 
-/** For the menu of any entries or texts. What is selected in the window is quoted. */
-export const askAboutThese = (entries: ChosenEntries): MenuItem =>
-  menuItem(() => {
-    const quote = readSelection();
-    void askAboutEntries(entries, quote);
-  });
+export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): void =>
+  beginIn((key) => attach(key, [{ kind: "collection", id: guid, guid, name, count: itemCount }]));
 
-/** For the menu of a source or a project: the conversation reads nothing else. */
-export const askWithin = (scope: Scope): MenuItem =>
-  menuItem(() => beginIn((key) => changeDraft(key, { scope })));
-
-export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): MenuItem => ({
-  ...menuItem(() =>
-    beginIn((key) => attach(key, [{ kind: "collection", id: guid, guid, name, count: itemCount }])),
-  ),
-  disabled: itemCount === 0,
-});
-
-async function askAboutEntries(entries: ChosenEntries, quote: string): Promise<void> {
+/** What is selected in the window is quoted. */
+export async function askAboutEntries(entries: ChosenEntries): Promise<void> {
+  const quote = readSelection();
   try {
     const ids = await readChosenIds(entries);
     const first = ids.slice(0, MOST_ENTRIES);
@@ -87,12 +68,6 @@ function addQuote(key: string, quote: string): void {
 function beginIn(change: (key: string) => void): void {
   change(draftKey(activeVaultId(), undefined));
   goTo("/ask");
-}
-
-function activeVaultId(): string {
-  const vault = queryClient.getQueryData(activeVaultQuery.queryKey)?.vault;
-  if (!vault) throw new Error("No vault is open");
-  return vault.id;
 }
 
 const MOST_QUOTED_CHARS = 4000;

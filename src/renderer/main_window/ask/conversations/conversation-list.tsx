@@ -3,6 +3,7 @@ import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
@@ -19,7 +20,6 @@ import { useRovingFocus } from "../../sources/roving-focus.ts";
 import { liveAnswers } from "../live/follow-answers.ts";
 import { unreadThreads } from "../live/unread.ts";
 import { useThreadStates } from "../live/use-live-answers.ts";
-import { conversationMenu } from "./conversation-menu.ts";
 import { ConversationState, type StateOfConversation } from "./conversation-state.tsx";
 import { nameTime } from "./name-time.ts";
 import { useConversations } from "./use-conversations.ts";
@@ -125,7 +125,7 @@ function Rows({ threads, threadId }: RowsProps) {
     else event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? conversationMenu(clicked) : []}>
+    <RightClickMenu groups={clicked ? menuOf("conversation", clicked) : []}>
       <ul
         ref={list}
         aria-label="Conversations"
@@ -160,7 +160,7 @@ function Rows({ threads, threadId }: RowsProps) {
                 </a>
                 <span className="relative flex size-6 shrink-0 items-center justify-center">
                   <ConversationState state={stateOf(thread.id)} />
-                  <Menu groups={conversationMenu(thread)}>
+                  <Menu groups={menuOf("conversation", thread)}>
                     <IconButton
                       icon={Ellipsis}
                       label={`More for ${thread.title}`}

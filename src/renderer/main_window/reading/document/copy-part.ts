@@ -1,6 +1,5 @@
 import { dismissToast, notify, putToast } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { placeOfBlock } from "../place-of-block.ts";
 import type { TextForm } from "./document-text.ts";
 import type { OpenDocument } from "./open-document.ts";
 
@@ -21,19 +20,10 @@ export function copyPart(document: OpenDocument, id: number, form: TextForm): vo
     .copy(id, form, { signal: stop.signal, onProgress })
     .finally(() => dismissToast(notice));
   const done = form === "markdown" ? "Copied as Markdown" : "Copied the text";
-  tell(copying, done, stop.signal);
-}
-
-export function copyLink(datastoreId: number, rootId: number, id: number): void {
-  const { href } = new URL(placeOfBlock({ _id: id, rootId, datastoreId }), window.location.href);
-  tell(navigator.clipboard.writeText(href), "Copied the link");
-}
-
-function tell(copying: Promise<void>, done: string, stop?: AbortSignal): void {
   copying.then(
     () => notify("success", done),
     (error: unknown) => {
-      if (!stop?.aborted) notify("error", `It could not be copied. ${explainBriefly(error)}`);
+      if (!stop.signal.aborted) notify("error", `It could not be copied. ${explainBriefly(error)}`);
     },
   );
 }

@@ -1,16 +1,12 @@
-import { Copy, FileText, Globe, Link } from "lucide-react";
+import { Globe } from "lucide-react";
 import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useState } from "react";
-import { askAboutThese } from "../../ask/composer/ask-about.ts";
 import { useStore } from "../../bridge/store.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { featureFlags } from "../../queries/feature-flags.ts";
-import { useVault } from "../../queries/vault-context.ts";
-import { nearThis } from "../../search/near-this.ts";
-import { chooseBlock } from "../chosen-entries.ts";
+import { entryMenu } from "../entry-menu.ts";
 import { LinkPreviewDialog } from "../link-previews/link-preview-dialog.tsx";
 import { RestOfConversation } from "../mail/conversation.tsx";
-import { copyLink, copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import type { OpenDocument } from "./open-document.ts";
 import { useBranchCommands } from "./use-branch-commands.ts";
@@ -35,7 +31,6 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
   const [linkedPage, setLinkedPage] = useState<string>();
   const [previewedPage, setPreviewedPage] = useState<string>();
   const hasPreviews = useStore(featureFlags)["link-previews-enabled"] === true;
-  const { id: vaultId } = useVault();
   useBranchCommands(document);
   // biome-ignore lint/correctness/useExhaustiveDependencies: after each change of the rows
   useLayoutEffect(view.follow, [rows]);
@@ -71,12 +66,7 @@ export function DocumentRows({ document, datastoreId, highlight, isMail }: Docum
     <RightClickMenu
       groups={[
         linkedPage && hasPreviews ? [previewPage] : [],
-        [askAboutThese(chooseBlock(vaultId, part)), nearThis(part)],
-        [
-          { label: "Copy text", icon: Copy, onSelect: () => copyPart(document, part, "text") },
-          { label: "Copy as Markdown", icon: FileText, onSelect: () => copyPart(document, part, "markdown") },
-          { label: "Copy link", icon: Link, onSelect: () => copyLink(datastoreId, rootId, part) },
-        ],
+        ...entryMenu({ _id: part, rootId, datastoreId, openIn: document }),
       ]}
     >
       <section

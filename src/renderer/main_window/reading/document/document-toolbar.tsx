@@ -1,4 +1,4 @@
-import { Blend, Braces, Copy, Ellipsis, FileDown, FileText, Link, Search, Sheet } from "lucide-react";
+import { Braces, Ellipsis, FileDown, Search, Sheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
@@ -6,6 +6,7 @@ import type {
   ExportDocumentResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../../bridge/ask.ts";
+import { useDeeds } from "../../deeds/use-deeds.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -13,10 +14,6 @@ import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { nearThis } from "../../search/near-this.ts";
-import { chooseBlock } from "../chosen-entries.ts";
-import { gatheringMenu } from "../entry-menu.ts";
-import { copyLink, copyPart } from "./copy-part.ts";
 import type { DocumentRow } from "./document-row.ts";
 import type { OpenDocument } from "./open-document.ts";
 
@@ -48,41 +45,15 @@ export function DocumentToolbar({
       rootId: String(rootId),
       ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
     });
-  const near = nearThis(rootId);
-  const gathering = gatheringMenu(chooseBlock(place.vaultId, rootId));
-  const items = [
-    { ...near, id: "document-near", icon: Blend, run: near.onSelect },
-    {
-      id: "document-copy",
-      label: "Copy all text",
-      icon: Copy,
-      run: () => copyPart(document, rootId, "text"),
-    },
-    {
-      ...{ id: "document-markdown", label: "Copy all as Markdown", icon: FileText },
-      run: () => copyPart(document, rootId, "markdown"),
-    },
-    {
-      ...{ id: "document-link", label: "Copy link", icon: Link },
-      run: () => copyLink(place.datastoreId, rootId, rootId),
-    },
-    ...gathering.map(({ onSelect, ...item }) => ({ ...item, id: `document ${item.label}`, run: onSelect })),
-    { id: "document-file", label: "Export as Markdown", icon: FileDown, run: save("markdown") },
-    { id: "document-json", label: "Export as JSON", icon: Braces, run: save("json") },
-    { id: "document-csv", label: "Export as CSV", icon: Sheet, run: save("csv") },
-  ];
-  useCommands([
-    {
-      ...{ id: "document-find", title: "Find in this document", group: "Document", icon: Search },
-      shortcut: "Mod+F",
-      run: onFind,
-    },
-    ...items.map(({ label, ...item }) => ({ ...item, title: label, group: "Document" })),
-  ]);
+  const menu = useDeeds("entry", { _id: rootId, datastoreId: place.datastoreId, openIn: document });
   // “Export” has all formats; the ways to a single file are in the palette alone.
-  const groups = [items.slice(0, 1), items.slice(1, 4), items.slice(4, -3)].map((group) =>
-    group.map(({ label, icon, run }) => ({ label, icon, onSelect: run })),
-  );
+  const commands = [
+    { id: "document-find", title: "Find in this document", icon: Search, shortcut: "Mod+F", run: onFind },
+    { id: "document-file", title: "Export as Markdown", icon: FileDown, run: save("markdown") },
+    { id: "document-json", title: "Export as JSON", icon: Braces, run: save("json") },
+    { id: "document-csv", title: "Export as CSV", icon: Sheet, run: save("csv") },
+  ];
+  useCommands(commands.map((command) => ({ ...command, group: "Document" })));
   return (
     <header className="flex h-10 shrink-0 items-center gap-1 pr-3 pl-[calc(0.75rem+var(--back-button,0rem))]">
       <p
@@ -96,7 +67,7 @@ export function DocumentToolbar({
       </p>
       {children}
       <IconButton icon={Search} label="Find in this document" shortcut="Mod+F" onClick={onFind} />
-      <Menu groups={groups}>
+      <Menu groups={menu}>
         <IconButton icon={Ellipsis} label="More" />
       </Menu>
     </header>

@@ -1,5 +1,11 @@
+import { MAX_PREVIEW_BLOCKS } from "../../../../../shared/actions/block-preview-limits.ts";
 import { Store } from "../../bridge/store.ts";
+import { notify } from "../../notifications/notify.ts";
 import { onceFocusReturned } from "../../primitives/once-focus-returned.ts";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { activeVaultId } from "../../queries/vaults.ts";
+import type { ChosenEntries } from "../chosen-entries.ts";
+import { fetchChosen, readChosenIds } from "../fetch-chosen.ts";
 
 /** An entry or a part of one. */
 export interface SuggestionSubject {
@@ -17,10 +23,21 @@ interface SuggestionRequest {
 export const suggestionRequest = new Store<SuggestionRequest | null>(null);
 
 /** Has the model inside the application suggest a title and labels for these together. */
-export function suggestFor(chosen: readonly SuggestionSubject[]): void {
-  if (chosen.length === 0) return;
-  const subjects = chosen.map(({ _id, sourceUid }) => ({ _id, sourceUid }));
-  onceFocusReturned(() => suggestionRequest.set({ subjects, origin: window.location.hash }));
+export async function suggestFor(entries: ChosenEntries): Promise<void> {
+  const origin = window.location.hash;
+  try {
+    const ids = await readChosenIds(entries);
+    if (ids.length > MAX_PREVIEW_BLOCKS) {
+      return notify("info", `The model reads up to ${MAX_PREVIEW_BLOCKS} entries at once. Choose fewer.`);
+    }
+    const subjects = [...(await fetchChosen(activeVaultId(), ids)).values()].map(({ _id, sourceUid }) => ({
+      _id,
+      sourceUid,
+    }));
+    if (subjects.length > 0) onceFocusReturned(() => suggestionRequest.set({ subjects, origin }));
+  } catch (error) {
+    notify("error", `What you have chosen could not be read. ${explainBriefly(error)}`);
+  }
 }
 
 export const dropSuggestion = (): void => suggestionRequest.set(null);

@@ -15,7 +15,7 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { useTasksOf } from "../../settings/schedules/use-tasks-of.ts";
 import { RemovalConsent } from "../removal-consent.tsx";
-import type { PastState } from "../source-menu.ts";
+import type { PastState } from "../source-question.ts";
 import { goBack } from "./going-back.ts";
 import { Parts, withoutMarks } from "./text-difference.tsx";
 

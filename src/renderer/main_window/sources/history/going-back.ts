@@ -8,7 +8,7 @@ import { Store } from "../../bridge/store.ts";
 import { formatMoment } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { askToGoBack, type PastState } from "../source-menu.ts";
+import { askToGoBack, type PastState } from "../source-question.ts";
 
 interface GoingBack {
   readonly datastore: UiDatastore;

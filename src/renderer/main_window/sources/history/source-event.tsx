@@ -7,7 +7,7 @@ import { Screen } from "../../primitives/screen.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { goTo, hrefTo } from "../../routing/route.ts";
-import { askToGoBack } from "../source-menu.ts";
+import { askToGoBack } from "../source-question.ts";
 import { StateNotice } from "../state-notice.tsx";
 import { useSourceState } from "../use-source-state.ts";
 import { ChangeList } from "./change-list.tsx";

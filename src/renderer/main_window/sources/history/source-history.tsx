@@ -9,7 +9,7 @@ import { Section } from "../../primitives/section.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { hrefTo } from "../../routing/route.ts";
-import { askToGoBack } from "../source-menu.ts";
+import { askToGoBack } from "../source-question.ts";
 import { useSourceState } from "../use-source-state.ts";
 import { EVENT_KINDS } from "./describe-event.ts";
 import { StandingMark } from "./standing-mark.tsx";

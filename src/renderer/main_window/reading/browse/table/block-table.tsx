@@ -1,6 +1,5 @@
-import { Copy, CornerDownRight, SearchX, Sparkles } from "lucide-react";
+import { Copy, CornerDownRight, SearchX } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useCallback, useId, useMemo, useRef } from "react";
-import { MAX_PREVIEW_BLOCKS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { countOf } from "../../../formats/numbers.ts";
 import { notify } from "../../../notifications/notify.ts";
@@ -15,9 +14,9 @@ import { Problem } from "../../../problems/problem.tsx";
 import { useDatastores } from "../../../queries/datastores.ts";
 import { useVault } from "../../../queries/vault-context.ts";
 import { goTo } from "../../../routing/route.ts";
-import { gatheringMenu } from "../../entry-menu.ts";
+import type { ChosenEntries } from "../../chosen-entries.ts";
+import { entryMenu, gatheringMenu } from "../../entry-menu.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
-import { suggestFor } from "../../suggestions/suggestion-request.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
@@ -149,18 +148,10 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     const rows = await tree.readAll(chosenFrom, chosenTo);
     return rows.flatMap((row) => (isGroup(row) ? [] : row));
   };
-  const gathering = gatheringMenu({
+  const chosenRows: ChosenEntries = {
     what: countOf(chosenTo - chosenFrom + 1, "row"),
     readUids: async () => (await readChosen()).map(({ sourceUid }) => sourceUid),
     readBlockIds: async () => (await readChosen()).map(({ _id }) => _id),
-  });
-
-  const suggest = async () => {
-    try {
-      suggestFor(await readChosen());
-    } catch (error) {
-      notify("error", `The rows could not be read. ${explainProblem(error).reason}`);
-    }
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -221,25 +212,19 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const selectedCount = selectedFrom < 0 ? 0 : selectedTo - selectedFrom + 1;
   const copyLabel = selectedCount > 0 ? `Copy ${countOf(selectedCount, "row")}` : "Copy the cell";
   const activeRow = tree.at(active)?.row;
-  const isGroupAlone = selectedCount === 0 && activeRow !== undefined && isGroup(activeRow);
-  const isSuggestible = selectedCount <= MAX_PREVIEW_BLOCKS && !isGroupAlone;
+  const entry = activeRow && !isGroup(activeRow) ? activeRow : undefined;
   const actions = [
     { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
-    ...(isGroupAlone
-      ? []
-      : gathering.map(({ onSelect, ...item }) => ({ ...item, id: `browse ${item.label}`, run: onSelect }))),
-    ...(isSuggestible
-      ? [
-          {
-            ...{ id: "browse-suggest", label: "Suggest a title and labels", icon: Sparkles },
-            run: () => void suggest(),
-          },
-        ]
-      : []),
   ];
+  const menu = selectedCount > 1 ? [gatheringMenu(chosenRows)] : entryMenu(entry);
+  const deeds = menu.flat().map(({ onSelect, ...item }) => ({ ...item, id: item.label, run: onSelect }));
   useCommands(
-    active < 0 ? [] : actions.map(({ label, ...action }) => ({ ...action, title: label, group: "Browse" })),
+    active < 0
+      ? []
+      : [...actions, ...deeds].map(({ label, id, icon, run }) => ({
+          ...{ id, icon, run, title: label, group: "Browse" },
+        })),
   );
 
   const widths = Object.fromEntries(
@@ -251,7 +236,9 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   } as object;
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
-      <RightClickMenu groups={[actions.map(({ label, icon, run }) => ({ label, icon, onSelect: run }))]}>
+      <RightClickMenu
+        groups={[actions.map(({ label, icon, run }) => ({ label, icon, onSelect: run })), ...menu]}
+      >
         {/* biome-ignore lint/a11y/useSemanticElements: only some rows of the grid are there */}
         <div
           ref={attach}

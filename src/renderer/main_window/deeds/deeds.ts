@@ -1,0 +1,222 @@
+import {
+  Archive,
+  ArchiveRestore,
+  Blend,
+  BookOpen,
+  Columns2,
+  Copy,
+  Download,
+  ExternalLink,
+  FileText,
+  FolderKanban,
+  FolderOpen,
+  FolderOutput,
+  GraduationCap,
+  History,
+  Info,
+  Languages,
+  Link,
+  ListPlus,
+  MessageCircleQuestionMark,
+  PackagePlus,
+  Pencil,
+  RefreshCw,
+  RotateCcw,
+  RotateCw,
+  Sparkles,
+  TextSearch,
+  Trash2,
+} from "lucide-react";
+import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
+import { canCopyFile } from "../../../../shared/copied-files.ts";
+import { askAboutEntries, askAboutEntriesOf, askWithin } from "../ask/composer/ask-about.ts";
+import { setArchived } from "../ask/conversations/change-conversation.ts";
+import { askAboutConversation } from "../ask/conversations/conversation-question.ts";
+import { lookedAtAnswer } from "../ask/looking-back/looked-at-answer.ts";
+import { copyAnswer } from "../ask/transcript/copy-answer.ts";
+import { askAboutCollection } from "../collections/collection-question.ts";
+import { copyContent, openInProgram, saveCopy, showInFolder } from "../content/media/file-deeds.ts";
+import { askToExport } from "../exports/export-request.ts";
+import { packCollection } from "../packages/pack-collection.ts";
+import { packProject } from "../packages/pack-project.ts";
+import { packEntries } from "../packages/package-request.ts";
+import { archiveProject, unarchiveProject } from "../projects/change-project.ts";
+import { askAboutProject } from "../projects/project-question.ts";
+import { activeVaultId } from "../queries/vaults.ts";
+import { type ChosenEntries, chooseOne } from "../reading/chosen-entries.ts";
+import { copyLink, copyText } from "../reading/document/copy-entry.ts";
+import { suggestFor } from "../reading/suggestions/suggestion-request.ts";
+import { writeAbout } from "../reading/written-texts/text-request.ts";
+import { goTo } from "../routing/route.ts";
+import { showSourceFolder } from "../sources/show-source-folder.ts";
+import { canBeRepaired, canBeUpdated, isBeingDeleted, isFetchedHere } from "../sources/source-abilities.ts";
+import { goToSource } from "../sources/source-place.ts";
+import { askToDelete, askToReadAnew, askToRename } from "../sources/source-question.ts";
+import type { Deed, Things } from "./deed.ts";
+
+/** What can be done with several entries can be done with one. */
+const withEntries = (act: (entries: ChosenEntries) => void): Deed["does"] => ({
+  entries: act,
+  entry: (entry) => act(chooseOne(entry)),
+});
+
+const isEmpty = ({ itemCount }: ListedCollection): boolean => itemCount === 0;
+const hasNoRun = ({ executionId }: Things["answer"]): boolean => executionId === undefined;
+const isArchived = ({ status }: Things["project" | "conversation"]): boolean => status === "archived";
+const isActive = ({ status }: Things["project" | "conversation"]): boolean => status === "active";
+const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { source: _id });
+
+/**
+ * All that people can do with things, in the order of the menus, which draw a line between the groups.
+ * A new deed is added here and nowhere else: menus and commands are made of this list.
+ */
+export const DEEDS: readonly (readonly Deed[])[] = [
+  [
+    {
+      ...{ label: "Open", icon: BookOpen },
+      does: { source: goToSource },
+      unless: { source: isBeingDeleted },
+    },
+    { label: "About", icon: Info, does: { source: (source) => goToSource(source, "about") } },
+    { label: "Show history", icon: History, does: { source: (source) => goToSource(source, "history") } },
+    { label: "Open in its program", icon: ExternalLink, does: { file: openInProgram } },
+    { label: "Show in folder", icon: FolderOpen, does: { file: showInFolder, source: showSourceFolder } },
+    {
+      ...{ label: "Show where it is used", icon: TextSearch },
+      does: { file: ({ onShowUse }) => onShowUse?.() },
+      unless: { file: ({ onShowUse }) => !onShowUse },
+    },
+  ],
+  [
+    {
+      ...{ label: "Ask about this", icon: MessageCircleQuestionMark },
+      does: {
+        ...withEntries(askAboutEntries),
+        source: ({ _id }) => askWithin({ kind: "sources", ids: [_id] }),
+        project: ({ _id }) => askWithin({ kind: "project", id: _id }),
+        collection: askAboutEntriesOf,
+      },
+      unless: { source: isBeingDeleted, collection: isEmpty },
+    },
+    {
+      ...{ label: "Find similar", icon: Blend },
+      does: { entry: ({ _id }) => goTo("/search", { near: _id }) },
+    },
+    { label: "Sum up or translate", icon: Languages, does: withEntries(writeAbout) },
+    { label: "Suggest a title and labels", icon: Sparkles, does: withEntries(suggestFor) },
+    {
+      ...{ label: "Ask again", icon: RotateCw },
+      does: { answer: ({ onAskAgain }) => onAskAgain?.() },
+      unless: { answer: ({ onAskAgain }) => !onAskAgain },
+    },
+    {
+      ...{ label: "Check this answer", icon: GraduationCap },
+      does: { answer: ({ executionId }) => lookedAtAnswer.set({ kind: "grade", executionId: executionId! }) },
+      unless: { answer: hasNoRun },
+    },
+    {
+      ...{ label: "Compare with another answer", icon: Columns2 },
+      does: {
+        answer: ({ executionId }) => lookedAtAnswer.set({ kind: "compare", executionId: executionId! }),
+      },
+      unless: { answer: hasNoRun },
+    },
+  ],
+  [
+    {
+      ...{ label: "Add to a collection", icon: ListPlus },
+      does: withEntries((entries) => askAboutCollection({ kind: "fill", entries })),
+    },
+    {
+      ...{ label: "New project about this", icon: FolderKanban },
+      does: { source: (source) => askAboutProject({ kind: "create", source }) },
+      unless: { source: isBeingDeleted },
+    },
+    {
+      ...{ label: "Pack for an AI program", icon: PackagePlus },
+      does: { ...withEntries(packEntries), project: packProject, collection: packCollection },
+      unless: { collection: isEmpty },
+    },
+    {
+      ...{ label: "Export", icon: FolderOutput },
+      does: {
+        ...withEntries((entries) => askToExport({ entries })),
+        source: (datastore) => askToExport({ datastore }),
+        collection: (collection) => askToExport({ collection }),
+      },
+      unless: { source: isBeingDeleted, collection: isEmpty },
+    },
+  ],
+  [
+    {
+      ...{ label: "Copy text", icon: Copy },
+      does: { entry: (entry) => copyText(entry, "text"), answer: copyAnswer },
+      unless: { answer: ({ text }) => text === "" },
+    },
+    {
+      ...{ label: "Copy as Markdown", icon: FileText },
+      does: { entry: (entry) => copyText(entry, "markdown") },
+    },
+    { label: "Copy link", icon: Link, does: { entry: copyLink } },
+    {
+      ...{ label: "Copy", icon: Copy },
+      does: { file: copyContent },
+      unless: { file: ({ fileName }) => !canCopyFile(fileName) },
+    },
+    { label: "Save a copy…", icon: Download, does: { file: saveCopy } },
+  ],
+  [
+    {
+      ...{ label: "Rename", icon: Pencil },
+      does: {
+        source: askToRename,
+        project: (project) => askAboutProject({ kind: "rename", project }),
+        collection: (collection) => askAboutCollection({ kind: "describe", collection }),
+        conversation: (thread) => askAboutConversation({ kind: "rename", thread }),
+      },
+      unless: { source: isBeingDeleted },
+    },
+    {
+      ...{ label: "Update now", icon: RefreshCw },
+      does: { source: update },
+      unless: { source: (source) => !canBeUpdated(source) || !isFetchedHere(source) },
+    },
+    {
+      ...{ label: "Update from a newer export", icon: RefreshCw },
+      does: { source: update },
+      unless: { source: (source) => !canBeUpdated(source) || isFetchedHere(source) },
+    },
+    {
+      ...{ label: "Repair", icon: RotateCcw },
+      does: { source: askToReadAnew },
+      unless: { source: (source) => !canBeRepaired(source) },
+    },
+    {
+      ...{ label: "Archive", icon: Archive },
+      does: {
+        project: (project) => archiveProject(activeVaultId(), project),
+        conversation: (thread) => setArchived(thread, true),
+      },
+      unless: { project: isArchived, conversation: isArchived },
+    },
+    {
+      ...{ label: "Take out of the archive", icon: ArchiveRestore },
+      does: {
+        project: (project) => unarchiveProject(activeVaultId(), project),
+        conversation: (thread) => setArchived(thread, false),
+      },
+      unless: { project: isActive, conversation: isActive },
+    },
+  ],
+  [
+    {
+      ...{ label: "Delete", icon: Trash2, danger: true },
+      does: {
+        source: (source) => askToDelete([source]),
+        project: (project) => askAboutProject({ kind: "delete", project }),
+        collection: (collection) => askAboutCollection({ kind: "delete", collection }),
+        conversation: (thread) => askAboutConversation({ kind: "delete", thread }),
+      },
+    },
+  ],
+];
