@@ -15,11 +15,14 @@ import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
-import { RightClickMenu } from "../../primitives/menu.tsx";
+import { type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
 import { scaled } from "../../primitives/scaled.ts";
+import { SelectionBar } from "../../primitives/selection-bar.tsx";
+import { useSelection } from "../../primitives/use-selection.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
-import { entryMenu } from "../entry-menu.ts";
+import { chooseSelected } from "../choose-selected.ts";
+import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
 import {
@@ -132,14 +135,26 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const openId = openPath?.at(-1);
   useShowOpen(list, openPath, window, setActive);
   const keepKeys = useHandedOnFocus("tree", isStale);
+  const selection = useSelection<Entry>({
+    ...{ count: tree.count, openId },
+    at: (index) => tree.at(index)?.row,
+    indexOf: (rowId) => tree.indexOf(rowId),
+    readAll: (first, last) => tree.readAll(first, last),
+  });
 
+  const close = (folderId: RowId) => {
+    // Nobody should do anything with rows that are out of sight because of it.
+    selection.clear();
+    tree.close(folderId);
+  };
   const act = (index: number) => {
     const placed = tree.at(index);
     if (!placed?.row) return;
     const { _id, datastoreId, isEntry, treeHasChildren } = placed.row;
     setActive(index);
+    selection.begin(index);
     if (!treeHasChildren || isEntry) openEntry(route, datastoreId, _id);
-    else if (placed.isOpen) tree.close(_id);
+    else if (placed.isOpen) close(_id);
     else void tree.open(_id);
   };
 
@@ -154,19 +169,22 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
     const placed = tree.at(active);
     const row = placed?.row;
     const { key } = event;
+    const walked =
+      { Home: 0, End: tree.count - 1 }[key] ?? walkRows(event, active, tree.count, window.pageRows);
+    if (selection.press(event, active, walked)) {
+      event.preventDefault();
+      return;
+    }
     if (key === "Enter" || (key === " " && !findTyped.isTyping())) act(active);
     else if (key === "ArrowRight" && row?.treeHasChildren) {
       if (placed?.isOpen) goTo(active + 1);
       else void tree.open(row._id);
     } else if (key === "ArrowLeft" && placed) {
-      if (placed.isOpen) tree.close(row!._id);
+      if (placed.isOpen) close(row!._id);
       else if (placed.parentId !== null) goTo(tree.indexOf(placed.parentId));
-    } else if (key === "Home") goTo(0);
-    else if (key === "End") goTo(tree.count - 1);
-    else {
-      const next =
-        walkRows(event, active, tree.count, window.pageRows) ??
-        (key.length === 1 && !event.ctrlKey && !event.metaKey ? findTyped(key) : undefined);
+    } else {
+      const isTyped = key.length === 1 && !event.ctrlKey && !event.metaKey;
+      const next = walked ?? (isTyped ? findTyped(key) : undefined);
       if (next === undefined) return;
       goTo(next);
     }
@@ -177,14 +195,17 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
     event.preventDefault();
     event.currentTarget.closest<HTMLElement>("[role=tree]")!.focus({ preventScroll: true });
   };
-  const onClick = ({ target }: MouseEvent) => {
-    const element = (target as Element).closest<HTMLElement>("[data-index]");
+  const onClick = (event: MouseEvent) => {
+    const target = event.target as Element;
+    const element = target.closest<HTMLElement>("[data-index]");
     if (!element) return;
     const index = Number(element.dataset.index);
     const row = tree.at(index)?.row;
-    if (!row || !(target as Element).closest("[data-toggle]")) return act(index);
+    const isToggle = row && target.closest("[data-toggle]");
+    if (!isToggle && selection.click(index, event)) return setActive(index);
+    if (!isToggle) return act(index);
     setActive(index);
-    if (tree.at(index)?.isOpen) tree.close(row._id);
+    if (tree.at(index)?.isOpen) close(row._id);
     else void tree.open(row._id);
   };
 
@@ -193,23 +214,27 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
     const element = (event.target as Element).closest<HTMLElement>("[data-index]");
     // The menu key means the row where the keys have led.
     const row = tree.at(element ? Number(element.dataset.index) : active)?.row;
-    if (row) setClicked(row);
-    else {
+    if (row) {
+      setClicked(row);
+      if (!selection.has(row._id)) selection.clear();
+    } else {
       event.preventDefault();
       event.stopPropagation();
     }
   };
+  const menuOfSelected = (): MenuGroups => [gatheringMenu(chooseSelected(selection))];
 
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
-      <RightClickMenu groups={entryMenu(clicked)}>
+      <RightClickMenu groups={selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)}>
         <div
           ref={window.attach}
           role="tree"
           tabIndex={0}
           aria-label="Entries"
+          aria-multiselectable
           data-scrolls
           aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
           onKeyDown={onKeyDown}
@@ -242,6 +267,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
                   isOpen={placed.isOpen}
                   isActive={index === active}
                   isCurrent={row !== undefined && row._id === openId}
+                  isSelected={selection.count > 0 ? selection.has(row?._id) : undefined}
                   hasBranches={hasBranches.current}
                   hasSource={route.isAll}
                   isInMonth={timeField !== undefined && placed.depth === 0}
@@ -251,6 +277,11 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
           </div>
         </div>
       </RightClickMenu>
+      <SelectionBar
+        count={selection.count}
+        groups={selection.count > 0 ? menuOfSelected() : []}
+        onClear={selection.clear}
+      />
       <NewRows window={window} />
       <ReadFailure tree={tree} />
       <OpenedFolders tree={tree} window={window} isFiltered={route.filter !== ""} />

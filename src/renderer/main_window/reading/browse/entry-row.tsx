@@ -27,6 +27,8 @@ interface EntryRowProps {
   readonly isActive: boolean;
   /** Its document is the one that is read. */
   readonly isCurrent: boolean;
+  /** Unknown as long as none is. */
+  readonly isSelected: boolean | undefined;
   /** Some rows of the list can be opened, so that all leave room for the sign of that. */
   readonly hasBranches: boolean;
   /** The rows come from several sources. */
@@ -44,6 +46,7 @@ export const EntryRow = memo(function EntryRow({
   ...props
 }: EntryRowProps) {
   const { hasBranches, hasSource, isInMonth, isActive, isCurrent, isOpen, depth } = props;
+  const isMarked = props.isSelected ?? isCurrent;
   const inner = { paddingLeft: 8 + depth * INDENT, height: rowHeight };
   return (
     <div className="absolute inset-x-0 bg-surface-0" style={{ top, height: rowHeight + headingHeight }}>
@@ -66,11 +69,12 @@ export const EntryRow = memo(function EntryRow({
           aria-posinset={props.place + 1}
           aria-setsize={props.siblings}
           aria-expanded={row?.treeHasChildren ? isOpen : undefined}
-          aria-selected={isCurrent}
+          aria-selected={isMarked}
           style={inner}
           className={cx(
             "flex items-center gap-2 rounded-md pr-2",
-            isCurrent ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+            isMarked ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+            isCurrent && !isMarked && "bg-surface-2",
             isActive &&
               "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 outline-focus",
           )}

@@ -1,0 +1,94 @@
+import { expect, it } from "vitest";
+import { type RowId, type SelectableRows, Selection } from "./selection.ts";
+
+interface Row {
+  readonly _id: string;
+}
+
+const PLAIN = { ctrlKey: false, metaKey: false, shiftKey: false };
+const CTRL = { ...PLAIN, ctrlKey: true };
+const SHIFT = { ...PLAIN, shiftKey: true };
+
+const rowsOf = (ids: string, more: Partial<SelectableRows<Row>> = {}): SelectableRows<Row> => {
+  const rows = [...ids].map((_id) => ({ _id }));
+  const indexOf = (id: RowId) => ids.indexOf(String(id));
+  return {
+    ...{ count: rows.length, at: (index) => rows[index] },
+    indexOf: (id) => (indexOf(id) < 0 ? undefined : indexOf(id)),
+    ...more,
+  };
+};
+
+/** Of many rows, only the first three have come. */
+const FAR: Partial<SelectableRows<Row>> = {
+  at: (index) => (index < 3 ? { _id: "abcdefgh"[index]! } : undefined),
+  readAll: async (first, last) => [..."abcdefgh".slice(first, last + 1)].map((_id) => ({ _id })),
+};
+
+function selectIn(rows: SelectableRows<Row>) {
+  const selection = new Selection<Row>();
+  selection.follow(rows);
+  const read = async () => (await selection.hold()()).map(({ _id }) => _id).join("");
+  return { selection, read };
+}
+
+it("selects with clicks as file managers do", async () => {
+  const { selection, read } = selectIn(rowsOf("abcdef"));
+  expect(selection.click(1, PLAIN)).toBe(false);
+  expect(selection.count).toBe(0);
+  expect(selection.click(3, SHIFT)).toBe(true);
+  expect(await read()).toBe("bcd");
+  selection.click(5, CTRL);
+  selection.click(2, CTRL);
+  expect(await read()).toBe("bdf");
+  expect([selection.covers("b"), selection.covers("c")]).toEqual([true, false]);
+  selection.click(0, PLAIN);
+  expect(selection.count).toBe(0);
+});
+
+it("begins with what is open", async () => {
+  const { selection, read } = selectIn(rowsOf("abcd", { openId: "b" }));
+  selection.click(3, CTRL);
+  expect(await read()).toBe("bd");
+  selection.clear();
+  selection.click(3, SHIFT);
+  expect(await read()).toBe("bcd");
+});
+
+it("selects with keys, and leaves the others to the list", async () => {
+  const { selection, read } = selectIn(rowsOf("abcdef"));
+  expect(selection.press({ ...SHIFT, key: "ArrowDown" }, 1, 2)).toBe(false);
+  selection.press({ ...SHIFT, key: "ArrowDown" }, 2, 3);
+  expect(await read()).toBe("bcd");
+  selection.press({ ...SHIFT, key: "ArrowUp" }, 3, 2);
+  expect(await read()).toBe("bc");
+  selection.press({ ...PLAIN, key: "ArrowDown" }, 2, 5);
+  expect(selection.press({ ...CTRL, key: " " }, 5)).toBe(true);
+  expect(await read()).toBe("bcf");
+  expect(selection.press({ ...PLAIN, key: "Escape" }, 5)).toBe(true);
+  expect(selection.press({ ...PLAIN, key: "Escape" }, 5)).toBe(false);
+  expect(selection.press({ ...CTRL, key: "a" }, 5)).toBe(true);
+  expect(await read()).toBe("abcdef");
+});
+
+it("selects rows that have not come", async () => {
+  const { selection, read } = selectIn(rowsOf("abcdefgh", FAR));
+  selection.click(1, CTRL);
+  selection.click(5, SHIFT);
+  await Promise.resolve();
+  expect([selection.count, await read()]).toEqual([5, "bcdef"]);
+  selection.selectAll();
+  selection.click(2, CTRL);
+  expect([selection.count, selection.has(undefined), selection.has("c")]).toEqual([7, true, false]);
+  expect(await read()).toBe("abdefgh");
+});
+
+it("keeps the rows selected when others come and go", async () => {
+  const { selection, read } = selectIn(rowsOf("abcd"));
+  selection.click(1, CTRL);
+  selection.click(2, CTRL);
+  const readBefore = selection.hold();
+  selection.follow(rowsOf("xcda"));
+  expect([selection.count, await read()]).toEqual([1, "c"]);
+  expect((await readBefore()).map(({ _id }) => _id)).toEqual(["b", "c"]);
+});
