@@ -12,6 +12,7 @@ const NOTES = {
   "pancakes.md": "My aunt’s recipe takes four eggs.",
   "bees.md": "The honey of this year is dark.",
   "cat.md": "Buy food for the cat.",
+  "trip.md": "The halls of München close at one.",
 };
 
 itForAda("Who types a word and presses Enter reads about it", async ({ ada }) => {
@@ -20,6 +21,7 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
     ["recipe", NOTES["pancakes.md"]],
     ["honey", NOTES["bees.md"]],
     ["food", NOTES["cat.md"]],
+    ["munchen", NOTES["trip.md"]],
   ] as const) {
     await ada.press("Control+1", "Control+K");
     await ada.type(word);
@@ -71,13 +73,13 @@ itForAda("What was written here is found where it stands", async ({ application,
   await find("honey quince");
   await ada.find("textbox", "Document");
   await ada.see("quince");
-  await find("ladybirds");
+  await find("làdybirds");
   await ada.find("log", "Conversation");
   await ada.see("ladybirds help");
 
   await ada.press("Control+Shift+F");
   await ada.find("combobox", "Search everything");
-  await ada.type("quince");
+  await ada.type("quincé");
   await ada.read("None of your sources holds this.");
   await ada.click("link", /Trade quince/);
   await ada.see("quince");

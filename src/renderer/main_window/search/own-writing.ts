@@ -7,6 +7,7 @@ import { toQuery } from "../../../../shared/search/query-text.ts";
 import { nameConversation } from "../ask/conversations/name-conversation.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
+import { spellAsIn } from "../content/find-matches.ts";
 import { bareText } from "../projects/documents/text/line-look.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -56,14 +57,17 @@ async function findInDocuments(vaultId: string, search: string): Promise<OwnWrit
     request,
   ).catch(withoutThem({ documents: [] }));
   return documents.map(
-    ({ projectId, projectName, documentId, documentName, sourceUid, text, editedTime }) => ({
-      id: documentId,
-      kind: "document",
-      title: markMatches(`${projectName} · ${documentName}`, search),
-      ...(sourceUid && { excerpt: takeExcerpt(text, search) }),
-      time: editedTime,
-      href: hrefTo(`/projects/${projectId}`, { document: documentId, at: sourceUid, q: search }),
-    }),
+    ({ projectId, projectName, documentId, documentName, sourceUid, text, editedTime }) => {
+      const spelled = spellAsIn(text, search);
+      return {
+        id: documentId,
+        kind: "document",
+        title: markMatches(`${projectName} · ${documentName}`, spelled),
+        ...(sourceUid && { excerpt: takeExcerpt(text, spelled) }),
+        time: editedTime,
+        href: hrefTo(`/projects/${projectId}`, { document: documentId, at: sourceUid, q: spelled }),
+      };
+    },
   );
 }
 
@@ -73,22 +77,18 @@ async function findSaid(vaultId: string, search: string): Promise<OwnWriting[]> 
     AgentIpcChannel.FIND_SAID,
     request,
   ).catch(withoutThem({ conversations: [] }));
-  return conversations.map(({ thread, messageId, text, saidAt }) => ({
-    id: thread.id,
-    kind: "conversation",
-    title: markMatches(nameConversation(thread).title, search),
-    ...(messageId && {
-      excerpt: takeExcerpt(
-        text
-          .split("\n")
-          .map((line) => bareText(line))
-          .join("\n"),
-        search,
-      ),
-    }),
-    time: saidAt,
-    href: hrefTo(`/ask/${thread.id}`, { at: messageId, q: messageId && search }),
-  }));
+  return conversations.map(({ thread, messageId, text, saidAt }) => {
+    const spelled = spellAsIn(text, search);
+    const said = text.split("\n").map((line) => bareText(line));
+    return {
+      id: thread.id,
+      kind: "conversation",
+      title: markMatches(nameConversation(thread).title, spelled),
+      ...(messageId && { excerpt: takeExcerpt(said.join("\n"), spelled) }),
+      time: saidAt,
+      href: hrefTo(`/ask/${thread.id}`, { at: messageId, q: messageId && spelled }),
+    };
+  });
 }
 
 /** The vault is searched all the same. */

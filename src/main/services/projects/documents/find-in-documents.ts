@@ -2,17 +2,22 @@ import { type RawBuilder, sql } from "kysely";
 import type { FoundDocument } from "../../../../../shared/projects/project-documents.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
-import { WrittenSearch } from "../../search/full-text/written-search.ts";
+import { searchWriting, type WrittenSearch } from "../../search/full-text/written-search.ts";
 
 type Candidate = Omit<FoundDocument, "sourceUid"> & { readonly sourceUid: string | null };
 
 /** The documents of all projects that hold a text or are called like that, the latest written first. */
-export async function findInDocuments(
+export const findInDocuments = (
   vault: QueryConnection,
   query: string,
   limit: number,
+): Promise<FoundDocument[]> => searchWriting(query, (search) => findPassages(vault, search, limit));
+
+async function findPassages(
+  vault: QueryConnection,
+  search: WrittenSearch,
+  limit: number,
 ): Promise<FoundDocument[]> {
-  const search = new WrittenSearch(query);
   const found = new Map<string, FoundDocument>();
   for (const { sourceUid, text, ...document } of await readInThread(vault, selectCandidates(search))) {
     if (found.size >= limit) break;
