@@ -7,6 +7,7 @@ const inNumbers = new Intl.RelativeTimeFormat();
 const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "short" });
 const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
+const month = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
 const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "long", timeStyle: "short" });
 
 type Time = number | Date;
@@ -19,6 +20,9 @@ export const formatDay = (time: Time): string => day.format(time);
 
 /** "3 Mar", where the year is clear. */
 export const formatDayOfYear = (time: Time): string => dayOfYear.format(time);
+
+/** "March 2024". */
+export const formatMonth = (time: Time): string => month.format(time);
 
 /** "3 March 2024 at 14:05". */
 export const formatMoment = (time: Time): string => moment.format(time);

@@ -37,6 +37,8 @@ export interface PlacedRow {
   hasSpeaker: boolean;
   /** The page of the document that begins with it, but for the first. */
   readonly newPage: number | null;
+  /** Of a calendar, the month that begins with it. */
+  readonly newMonth: Date | null;
   /** The first of its day. */
   hasDate: boolean;
   /** Other branches begin here, too. */
@@ -157,6 +159,7 @@ class Arranger implements Arrangement {
         isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? (!row.aside || isWithin(parent)),
       newPage: row.page !== null && row.page > (this.#rows[index - 1]?.page ?? 1) ? row.page : null,
+      newMonth: findNewMonth(row, this.#rows[index - 1]),
       hasSpeaker: false,
       hasDate: false,
       fork: null,
@@ -270,6 +273,14 @@ function isSameText({ source }: DocumentRow, other: DocumentRow): boolean {
 function isSame(before: Speaker | null | undefined, speaker: Speaker): boolean {
   return before?.side === speaker.side && before.name === speaker.name;
 }
+
+function findNewMonth({ event }: DocumentRow, before: DocumentRow | undefined): Date | null {
+  if (!event?.start || !before) return null;
+  return monthOf(before.event?.start) === monthOf(event.start) ? null : event.start;
+}
+
+const monthOf = (time: Date | null | undefined): string =>
+  time ? `${time.getFullYear()}-${time.getMonth()}` : "";
 
 /** Messages that follow each other at once need no second look at the clock. */
 const PAUSE_MS = 60 * 60 * 1000;

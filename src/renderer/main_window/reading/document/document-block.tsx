@@ -5,6 +5,7 @@ import { FileInPlace } from "../../content/media/file-in-place.tsx";
 import { formatCount } from "../../formats/numbers.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
+import { CalendarSpan } from "../calendar/calendar-span.tsx";
 import { EventCard } from "../calendar/event-card.tsx";
 import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
@@ -36,7 +37,9 @@ export function DocumentBlock(props: DocumentBlockProps) {
   if (row.bookmark) return <Bookmark row={row} address={row.bookmark} />;
   if (row.contact && row.depth === 0) return <ContactHeader row={row} contact={row.contact} />;
   if (row.contactDetail) return <ContactLine detail={row.contactDetail} isMarked={props.isMarked} />;
-  if (row.event) return <EventCard row={row} event={row.event} isMarked={props.isMarked} />;
+  if (row.event) {
+    return <EventCard row={row} event={row.event} newMonth={place.newMonth} isMarked={props.isMarked} />;
+  }
   if (row.work) return <CitedWorkTitle row={row} work={row.work} />;
   const isTitle =
     place.hasChildren ||
@@ -156,7 +159,13 @@ function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
   return (
     <header className="pt-3 pb-1">
       <h2 className="text-2xl font-semibold tracking-tight wrap-anywhere">{row.source}</h2>
-      {row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>}
+      {row.isCalendar ? (
+        <p className="mt-1 text-sm text-text-tertiary">
+          <CalendarSpan id={row.id} />
+        </p>
+      ) : (
+        row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>
+      )}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}
       {row.isOutlinePage && <LinkedReferences id={row.id} name={row.source} isOpen={!hasChildren} />}
       {row.isContainer && !hasChildren && (

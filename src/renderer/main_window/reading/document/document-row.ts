@@ -81,6 +81,9 @@ export interface DocumentRow {
   readonly contactDetail: ContactDetail | null;
   /** It is an entry of a calendar. */
   readonly event: CalendarEvent | null;
+  readonly isCalendar: boolean;
+  /** It is a chat between people, whose latest messages matter most. */
+  readonly isChat: boolean;
   /** What people did with the message that it is. */
   readonly notes: MessageNotes | null;
 }
@@ -194,6 +197,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     contact: readContact(shape, properties),
     contactDetail: readContactDetail(shape, recordOf(metadata.normalized)),
     event,
+    isCalendar: shape[0] === "calendar" && shape[1] === "container",
+    isChat: entity.subtype === "human-dialogue",
     notes: entity.type === "Message" ? readMessageNotes(metadata, properties) : null,
   };
 }

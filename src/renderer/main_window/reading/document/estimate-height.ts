@@ -9,6 +9,7 @@ const LINE_HEIGHT = 23;
 const LINE_CHARS = 88;
 const SPACE = 10;
 const SPEAKER_HEIGHT = 54;
+const MONTH_HEIGHT = 44;
 const ASIDES_HEIGHT = 32;
 const FILE_HEIGHT = 60;
 const SOURCE_HEIGHT = 24;
@@ -24,6 +25,7 @@ export function estimateHeight(place: PlacedRow): number {
     .split("\n")
     .reduce((sum, line) => sum + Math.ceil((line.length || 1) / LINE_CHARS), 0);
   return (
+    Number(place.newMonth !== null) * MONTH_HEIGHT +
     Number(hasSpeaker) * SPEAKER_HEIGHT +
     Number(isLine) * ASIDES_HEIGHT +
     Number(isShown) * row.attachments.length * FILE_HEIGHT +

@@ -2,6 +2,7 @@ import { Store } from "../../bridge/store.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
+import { findNextEvent } from "../calendar/next-event.ts";
 import { foldMail } from "../mail/fold-mail.ts";
 import {
   type Arrangement,
@@ -38,6 +39,7 @@ export class OpenDocument {
   readonly window = new DocumentWindow();
   /** The block that the reader was just led to. */
   readonly marked = new Store<number | null>(null);
+  readonly #database: string;
   readonly #chosen = new Map<number, boolean>();
   #places: Arrangement["places"] = [];
   #hidden: Arrangement["hidden"] = new Uint8Array();
@@ -48,6 +50,7 @@ export class OpenDocument {
 
   constructor(database: string, rootId: number) {
     this.rootId = rootId;
+    this.#database = database;
     this.reader = new DocumentReader(database, rootId);
     this.branches = new DocumentBranches(database, rootId, this.reader);
     this.reader.state.subscribe(() => this.#arrange());
@@ -64,18 +67,46 @@ export class OpenDocument {
     // Before anything is drawn, or its beginning would be seen for a moment.
     if (begin && !current) this.window.show(begin);
     await this.reader.open({ first: index, last: index });
-    void this.#loadFiles();
+    const isLed = current || place || (at !== undefined && at !== this.rootId);
+    const ownBeginning = isLed ? undefined : await this.#findOwnBeginning();
+    void this.#loadTop();
     await this.#learnBranches();
     if (begin) this.#followBranchTo(index);
     if (current) return;
-    if (place) this.#reveal(index);
+    if (ownBeginning !== undefined) this.#beginAt(ownBeginning);
+    else if (place) this.#reveal(index);
     else if (at !== undefined) await this.show(at);
   }
 
-  /** They come last in a mail, and are listed at its top. */
-  async #loadFiles(): Promise<void> {
+  /** Where a document is best read from, unless that is its top. */
+  async #findOwnBeginning(): Promise<number | undefined> {
     const { rows } = this.reader.state.value!;
-    if (rows[0]?.mail?.hasFiles) await orTell(() => this.reader.load(rows.length - 1));
+    const [root] = rows;
+    if (!root?.isChat && !root?.isCalendar) return undefined;
+    try {
+      const next = root.isCalendar ? await findNextEvent(this.#database, root.id) : undefined;
+      const index = (next !== undefined && (await this.reader.findPlace(next))) || rows.length - 1;
+      await this.reader.load(index);
+      return index;
+    } catch (error) {
+      writeLog("warn", "The place where to begin reading could not be found", { error });
+      return undefined;
+    }
+  }
+
+  /** At the end of the document, the last rows fill the window. */
+  #beginAt(index: number): void {
+    const place = this.#places.findLast((each) => each && each.index <= index && !this.#hidden[each.index]);
+    if (place) this.window.show({ id: place.row.id, offset: STEP_BELOW_EDGE_PX });
+  }
+
+  /** Its title stands above all of it. The files of a mail come last, and are listed at the top. */
+  async #loadTop(): Promise<void> {
+    await orTell(async () => {
+      await this.reader.load(0);
+      const { rows } = this.reader.state.value!;
+      if (rows[0]?.mail?.hasFiles) await this.reader.load(rows.length - 1);
+    });
   }
 
   async #learnBranches(): Promise<void> {

@@ -1,0 +1,50 @@
+import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { DataGridIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { ask } from "../../bridge/ask.ts";
+
+export interface FoundEvent {
+  readonly id: number;
+  readonly event: CalendarEvent;
+  /** How it comes again, as calendars write it: "YEARLY" for FREQ. */
+  readonly rule: Fields | undefined;
+}
+
+interface EventPage {
+  readonly events: readonly FoundEvent[];
+  /** How many there are in all. */
+  readonly total: number;
+}
+
+interface EventQuery {
+  readonly filters?: readonly UiFilter[];
+  readonly direction?: "asc" | "desc";
+  readonly limit: number;
+}
+
+type Fields = Readonly<Record<string, unknown>>;
+
+/** The events of a calendar, by their start. */
+export async function findEvents(
+  database: string,
+  calendarId: number,
+  { filters = [], direction = "asc", limit }: EventQuery,
+): Promise<EventPage> {
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks", pagination: { limit, offset: 0 } },
+    filters: [{ field: "container", operator: "eq", value: calendarId }, ...filters],
+    sorts: [{ field: "startDate", direction }],
+  };
+  const { data, totalCount } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  const events = data.flatMap(({ _id: id, metadata }) => {
+    const { entity, original = {} } = metadata as { entity?: { properties?: Fields }; original?: Fields };
+    const event = readCalendarEvent(entity?.properties ?? {}, original);
+    return event ? [{ id, event, rule: original.rrule as Fields | undefined }] : [];
+  });
+  return { events, total: totalCount };
+}

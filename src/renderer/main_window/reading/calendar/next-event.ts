@@ -1,0 +1,32 @@
+import { type FoundEvent, findEvents } from "./events-of.ts";
+import { findNextDate } from "./next-date.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+/** Of a day and the one before. */
+const MOST_AT_ONCE = 100;
+const MOST_SERIES = 1000;
+const COMES_AGAIN = { field: "metadata", operator: "contains", value: '"recurrence":"recurring"' };
+
+/**
+ * The event with which to begin reading a calendar: the first from today on. Where only series go on, such as birthdays,
+ * it is the one that comes next; they stand by their first date. Nothing if all is past.
+ */
+export async function findNextEvent(database: string, calendarId: number): Promise<number | undefined> {
+  const today = new Date().setHours(0, 0, 0, 0);
+  // Days may be stored as they begin in Greenwich.
+  const isAhead = { field: "startDate", operator: "gte", value: today - DAY_MS };
+  const { events } = await findEvents(database, calendarId, { filters: [isAhead], limit: MOST_AT_ONCE });
+  const next = events.find(({ event: { start } }) => start && start.getTime() >= today);
+  if (next) return next.id;
+  const series = await findEvents(database, calendarId, { filters: [COMES_AGAIN], limit: MOST_SERIES });
+  return findNextOfSeries(series.events, today)?.id;
+}
+
+function findNextOfSeries(series: readonly FoundEvent[], today: number): FoundEvent | undefined {
+  const coming = series.flatMap((found) => {
+    const { start } = found.event;
+    const date = start && found.rule && findNextDate(start, found.rule, today);
+    return date ? [{ found, date }] : [];
+  });
+  return coming.sort((one, other) => one.date.getTime() - other.date.getTime())[0]?.found;
+}

@@ -1,0 +1,41 @@
+import { join } from "node:path";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+itForAda(
+  "A long chat opens at its latest message, a calendar at its next event",
+  async ({ application, ada }) => {
+    const folder = join(application.userDataFolder, "LongChat");
+    const messages = Array.from({ length: 300 }, (_, index) => ({
+      ...{ id: index + 1, type: "message", date_unixtime: String(1_714_557_600 + index * 60) },
+      ...{ from: "Ann", from_id: "user1" },
+      text: `Verse ${index + 1}`,
+    }));
+    writeFiles(folder, { "result.json": { name: "Poems", type: "private_group", id: 6, messages } });
+    await beginImport(ada, "telegram");
+    await ada.drop(folder);
+    await ada.click("button", "Import");
+    await ada.read("Added 1 chat");
+    await ada.press("Control+3");
+    await ada.click("treeitem", /^Groups/);
+    await ada.press("ArrowRight");
+    await ada.click("treeitem", /^Poems/);
+    await ada.see("Verse 300");
+
+    const events = Array.from({ length: 400 }, (_, index) => {
+      const start = new Date(Date.now() + (index - 299.5) * 48 * 60 * 60 * 1000);
+      const time = start.toISOString().replaceAll(/[-:]|\.\d+/g, "");
+      return ["BEGIN:VEVENT", `UID:${index}`, `SUMMARY:Rehearsal ${index}`, `DTSTART:${time}`, "END:VEVENT"];
+    });
+    const lines = ["BEGIN:VCALENDAR", "VERSION:2.0", ...events.flat(), "END:VCALENDAR", ""];
+    writeFiles(application.userDataFolder, { "Rehearsals.ics": lines.join("\r\n") });
+    await beginImport(ada, "ics-calendar");
+    await ada.drop(join(application.userDataFolder, "Rehearsals.ics"));
+    await ada.click("button", "Import");
+    await ada.read("Added 401 entries");
+    await ada.press("Control+3");
+    await ada.click("treeitem", /^Rehearsals/);
+    await ada.see("Rehearsal 300");
+  },
+);
