@@ -115,16 +115,22 @@ export class Selection<Row extends Identified> {
     if (this.#picked.size > 0 || this.#isAllBut) this.#change(new Map(), false);
   };
 
-  /** Reads what is selected now, in the order of the list, whatever is selected when it is read. */
-  hold(): () => Promise<readonly Row[]> {
+  /**
+   * Reads what is selected now, in the order of the list, whatever is selected when it is read. Whoever needs only so
+   * many of the rows says it.
+   */
+  hold(): (most?: number) => Promise<readonly Row[]> {
     const rows = this.#rows;
     const picked = this.#picked;
     if (!rows.readAll) {
       const present = inOrder(this.#listPresent());
-      return async () => present;
+      return async (most) => present.slice(0, most);
     }
-    if (!this.#isAllBut) return async () => inOrder([...picked.values()]);
-    return async () => (await rows.readAll!(0, rows.count - 1)).filter(({ _id }) => !picked.has(_id));
+    if (!this.#isAllBut) return async (most) => inOrder([...picked.values()]).slice(0, most);
+    return async (most = rows.count) => {
+      const last = Math.min(rows.count, most + picked.size) - 1;
+      return (await rows.readAll!(0, last)).filter(({ _id }) => !picked.has(_id)).slice(0, most);
+    };
   }
 
   #indexOf(id: RowId | undefined): number | undefined {

@@ -9,7 +9,6 @@ import {
   useRef,
   useState,
 } from "react";
-import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -36,7 +35,7 @@ import {
 import { DrawnRows } from "./drawn-rows.tsx";
 import { EntryRow } from "./entry-row.tsx";
 import { MonthBar } from "./month-bar.tsx";
-import { MonthMarks, nameMonth, type TimeField } from "./month-marks.ts";
+import { MonthMarks, nameMonth, type TimeField, timeFieldOf } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
 import { OpenedFolders } from "./opened-folders.ts";
 import type { RowId } from "./paged-rows.ts";
@@ -125,12 +124,13 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const marks = useMemo(() => new MonthMarks(), [tree]);
   if (timeField) marks.see(timesOf(tree, timeField));
   const headings = marks.headings.map((offset) => tree.indexOfRoot(offset));
+  const hasMonths = headings.length > 0;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the headings
   const layout = useMemo(
     () => new RowLayout(tree.count, ROW_HEIGHT, headings, MONTH_HEIGHT),
     [tree.count, headings.join(" ")],
   );
-  const window = useRowWindow(layout, list, timeField ? UNDER_MONTH : BARE);
+  const window = useRowWindow(layout, list, hasMonths ? UNDER_MONTH : BARE);
   const [active, setActive] = useActiveRow(tree, list.active);
   const openId = openPath?.at(-1);
   useShowOpen(list, openPath, window, setActive);
@@ -222,7 +222,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
       event.stopPropagation();
     }
   };
-  const menuOfSelected = (): MenuGroups => [gatheringMenu(chooseSelected(selection))];
+  const menuOfSelected = (): MenuGroups => [gatheringMenu(chooseSelected(selection.count, selection.hold()))];
 
   const hasBranches = useRef(false);
   hasBranches.current ||= [...tree.loadedRoots()].some(([, row]) => row.treeHasChildren);
@@ -242,7 +242,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
           onFocus={() => active < 0 && setActive(list.place.value.index)}
           className="group/list h-full overflow-y-auto overscroll-contain outline-none"
         >
-          {timeField && (
+          {timeField && hasMonths && (
             <MonthBar tree={tree} place={list.place} height={MONTH_HEIGHT} timeField={timeField} />
           )}
           {/* biome-ignore lint/a11y/noStaticElementInteractions: the tree above has the keyboard */}
@@ -270,7 +270,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
                   isSelected={selection.count > 0 ? selection.has(row?._id) : undefined}
                   hasBranches={hasBranches.current}
                   hasSource={route.isAll}
-                  isInMonth={timeField !== undefined && placed.depth === 0}
+                  isInMonth={hasMonths && placed.depth === 0}
                 />
               )}
             </DrawnRows>
@@ -358,10 +358,6 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
     </EmptyState>
   );
 }
-
-const timeFieldOf = ([sort]: readonly UiSort[]): TimeField | undefined => {
-  return sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
-};
 
 function* timesOf(tree: RowTree<Entry>, timeField: TimeField) {
   for (const [offset, row] of tree.loadedRoots()) yield [offset, row[timeField].getTime()] as const;

@@ -9,18 +9,21 @@ import { cx } from "../../../primitives/cx.ts";
 import { EmptyState } from "../../../primitives/empty-state.tsx";
 import { RightClickMenu } from "../../../primitives/menu.tsx";
 import { scaled } from "../../../primitives/scaled.ts";
+import { SelectionBar } from "../../../primitives/selection-bar.tsx";
+import { useSelection } from "../../../primitives/use-selection.ts";
 import { explainProblem } from "../../../problems/explain-problem.ts";
 import { Problem } from "../../../problems/problem.tsx";
 import { useDatastores } from "../../../queries/datastores.ts";
 import { useVault } from "../../../queries/vault-context.ts";
 import { goTo } from "../../../routing/route.ts";
-import type { ChosenEntries } from "../../chosen-entries.ts";
+import { chooseSelected } from "../../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../../entry-menu.ts";
 import { placeOfBlock } from "../../place-of-block.ts";
 import { flatRows, type GroupRow, groupedRows, isGroup, type TableRow } from "../block-rows.ts";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { DrawnRows } from "../drawn-rows.tsx";
 import { NewRows } from "../new-rows.tsx";
+import type { RowId } from "../paged-rows.ts";
 import { ReadFailure } from "../read-failure.tsx";
 import { RowLayout } from "../row-layout.ts";
 import { RowTree } from "../row-tree.ts";
@@ -99,42 +102,49 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     [window],
   );
   const [active, setActive] = useActiveRow(tree, list.active);
-  const [anchor, setAnchor] = useActiveRow(tree, list.anchor);
-  const [selectedFrom, selectedTo] =
-    anchor < 0 ? [-1, -1] : [Math.min(anchor, active), Math.max(anchor, active)];
-  const [chosenFrom, chosenTo] = anchor < 0 ? [active, active] : [selectedFrom, selectedTo];
+  const activeRow = tree.at(active)?.row;
+  const selection = useSelection<TableRow>({
+    ...{ count: tree.count, openId: activeRow?._id },
+    at: (index) => tree.at(index)?.row,
+    indexOf: (rowId) => tree.indexOf(rowId),
+    readAll: (first, last) => tree.readAll(first, last),
+  });
   const activeColumn = Math.min(list.column.current, columns.length - 1);
   const nameOfGroup = useGroupNames(view.groupField);
 
-  const moveTo = (index: number, column: number, isExtending: boolean) => {
-    if (!isExtending) setAnchor(-1);
-    else if (anchor < 0) setAnchor(active);
+  const moveTo = (index: number, column: number) => {
     list.column.current = Math.max(0, Math.min(column, columns.length - 1));
     setActive(index);
     window.show(index);
+  };
+  const close = (groupId: RowId) => {
+    // Nobody should do anything with rows that are out of sight because of it.
+    selection.clear();
+    tree.close(groupId);
   };
   const open = (index: number) => {
     const placed = tree.at(index);
     if (!placed?.row) return;
     const { row, isOpen } = placed;
     if (!isGroup(row)) goTo(placeOfBlock(row, route.filter || undefined).slice(1));
-    else if (isOpen) tree.close(row._id);
+    else if (isOpen) close(row._id);
     else void tree.open(row._id);
   };
+  const selected = selection.hold();
+  const readSelected = async (most?: number) =>
+    (await selected(most)).flatMap((row) => (isGroup(row) ? [] : row));
   const copy = async () => {
-    const row = tree.at(active)?.row;
     try {
-      if (selectedFrom < 0) {
-        if (!row || isGroup(row)) return;
+      if (selection.count === 0) {
+        if (!activeRow || isGroup(activeRow)) return;
         const column = columns[activeColumn]!;
-        await navigator.clipboard.writeText((column.fullTextOf ?? column.textOf)(row));
+        await navigator.clipboard.writeText((column.fullTextOf ?? column.textOf)(activeRow));
         notify("success", `Copied “${column.label}”`);
         return;
       }
-      const end = Math.min(selectedTo, selectedFrom + MOST_COPIED_ROWS - 1);
-      const rows = (await tree.readAll(selectedFrom, end)).flatMap((row) => (isGroup(row) ? [] : row));
+      const rows = await readSelected(MOST_COPIED_ROWS);
       await navigator.clipboard.writeText(toLines(columns, rows));
-      const isCut = end < selectedTo;
+      const isCut = selection.count > MOST_COPIED_ROWS;
       notify(
         isCut ? "warning" : "success",
         `Copied ${isCut ? "the first " : ""}${countOf(rows.length, "row")}`,
@@ -144,37 +154,25 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     }
   };
 
-  const readChosen = async () => {
-    const rows = await tree.readAll(chosenFrom, chosenTo);
-    return rows.flatMap((row) => (isGroup(row) ? [] : row));
-  };
-  const chosenRows: ChosenEntries = {
-    what: countOf(chosenTo - chosenFrom + 1, "row"),
-    readUids: async () => (await readChosen()).map(({ sourceUid }) => sourceUid),
-    readBlockIds: async () => (await readChosen()).map(({ _id }) => _id),
-  };
-
   const onKeyDown = (event: KeyboardEvent) => {
     // The buttons in the head have keys of their own.
     if (event.target !== event.currentTarget) return;
-    const { key, shiftKey, ctrlKey, metaKey } = event;
+    const { key, ctrlKey, metaKey } = event;
     const isFar = ctrlKey || metaKey;
     const placed = tree.at(active);
     const group = placed?.row && isGroup(placed.row) ? placed.row : undefined;
     const step = { ArrowLeft: -1, ArrowRight: 1, Home: -columns.length, End: columns.length }[key];
-    const next = walkRows(event, active, tree.count, window.pageRows);
-    if (key === "ArrowUp" && active === 0 && !shiftKey) focusHead(event.currentTarget, activeColumn);
-    else if (next !== undefined) moveTo(next, activeColumn, shiftKey);
+    const end = step && isFar ? (step < 0 ? 0 : tree.count - 1) : undefined;
+    const next = end ?? walkRows(event, active, tree.count, window.pageRows);
+    if (selection.press(event, active, next)) event.preventDefault();
+    if (event.defaultPrevented) return;
+    if (key === "ArrowUp" && active === 0 && !event.shiftKey) focusHead(event.currentTarget, activeColumn);
+    else if (next !== undefined) moveTo(next, activeColumn);
     else if (key === "Enter" || key === " ") open(active);
     else if (group && key === "ArrowRight" && !placed?.isOpen) void tree.open(group._id);
-    else if (group && key === "ArrowLeft" && placed?.isOpen) tree.close(group._id);
-    else if (step && isFar) moveTo(step < 0 ? 0 : tree.count - 1, activeColumn, shiftKey);
-    else if (step) moveTo(active, activeColumn + step, shiftKey && anchor >= 0);
+    else if (group && key === "ArrowLeft" && placed?.isOpen) close(group._id);
+    else if (step) moveTo(active, activeColumn + step);
     else if (isFar && key.toLowerCase() === "c") void copy();
-    else if (isFar && key.toLowerCase() === "a") {
-      setAnchor(0);
-      setActive(tree.count - 1);
-    } else if (key === "Escape" && anchor >= 0) setAnchor(-1);
     else return;
     event.preventDefault();
   };
@@ -189,8 +187,9 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     // The browser would give the cell the focus, and lose it when that is scrolled away.
     event.preventDefault();
     grid.current?.focus({ preventScroll: true });
-    const isInSelection = place.index >= selectedFrom && place.index <= selectedTo;
-    if (event.button !== 2 || !isInSelection) moveTo(place.index, place.column, event.shiftKey);
+    if (event.button !== 2) selection.click(place.index, event);
+    else if (!selection.has(tree.at(place.index)?.row?._id)) selection.clear();
+    moveTo(place.index, place.column);
   };
 
   // It stays the same while the rows scroll.
@@ -209,15 +208,14 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     [table, table.state, columns, view, route, onFilter],
   );
 
-  const selectedCount = selectedFrom < 0 ? 0 : selectedTo - selectedFrom + 1;
-  const copyLabel = selectedCount > 0 ? `Copy ${countOf(selectedCount, "row")}` : "Copy the cell";
-  const activeRow = tree.at(active)?.row;
+  const copyLabel = selection.count > 0 ? `Copy ${countOf(selection.count, "row")}` : "Copy the cell";
   const entry = activeRow && !isGroup(activeRow) ? activeRow : undefined;
   const actions = [
     { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
   ];
-  const menu = selectedCount > 1 ? [gatheringMenu(chosenRows)] : entryMenu(entry);
+  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, readSelected))];
+  const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);
   const deeds = menu.flat().map(({ onSelect, ...item }) => ({ ...item, id: item.label, run: onSelect }));
   useCommands(
     active < 0
@@ -271,7 +269,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
                   id={`${id}-${index}`}
                   {...{ index, top, row, columns, depth, isOpen }}
                   height={ROW_HEIGHT}
-                  isSelected={index >= selectedFrom && index <= selectedTo}
+                  isSelected={selection.has(row?._id)}
                   activeColumn={index === active ? activeColumn : undefined}
                   groupName={row && isGroup(row) ? nameOfGroup(row) : undefined}
                 />
@@ -280,6 +278,11 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
           </div>
         </div>
       </RightClickMenu>
+      <SelectionBar
+        count={selection.count}
+        groups={[[{ label: copyLabel, icon: Copy, onSelect: () => void copy() }], ...menuOfSelected]}
+        onClear={selection.clear}
+      />
       <NewRows window={window} />
       <ReadFailure tree={tree} />
     </div>
