@@ -42,6 +42,8 @@ export const ProjectIpcChannel = {
   DELETE_DOCUMENT_VIEW: "project:delete-document-view",
   /** Finds what is written in projects, as `FoundDocument`. No other search does. */
   FIND_IN_DOCUMENTS: "project:find-in-documents",
+  /** In which documents somebody wrote last, as `LatestDocument`. */
+  LIST_LATEST_DOCUMENTS: "project:list-latest-documents",
 } as const;
 
 export const ProjectEventType = {

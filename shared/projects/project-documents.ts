@@ -108,3 +108,21 @@ export interface FoundDocument {
   readonly text: string;
   readonly editedTime: number;
 }
+
+export const ListLatestDocumentsRequestSchema = z.object({
+  vaultId: z.string().min(1),
+  limit: z.int().positive().default(10),
+});
+export type ListLatestDocumentsRequest = z.input<typeof ListLatestDocumentsRequestSchema>;
+
+/** A document in which something is written. */
+export interface LatestDocument {
+  readonly projectId: number;
+  readonly projectName: string;
+  /** That of its `DocumentView`. */
+  readonly documentId: string;
+  readonly documentName: string;
+  /** Its first line that isn't empty. */
+  readonly text: string;
+  readonly editedTime: number;
+}

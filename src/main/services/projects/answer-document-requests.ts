@@ -35,4 +35,7 @@ export function answerDocumentRequests(
     handlers.handleDeleteDocumentView(request),
   );
   subsystem.onIpcEvent(channels.FIND_IN_DOCUMENTS, (request) => handlers.handleFindInDocuments(request));
+  subsystem.onIpcEvent(channels.LIST_LATEST_DOCUMENTS, (request) =>
+    handlers.handleListLatestDocuments(request),
+  );
 }

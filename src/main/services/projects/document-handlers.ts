@@ -3,6 +3,7 @@ import type {
   CreateDocumentBlockRequest,
   CreateDocumentViewRequest,
   FindInDocumentsRequest,
+  ListLatestDocumentsRequest,
   OfDocument,
   OfDocumentBlock,
   OfDocumentView,
@@ -87,6 +88,10 @@ export class DocumentHandlers {
 
   handleFindInDocuments({ vaultId, query, limit }: FindInDocumentsRequest) {
     return this.#parts.documents.findInDocuments(vaultId, query, limit);
+  }
+
+  handleListLatestDocuments({ vaultId, limit }: ListLatestDocumentsRequest) {
+    return this.#parts.documents.listLatestDocuments(vaultId, limit);
   }
 
   async #announce<Result>(

@@ -3,6 +3,7 @@ import {
   CreateDocumentBlockRequestSchema,
   CreateDocumentViewRequestSchema,
   FindInDocumentsRequestSchema,
+  ListLatestDocumentsRequestSchema,
   OfDocumentBlockSchema,
   OfDocumentSchema,
   OfDocumentViewSchema,
@@ -161,5 +162,9 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
     .withDirectResponseChannel(ProjectIpcChannel.FIND_IN_DOCUMENTS, {
       requestSchema: FindInDocumentsRequestSchema,
       description: "Find what is written in the projects of a vault",
+    })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_LATEST_DOCUMENTS, {
+      requestSchema: ListLatestDocumentsRequestSchema,
+      description: "List the documents of a vault's projects, the one written in last first",
     }),
 );

@@ -1,4 +1,4 @@
-import { History as HistoryIcon, ListChecks } from "lucide-react";
+import { ChartColumn, History as HistoryIcon, ListChecks } from "lucide-react";
 import { useCommands } from "../palette/commands.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { Segments } from "../primitives/segments.tsx";
@@ -9,6 +9,7 @@ import { useQuestions } from "../questions/use-questions.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { CHANGES_BY_ASSISTANTS, REWINDS } from "./activity-filters.ts";
 import { ACTIVITY_KINDS } from "./describe-activity.ts";
+import { Growth, GrowthPeriod } from "./growth.tsx";
 import { History } from "./history.tsx";
 import { Tasks } from "./tasks.tsx";
 
@@ -40,15 +41,14 @@ const PLACES: readonly SelectOption[] = [
   { value: "everywhere", label: "Everywhere" },
 ];
 
-const VIEWS = ["history", "tasks", "questions"] as const;
+const VIEWS = ["history", "tasks", "questions", "growth"] as const;
 
-/** What happened in the vault, and what Kestrune does in the background. */
+/** What happened in the vault, how it has grown, and what Kestrune does in the background. */
 export default function ActivityScreen() {
   const { params } = useRoute();
   const { data: datastores = [] } = useDatastores();
   const { total: questionCount = 0 } = useQuestions().data ?? {};
   const view = VIEWS.find((name) => name === params.show) ?? "history";
-  const isTasks = view === "tasks";
   const { kind, source, since, state, where } = params;
   const sources = [
     { value: ALL, label: "All sources" },
@@ -65,6 +65,15 @@ export default function ActivityScreen() {
       ...{ id: "activity-tasks", title: "Show background tasks", group: "Activity", icon: ListChecks },
       run: () => goTo("/activity", { show: "tasks" }),
     },
+    {
+      ...{
+        id: "activity-growth",
+        title: "Show how the vault has grown",
+        group: "Activity",
+        icon: ChartColumn,
+      },
+      run: () => goTo("/activity", { show: "growth" }),
+    },
   ]);
   return (
     <Screen
@@ -78,33 +87,39 @@ export default function ActivityScreen() {
             { value: "history", label: "History" },
             { value: "tasks", label: "Tasks" },
             { value: "questions", label: questionCount > 0 ? `Questions (${questionCount})` : "Questions" },
+            { value: "growth", label: "Growth" },
           ]}
           onChange={(show) => goTo("/activity", { show: show === "history" ? undefined : show })}
         />
       }
       actions={
-        view === "questions" ? undefined : isTasks ? (
-          <>
-            <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
-            <Select label="Place" value={where ?? ALL} options={PLACES} onChange={choose("where")} />
-          </>
-        ) : (
-          <>
-            <Select label="Kind" value={kind ?? ALL} options={KINDS} onChange={choose("kind")} />
-            <Select
-              label="Source"
-              value={source ?? ALL}
-              options={sources}
-              onChange={choose("source")}
-              className="max-w-48"
-            />
-            <Select label="Time" value={since ?? ALL} options={PERIODS} onChange={choose("since")} />
-          </>
-        )
+        <>
+          {view === "growth" && <GrowthPeriod />}
+          {view === "tasks" && (
+            <>
+              <Select label="State" value={state ?? ALL} options={STATES} onChange={choose("state")} />
+              <Select label="Place" value={where ?? ALL} options={PLACES} onChange={choose("where")} />
+            </>
+          )}
+          {view === "history" && (
+            <>
+              <Select label="Kind" value={kind ?? ALL} options={KINDS} onChange={choose("kind")} />
+              <Select
+                label="Source"
+                value={source ?? ALL}
+                options={sources}
+                onChange={choose("source")}
+                className="max-w-48"
+              />
+              <Select label="Time" value={since ?? ALL} options={PERIODS} onChange={choose("since")} />
+            </>
+          )}
+        </>
       }
     >
       {view === "questions" && <Questions />}
       {view === "tasks" && <Tasks filters={{ state, where }} />}
+      {view === "growth" && <Growth />}
       {view === "history" && <History filters={{ kind, source, since }} />}
     </Screen>
   );

@@ -4,7 +4,6 @@ import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type {
   ActivityFeed,
-  ActivityTrend,
   DatastoreBreakdown,
 } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { ask } from "../bridge/ask.ts";
@@ -40,7 +39,6 @@ export function useSources(): UseQueryResult<DatastoreBreakdown> {
     placeholderData: keepPreviousData,
   });
 }
-export const useTrend = (days: number) => useOfVault<ActivityTrend>(VaultIpcChannel.ACTIVITY_TREND, { days });
 export const useLatestActivity = () =>
   useOfVault<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
     pagination: { limit: LATEST_EVENTS, offset: 0 },

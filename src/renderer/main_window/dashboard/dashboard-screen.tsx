@@ -12,9 +12,10 @@ import { WaitingNote } from "../questions/waiting-note.tsx";
 import { useSources } from "./dashboard-queries.ts";
 import { EmptyVault } from "./empty-vault.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
+import { findPlaces } from "./find-places.ts";
+import { useBegun } from "./go-on.ts";
 import { TileGrid } from "./tile-grid.tsx";
-import { restorePlaces } from "./tile-layout.ts";
-import { STANDARD_PLACES, tilePlaces } from "./tiles.ts";
+import { tilePlaces } from "./tiles.ts";
 import { UnreadableVault } from "./unreadable-vault.tsx";
 import { useEntryName } from "./use-entry-name.ts";
 import { useSize } from "./use-size.ts";
@@ -30,10 +31,12 @@ export default function DashboardScreen() {
   const sources = useSources();
   const [container, { width }] = useSize<HTMLDivElement>();
   const [isArranging, setIsArranging] = useState(false);
-  const places = restorePlaces(useStore(tilePlaces), STANDARD_PLACES);
+  const begun = useBegun();
+  const places = findPlaces(useStore(tilePlaces), isArranging || begun.data?.length !== 0);
   const isNarrow = width < NARROWEST_GRID_PX;
   const isEmpty = sources.data?.items.length === 0;
-  const isFilled = sources.data !== undefined && !isEmpty;
+  const isOnTheWay = sources.isPending || (!isEmpty && begun.isPending);
+  const isFilled = sources.data !== undefined && !isEmpty && !isOnTheWay;
   const canArrange = !isNarrow && isFilled;
   useCommands(
     canArrange
@@ -57,7 +60,7 @@ export default function DashboardScreen() {
         canArrange && (
           <>
             {isArranging && (
-              <Button kind="quiet" icon={RotateCcw} onClick={() => tilePlaces.set(STANDARD_PLACES)}>
+              <Button kind="quiet" icon={RotateCcw} onClick={() => tilePlaces.set(null)}>
                 Put tiles back
               </Button>
             )}
@@ -76,7 +79,7 @@ export default function DashboardScreen() {
     >
       <div ref={container}>
         <WaitingNote />
-        {sources.isPending && <TilesOnTheirWay />}
+        {isOnTheWay && <TilesOnTheirWay />}
         {sources.isLoadingError && (
           <UnreadableVault error={sources.error} onRetry={() => void sources.refetch()} />
         )}

@@ -5,7 +5,10 @@ import type {
   DataGridQueryResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
+import { datastoresOf } from "../queries/datastores.ts";
+import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { spansLookingBack, spansSince, type TimeSpan } from "./time-spans.ts";
@@ -19,10 +22,13 @@ interface EntriesWanted {
   readonly end?: Date;
   readonly limit?: number;
   readonly direction?: "asc" | "desc";
+  /** None: all of them. */
+  readonly datastoreIds?: readonly number[] | undefined;
 }
 
 /** Conversations, notes and whatever else can be opened, by the time at which they were last written. */
-async function fetchEntries(database: string, { start, end, limit = 1, direction = "desc" }: EntriesWanted) {
+async function fetchEntries(database: string, wanted: EntriesWanted) {
+  const { start, end, limit = 1, direction = "desc", datastoreIds } = wanted;
   const field = "editedTime";
   const request: DataGridQueryRequest = {
     database,
@@ -31,6 +37,7 @@ async function fetchEntries(database: string, { start, end, limit = 1, direction
       { field: "isEntry", operator: "eq", value: true },
       ...(start ? [{ field, operator: "gte", value: start.getTime() }] : []),
       ...(end ? [{ field, operator: "lt", value: end.getTime() }] : []),
+      ...(datastoreIds ? [{ field: "datastoreId", operator: "in", value: datastoreIds }] : []),
     ],
     sorts: [{ field, direction }],
     pagination: { limit, offset: 0 },
@@ -52,6 +59,16 @@ function useEntries<Answer>(
 
 export const useLatestEntries = () =>
   useEntries("latest", (vaultId) => fetchEntries(vaultId, { limit: LATEST_ENTRIES }));
+
+/** The same without mere files, unless there is nothing else. */
+export const useLatestToRead = () =>
+  useEntries("latest-to-read", async (vaultId) => {
+    const datastores = await queryClient.fetchQuery(datastoresOf(vaultId));
+    const others = datastores.filter(({ datasourceName }) => datasourceName !== FILESYSTEM.id);
+    const datastoreIds = others.length < datastores.length ? others.map(({ _id }) => _id) : undefined;
+    const found = await fetchEntries(vaultId, { limit: LATEST_ENTRIES, datastoreIds });
+    return found.data.length > 0 ? found : fetchEntries(vaultId, { limit: LATEST_ENTRIES });
+  });
 
 export interface EntryCount extends TimeSpan {
   readonly count: number;

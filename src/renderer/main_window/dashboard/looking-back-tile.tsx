@@ -1,11 +1,9 @@
-import { titleOf } from "../../../../shared/reading/title-of.ts";
-import { formatLongAgo, formatMoment } from "../formats/times.ts";
+import { formatLongAgo } from "../formats/times.ts";
+import { EntrySummary } from "../reading/entry-summary.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
-import { writtenTime } from "../reading/written-time.ts";
-import { EntryIcon } from "./entry-icon.tsx";
 import { useEntriesLookingBack } from "./entry-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
-import { Tile, TileRow } from "./tile.tsx";
+import { Tile, TileLink } from "./tile.tsx";
 
 /** What occupied the user at this time of earlier months and years. */
 export function LookingBackTile() {
@@ -19,12 +17,9 @@ export function LookingBackTile() {
         empty="What is older than a month comes up here again."
       >
         {(entry) => (
-          <TileRow
-            href={placeOfBlock(entry)}
-            icon={<EntryIcon entry={entry} />}
-            title={titleOf(entry)}
-            note={<span title={formatMoment(writtenTime(entry))}>{formatLongAgo(writtenTime(entry))}</span>}
-          />
+          <TileLink href={placeOfBlock(entry)}>
+            <EntrySummary entry={entry} hasSource formatTime={formatLongAgo} />
+          </TileLink>
         )}
       </FittingList>
     </Tile>

@@ -34,8 +34,8 @@ it("restores what fits of a stored arrangement", () => {
     null,
   ];
   expect(written(restorePlaces(stored, STANDARD))).toEqual({
-    left: "2,2 4×3",
-    top: "0,0 6×2",
+    left: "2,0 4×3",
+    top: "0,3 6×2",
     right: "4,5 2×5",
   });
   expect(restorePlaces("damaged", STANDARD)).toEqual(STANDARD);

@@ -52,12 +52,17 @@ export function moveTile(
   return pack(places.map((place) => (place === tile ? { ...tile, ...changes[move] } : place)));
 }
 
-/** The stored arrangement, with the tiles that it doesn't know and without those that are gone. */
+/** The stored arrangement without the tiles that are gone. Those that it doesn't know come below, so that the others stay. */
 export function restorePlaces(stored: unknown, standard: readonly TilePlace[]): TilePlace[] {
   const known = new Map(
     (Array.isArray(stored) ? stored : []).filter(isPlace).map((place) => [place.i, place]),
   );
-  return pack(standard.map((place) => ({ ...place, ...known.get(place.i) })));
+  const kept = standard.flatMap(({ i }) => known.get(i) ?? []);
+  const bottom = Math.max(0, ...kept.map(({ y, h }) => y + h));
+  const others = standard
+    .filter(({ i }) => !known.has(i))
+    .map((place) => ({ ...place, y: bottom + place.y }));
+  return pack([...kept, ...others]);
 }
 
 /** The nearest tile above or below, or the tile itself. */

@@ -34,7 +34,7 @@ export const Tile = ({ title, aside, query, children }: TileProps) => (
 );
 
 /** A row of a tile that leads somewhere. */
-export const TILE_ROW =
+const TILE_ROW =
   "flex items-center gap-2.5 rounded-md px-2 -outline-offset-2! transition-colors hover:bg-surface-2";
 
 interface TileRowProps {
@@ -57,6 +57,16 @@ export const TileRow = ({ href, icon, title, aside, note }: TileRowProps) => (
       </span>
       <span className="block truncate text-xs text-text-tertiary">{note}</span>
     </span>
+  </a>
+);
+
+/** A row that opens an entry or the like, which says itself what it is. */
+export const TileLink = ({
+  href,
+  children,
+}: Pick<TileRowProps, "href"> & { readonly children: ReactNode }) => (
+  <a href={href} className={TILE_ROW}>
+    {children}
   </a>
 );
 

@@ -3,6 +3,7 @@ import type { FoundDocument } from "../../../../../shared/projects/project-docum
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { searchWriting, type WrittenSearch } from "../../search/full-text/written-search.ts";
+import { ALL_DOCUMENTS } from "./all-documents.ts";
 
 type Candidate = Omit<FoundDocument, "sourceUid"> & { readonly sourceUid: string | null };
 
@@ -28,16 +29,8 @@ async function findPassages(
   return [...found.values()];
 }
 
-// The sign keeps SQLite from looking through all entries of the vault, of which each has no container.
 const selectCandidates = (search: WrittenSearch): RawBuilder<Candidate> => sql`
-  WITH document AS MATERIALIZED (
-    SELECT root._id, root.source_uid AS documentId, root.mtime AS editedTime,
-      project._id AS projectId, project.name AS projectName,
-      CASE root.metadata ->> '$.type' WHEN 'document_root' THEN 'Document'
-        ELSE coalesce(nullif(root.metadata ->> '$.name', ''), 'Untitled') END AS documentName
-    FROM project CROSS JOIN block AS root ON root.datastore = project.datastore_id AND +root.container IS NULL
-    WHERE iif(json_valid(root.metadata), root.metadata ->> '$.type', NULL) IN ('document_root', 'named_view_root')
-  )
+  WITH document AS MATERIALIZED (${ALL_DOCUMENTS})
   SELECT projectId, projectName, documentId, documentName, paragraph.source_uid AS sourceUid,
     paragraph.content AS text, paragraph.mtime AS editedTime
   FROM document CROSS JOIN block AS paragraph ON paragraph.container = document._id

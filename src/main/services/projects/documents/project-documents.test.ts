@@ -1,7 +1,11 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { ProjectIpcChannel } from "../../../../../shared/channels/projects.ts";
 import { DOCUMENT_HAS_CHANGED, revisionOf } from "../../../../../shared/projects/document-revision.ts";
-import type { DocumentRow, FoundDocument } from "../../../../../shared/projects/project-documents.ts";
+import type {
+  DocumentRow,
+  FoundDocument,
+  LatestDocument,
+} from "../../../../../shared/projects/project-documents.ts";
 import {
   datastoreWriteLockKey,
   getDatastoreWriteLock,
@@ -173,4 +177,34 @@ it("What is written in projects is found by its words and by the names of docume
   expect((await find("hedge")).map(({ documentName }) => documentName)).toEqual(["Document", "Hedges"]);
   expect(await find("fence")).toMatchObject([{ projectName: "House", text: "Paint the fence" }]);
   expect(await find("planted")).toEqual([]);
+});
+
+it("Tells where somebody wrote last, in projects that are worked on", async () => {
+  const { addProject, addView, ask, projectId, replace, service } = await openProject();
+  vi.useFakeTimers({ toFake: ["Date"], now: 1_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const archived = await addProject("Old");
+  const [hedges] = [await addView("Hedges"), await addView("Empty")];
+  const write = async (now: number, texts: readonly string[], viewId?: string) => {
+    vi.setSystemTime(now);
+    await replace(texts, viewId);
+  };
+  await write(2_000, [" ", "Water it", "Plant it"]);
+  await write(3_000, ["Cut them"], hedges.id);
+  await service.createDocumentBlock(VAULT, archived, { content: "Done" });
+  await service.archiveProject(VAULT, archived);
+
+  const list = async () =>
+    (await ask(ProjectIpcChannel.LIST_LATEST_DOCUMENTS, {})) as { documents: LatestDocument[] };
+  const latest = async () => (await list()).documents.map(({ documentName, text }) => [documentName, text]);
+  expect(await latest()).toEqual([
+    ["Hedges", "Cut them"],
+    ["Document", "Water it"],
+  ]);
+  await write(4_000, ["Plant it"]);
+  expect(await latest()).toEqual([
+    ["Document", "Plant it"],
+    ["Hedges", "Cut them"],
+  ]);
+  expect((await list()).documents[0]).toMatchObject({ projectId, projectName: "Garden", editedTime: 4_000 });
 });

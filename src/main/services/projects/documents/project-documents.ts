@@ -5,6 +5,7 @@ import type {
   DocumentRow,
   DocumentView,
   FoundDocument,
+  LatestDocument,
 } from "../../../../../shared/projects/project-documents.ts";
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
@@ -17,12 +18,14 @@ import { appendBlock, deleteBlock, listBlocks, updateBlockText } from "./documen
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
 import { createView, deleteView, listViews, NO_DATASTORE, renameView } from "./document-views.ts";
 import { findInDocuments } from "./find-in-documents.ts";
+import { listLatestDocuments } from "./list-latest-documents.ts";
 import { replaceBlocks } from "./replace-blocks.ts";
 
 /** What the folder of a project's workspace takes to be read may take longer; the editor tries again. */
 const LONGEST_WAIT_MS = 10_000;
 
 const FOUND_DOCUMENTS = 20;
+const LATEST_DOCUMENTS = 10;
 
 const NO_ROOT: Refusal = { success: false, error: "Document root not found" };
 const NO_BLOCK: Refusal = { success: false, error: "Block not found" };
@@ -142,6 +145,14 @@ export class ProjectDocuments {
   ): Promise<{ documents: FoundDocument[] }> {
     const vault = await this.vaults.find(vaultId);
     return { documents: vault ? await findInDocuments(vault.connect(), query, limit) : [] };
+  }
+
+  async listLatestDocuments(
+    vaultId: string,
+    limit = LATEST_DOCUMENTS,
+  ): Promise<{ documents: LatestDocument[] }> {
+    const vault = await this.vaults.find(vaultId);
+    return { documents: vault ? await listLatestDocuments(vault.connect(), limit) : [] };
   }
 
   #change<Result>(

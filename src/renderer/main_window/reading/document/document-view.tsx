@@ -8,6 +8,7 @@ import { Skeleton, SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { noteReading } from "../last-read.ts";
 import { DocumentPane } from "./document-pane.tsx";
 import { OpenDocument } from "./open-document.ts";
 import { beginVisit, findReadingPlace, keepReadingPlace } from "./reading-places.ts";
@@ -50,8 +51,14 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
   useEffect(() => {
     const visit = beginVisit(vaultId, rootId, at);
     if (document.window.place) void document.go({ at, place: findReadingPlace(visit) });
-    return () => {
+    const keep = () => {
       if (document.window.place) keepReadingPlace(visit, document.window.place);
+    };
+    // Also for whoever ends the application while it is open.
+    const unsubscribe = document.window.visible.subscribe(keep);
+    return () => {
+      unsubscribe();
+      keep();
     };
   }, [document, vaultId, rootId, at]);
 
@@ -59,6 +66,12 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
     const isFree = globalThis.document.activeElement?.matches("body, h1");
     if (takesFocus && (at !== undefined || isFree)) document.window.focus();
   }, [document, at, takesFocus]);
+
+  const isThere = state !== null && state.rows.length > 0;
+  useEffect(() => {
+    // A preview is no reading.
+    if (takesFocus && isThere) noteReading(vaultId, rootId);
+  }, [vaultId, rootId, takesFocus, isThere]);
 
   useEffect(() => {
     if (state?.isOutdated) void refetch();
