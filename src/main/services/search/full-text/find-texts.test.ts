@@ -137,6 +137,19 @@ it("puts the newest of equally good texts first, for people", () => {
   expect(find(false)).toEqual([3, 1, 2, 4]);
 });
 
+it("keeps the first finds of an entry together, for people", () => {
+  const vault = vaultWith([
+    "Honey",
+    "Honey too",
+    "The honey of this year is dark",
+    "Honey and honey and jam today",
+  ]);
+  vault.run("UPDATE block SET is_entry = 1, container = NULL WHERE _id <= 2");
+  vault.run("UPDATE block SET container = 1 WHERE _id = 4");
+  const search = { query: "honey", scope: undefined, isForPeople: true };
+  expect(findTexts(vault, search, [], PAGE).ranked.map(({ _id }) => _id)).toEqual([1, 4, 2, 3]);
+});
+
 it.each(["honey", "honey milk", "ai"])(
   "finds %s once in a table, and not in what ChatGPT is told",
   (query) => {

@@ -18,14 +18,9 @@ import {
 import { planSearch, toExpression } from "./search-plan.ts";
 import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
-export interface TextSearch extends Omit<BlockSearch, "expression" | "isNewestOfEquals"> {
+export interface TextSearch extends Omit<BlockSearch, "expression"> {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
   readonly query: string;
-  /**
-   * What finds nothing as it was typed is looked for again, whatever the accents, and of equally good finds the newest
-   * comes first.
-   */
-  readonly isForPeople?: boolean;
 }
 
 export interface FoundTexts extends MatchPage {
@@ -40,7 +35,7 @@ export interface FoundTexts extends MatchPage {
  */
 export function findTexts(
   db: QueryConnection,
-  { query, isForPeople = false, ...search }: TextSearch,
+  { query, ...search }: TextSearch,
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundTexts {
@@ -50,10 +45,7 @@ export function findTexts(
   const find = (tree: SearchTree): MatchPage => {
     const { indexed, condition } = planSearch(db, tree);
     const scope = allOf([search.scope, condition]);
-    const narrowed = {
-      ...{ ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition },
-      isNewestOfEquals: isForPeople,
-    };
+    const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
     if (sorts.length > 0) {
       return indexed
         ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)
@@ -68,7 +60,7 @@ export function findTexts(
     ...{ terms: wantedTermsOf(tree), normalizations },
   });
   const found = answer(typed);
-  if (found.totalCount > 0 || !isForPeople) return found;
+  if (found.totalCount > 0 || !search.isForPeople) return found;
   const respelled = explainFailure("search", () => findOtherAccents(db, typed));
   return respelled ? answer(respelled) : found;
 }

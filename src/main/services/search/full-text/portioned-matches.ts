@@ -4,7 +4,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { allOf, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
-import { putNewestFirst } from "./newest-of-equals.ts";
+import { orderForPeople } from "./order-for-people.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
 import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
@@ -74,7 +74,7 @@ export function findInPortions(
 class RankedMatches {
   readonly ranked: RankedBlock[] = [];
   readonly #db: QueryConnection;
-  readonly #isNewestOfEquals: boolean;
+  readonly #isForPeople: boolean;
   readonly #terms: readonly string[];
   readonly #frequencies: readonly number[];
   readonly #required: readonly number[];
@@ -83,11 +83,11 @@ class RankedMatches {
   /** Of the required terms the index has only found pieces, which may stand in other words too. */
   constructor(
     db: QueryConnection,
-    { tree, isNewestOfEquals = false }: PortionedSearch,
+    { tree, isForPeople = false }: PortionedSearch,
     required: readonly string[],
   ) {
     const terms = wantedTermsOf(tree);
-    this.#isNewestOfEquals = isNewestOfEquals;
+    this.#isForPeople = isForPeople;
     this.#db = db;
     this.#terms = terms;
     this.#required = required.map((term) => terms.indexOf(term));
@@ -109,7 +109,7 @@ class RankedMatches {
       this.#required.every((index) => counts[index]),
     );
     const ranked = rankCounted(this.#db, found, this.#frequencies);
-    for (const match of this.#isNewestOfEquals ? putNewestFirst(this.#db, ranked) : ranked) {
+    for (const match of this.#isForPeople ? orderForPeople(this.#db, ranked) : ranked) {
       this.ranked.push(match);
     }
   }

@@ -13,7 +13,7 @@ import {
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { isFindable } from "./is-findable.ts";
-import { putNewestFirst } from "./newest-of-equals.ts";
+import { orderForPeople } from "./order-for-people.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
 import type { RankedBlock } from "./text-ranking.ts";
 
@@ -26,8 +26,11 @@ export interface BlockSearch {
   readonly isByDatastore?: boolean;
   /** Datastores of which nothing is found any more. */
   readonly inDeletion?: readonly number[];
-  /** Of equally good matches, the newest comes first. */
-  readonly isNewestOfEquals?: boolean;
+  /**
+   * What finds nothing as it was typed is looked for again, whatever the accents, and the finds are ordered as people like
+   * to read them. Assistants get exactly what they ask for.
+   */
+  readonly isForPeople?: boolean;
 }
 
 export interface MatchPage {
@@ -78,16 +81,16 @@ function findBest(db: QueryConnection, search: BlockSearch, { limit, offset }: P
 /** Each thousand is ordered for itself, so that later pages leave the earlier ones as they were. */
 function takePage(
   db: QueryConnection,
-  { isNewestOfEquals }: BlockSearch,
+  { isForPeople }: BlockSearch,
   best: readonly RankedBlock[],
   { limit, offset }: PageRange,
 ): readonly RankedBlock[] {
   const end = offset + limit;
-  if (!isNewestOfEquals) return best.slice(offset, end);
+  if (!isForPeople) return best.slice(offset, end);
   const first = offset - (offset % FIRST_MATCHES);
   const ordered: RankedBlock[] = [];
   for (let start = first; start < Math.min(end, best.length); start += FIRST_MATCHES) {
-    ordered.push(...putNewestFirst(db, best.slice(start, start + FIRST_MATCHES)));
+    ordered.push(...orderForPeople(db, best.slice(start, start + FIRST_MATCHES)));
   }
   return ordered.slice(offset - first, end - first);
 }
