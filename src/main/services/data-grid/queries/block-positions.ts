@@ -9,6 +9,7 @@ import { completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
 import { findRememberedPlace } from "./read-sorted-ids.ts";
 import { allOf, anyOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
+import { UNDATED_TITLE_FIELD, undatedTitle } from "./undated-title.ts";
 
 export interface BlockPosition {
   /** From 0; -1 for a block that isn't in the list. */
@@ -55,7 +56,7 @@ export function findPositionAmong(
   requested: readonly UiSort[],
 ): BlockPosition {
   const sorts = requested.filter(isSortable);
-  const keys = sorts.map((sort) => (isDateField(sort.field) ? toDateKey(sort) : toColumnKey(sort)));
+  const keys = sorts.map(toKey);
   const target = readValues(db, condition, id, keys);
   if (!target) return NOT_FOUND;
   const known = findRememberedPlace(db, { source, condition: search, sorts }, id);
@@ -71,7 +72,12 @@ export function findPositionAmong(
 }
 
 function isSortable({ field }: UiSort): boolean {
-  if (isDateField(field) || Object.hasOwn(BLOCK_ENTITY.table.columns, toBlockColumn(field))) return true;
+  if (
+    field === UNDATED_TITLE_FIELD ||
+    isDateField(field) ||
+    Object.hasOwn(BLOCK_ENTITY.table.columns, toBlockColumn(field))
+  )
+    return true;
   logger.warn("Skipping unrecognized sort field in findBlockPosition", { field });
   return false;
 }
@@ -103,13 +109,18 @@ function readValues(
   return row && Object.values(row);
 }
 
-function toColumnKey({ field, direction }: UiSort): SortKey {
-  const name = toBlockColumn(field);
+function toKey(sort: UiSort): SortKey {
+  if (isDateField(sort.field)) return toDateKey(sort);
+  if (sort.field === UNDATED_TITLE_FIELD) return toValueKey(sort, undatedTitle, true);
+  const name = toBlockColumn(sort.field);
   const column = BLOCK_ENTITY.table.columns[name]!;
   // The plus keeps SQLite from counting along the table itself, the slowest way.
   const value = name === "_id" ? sql`+block._id` : sql.ref(`block.${name}`);
+  return toValueKey(sort, value, !column.notNull && !column.primaryKey);
+}
+
+function toValueKey({ field, direction }: UiSort, value: RawBuilder<unknown>, canBeNull: boolean): SortKey {
   const isDescending = direction === "desc";
-  const canBeNull = !column.notNull && !column.primaryKey;
   // SQLite takes null for the smallest value.
   const nulls = canBeNull ? (isDescending ? "last" : "first") : undefined;
   const is = (operator: string, other?: unknown) =>

@@ -99,6 +99,26 @@ describe("executeBlocksTreeChildrenUiQuery", () => {
   });
 });
 
+it("what has no date comes by title, after what has one", () => {
+  const db = tempVault();
+  const datastore = addRow(db, "datastore", { datasource: addRow(db, "datasource", {}) });
+  const add = (content: string, time: number) =>
+    addRow(db, "block", {
+      ...{ datastore, content, sequence: 0, mtime: time, ctime: time },
+      ...{ id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" },
+    });
+  const sorts: UiSort[] = [NEWEST, { field: "undatedTitle", direction: "asc" }];
+  const [zebra, apple, berry, earlier, later] = [
+    ...[add("Zebra", 0), add("apple", 0), add("Berry", 0), add("z", 5), add("a", 5)],
+  ];
+  const ids = [earlier, later, apple, berry, zebra];
+  const top = { scopeKind: "top-level", parentIds: [null] } as const;
+  const { rows } = executeBlocksTreeChildrenUiQuery(db, [], sorts, {}, top);
+  expect(rows.map(({ _id }) => _id)).toEqual(ids);
+  const places = ids.map((targetId) => findBlocksTreeScopePosition(db, [], sorts, { ...top, targetId }));
+  expect(places.map(({ offset }) => offset)).toEqual([0, 1, 2, 3, 4]);
+});
+
 describe("findBlocksTreeScopePosition", () => {
   it.each(REQUESTS)("finds each row where the list has it, for %j", (request, ids) => {
     const { filters = [], sorts = [], scopeKind = "children", parentIds } = request;

@@ -1,9 +1,11 @@
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { toBlockColumn } from "./block-entity.ts";
+import { UNDATED_TITLE_FIELD } from "./undated-title.ts";
 
 const SORT_COLUMNS = [
   ...["_id", "sequence", "content", "ctime", "mtime", "source_uid", "root_id", "container", "datastore"],
+  UNDATED_TITLE_FIELD,
 ];
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");

@@ -13,6 +13,7 @@ import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { TreeScopePosition, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { ask } from "../../bridge/ask.ts";
+import { timeFieldOf } from "./month-marks.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
 export interface BlockList {
@@ -28,7 +29,8 @@ export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren" | "boo
 /** Blocks that hold others can be opened. */
 export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {
   const scopeKind = parentId === null ? "top-level" : "children";
-  const scope = { ...list, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
+  const sorts = withUndatedByTitle(list.sorts);
+  const scope = { ...list, sorts, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
   return {
     async read(offset, limit, purpose = "") {
       const request: TreeChildrenRequest = {
@@ -47,6 +49,9 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
     below: ({ _id, treeHasChildren }) => (treeHasChildren ? treeRows(list, _id) : undefined),
   };
 }
+
+const withUndatedByTitle = (sorts: readonly UiSort[]): readonly UiSort[] =>
+  timeFieldOf(sorts) ? [...sorts, { field: "undatedTitle", direction: "asc" }] : sorts;
 
 /** All blocks that pass the filters, whatever holds them. */
 export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBlock> {

@@ -17,3 +17,19 @@ it("months begin where the row before is of another one, as soon as both are kno
   ]);
   expect(marks.headings).toEqual([0, 3, 6]);
 });
+
+it("what has no date stands under a heading of its own, unless nothing has any", () => {
+  const undated = new MonthMarks();
+  undated.see([
+    [0, 0],
+    [1, 0],
+  ]);
+  expect(undated.headings).toEqual([]);
+  const some = new MonthMarks();
+  some.see([
+    [0, new Date(1970, 0, 20).getTime()],
+    [1, 0],
+    [2, 0],
+  ]);
+  expect(some.headings).toEqual([0, 1]);
+});
