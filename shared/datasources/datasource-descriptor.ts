@@ -59,14 +59,32 @@ export interface ServiceDataset {
   readonly brings: string;
 }
 
-/** What the user can decide before the first import of a source. */
-export interface ImportOption {
-  /** The setting of the importer that it switches. Its source keeps it when it is one of the `keptSettings`. */
+interface AnyImportOption {
+  /** The setting of the importer that it decides. Its source keeps it when it is one of the `keptSettings`. */
   readonly setting: string;
   readonly label: string;
   readonly hint?: string;
+}
+
+interface ImportSwitch extends AnyImportOption {
+  readonly kind?: undefined;
   readonly isOnAtFirst: boolean;
 }
+
+/** Names of files and folders, one on each line. None at first. */
+interface ImportNames extends AnyImportOption {
+  readonly kind: "names";
+}
+
+/** How many levels of folders are read. All at first, which is null. */
+interface ImportDepth extends AnyImportOption {
+  readonly kind: "depth";
+}
+
+/** What the user can decide about the imports of a source. */
+export type ImportOption = ImportSwitch | ImportNames | ImportDepth;
+
+export type ImportOptionValue = boolean | readonly string[] | number | null;
 
 /** What can be imported of a source, and how. */
 export interface ImporterDescriptor {

@@ -12,6 +12,21 @@ export const FILESYSTEM: ImportableDatasource = {
     name: "Filesystem",
     supportedTypes: [],
     supportsDirectory: true,
+    options: [
+      {
+        setting: "includeHidden",
+        label: "Bring hidden files and folders too",
+        hint: "Those whose names begin with a dot.",
+        isOnAtFirst: false,
+      },
+      {
+        kind: "names",
+        setting: "userExcludes",
+        label: "Leave out",
+        hint: "One on each line: the name of a file or folder, a place such as letters/drafts, or an ending such as *.iso.",
+      },
+      { kind: "depth", setting: "maxDepth", label: "Subfolders" },
+    ],
     guide: {
       brings:
         "All files of a folder as a list that can be searched, with the text of the documents among them",

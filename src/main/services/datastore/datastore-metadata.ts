@@ -1,7 +1,14 @@
 import { z } from "zod";
+import { parseRecord } from "../../libs/parse-record.ts";
 import { DatastoreIconValueSchema } from "./datastore-records.ts";
 
 const CountSchema = z.string().regex(/^\d+$/).transform(Number);
+
+/** What later imports keep to, without the places that importers remember for themselves. */
+const SettingsSchema = z.string().transform((text) => {
+  const settings = Object.entries(parseRecord(text) ?? {});
+  return Object.fromEntries(settings.filter(([, value]) => typeof value !== "string"));
+});
 
 /** The notes on a datastore that are shown to the user, each with the rule by which its stored text is read. */
 export const SHOWN_METADATA = {
@@ -13,5 +20,7 @@ export const SHOWN_METADATA = {
   lastSyncChangedCount: CountSchema,
   lastSyncSkippedCount: CountSchema,
   lastSyncFailedCount: CountSchema,
+  filesystemScanOptions: SettingsSchema,
+  "import.settings": SettingsSchema,
   readwiseDataset: z.enum(["highlights", "reader"]),
 } as const;

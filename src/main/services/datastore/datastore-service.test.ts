@@ -13,6 +13,7 @@ it("tells everything about one datastore", async () => {
   const notes = createQueryBuilderDatastoreMetadataKv(vault);
   notes.write(letters, "lastSyncAt", "1700000000000");
   notes.write(letters, "lastSyncStatus", "exploded");
+  notes.write(letters, "import.settings", '{"maxDepth":2,"userDataPath":"/home/anna"}');
   notes.write(letters, "of-no-interest", "x");
 
   const found = await service.getDatastoreById(VAULT, letters);
@@ -23,7 +24,7 @@ it("tells everything about one datastore", async () => {
     blockCount: 2,
     datasourceName: "mail",
     sourceUri: "/home/anna/letters",
-    metadata: { lastSyncAt: 1_700_000_000_000 },
+    metadata: { lastSyncAt: 1_700_000_000_000, "import.settings": { maxDepth: 2 } },
   });
   expect(await service.getDatastoreByGuid(VAULT, "letters")).toEqual(found);
   expect(await service.getDatastoreByGuid(VAULT, "bills")).toMatchObject({ blockCount: 0, metadata: null });

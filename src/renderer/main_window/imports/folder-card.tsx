@@ -1,12 +1,14 @@
 import { Cloud, EyeOff, FileText, Folder, FolderCheck, type LucideIcon } from "lucide-react";
 import { countOf, formatBytes, formatCount } from "../formats/numbers.ts";
 import type { FolderContents } from "./look-into-folder.ts";
+import { type FolderToCount, useFolderContents } from "./use-folder-contents.ts";
 
 const SHOWN_KINDS = 5;
 const SHOWN_FOLDERS = 3;
 
 /** What an import of a folder would bring. */
-export function FolderCard({ name, contents }: { name: string; contents: FolderContents }) {
+export function FolderCard({ name, ...folder }: { readonly name: string } & FolderToCount) {
+  const contents = useFolderContents(folder);
   const { fileCount, folderCount, totalSizeBytes, truncated, topExtensions, cloudSync } = contents;
   const kinds = topExtensions
     .slice(0, SHOWN_KINDS)
@@ -57,7 +59,8 @@ function describeLeftOut(contents: FolderContents): string | false {
   const { excludedHidden, excludedNoise, excludedBlacklisted, excludedUserRule, unreadableCount } = contents;
   const parts = [
     [excludedHidden, "hidden"],
-    [excludedNoise + excludedUserRule, "of no use to people"],
+    [excludedNoise, "of no use to people"],
+    [excludedUserRule, "as you wish"],
     [excludedBlacklisted, "protected"],
     [unreadableCount, "unreadable"],
   ] as const;

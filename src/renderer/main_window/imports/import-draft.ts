@@ -1,4 +1,5 @@
 import { Store } from "../bridge/store.ts";
+import type { ChosenOptions } from "./import-options.tsx";
 
 /** What has been chosen and typed for the next import. It stays until that import has started. */
 export interface ImportDraft {
@@ -11,8 +12,10 @@ export interface ImportDraft {
   readonly target?: string | null | undefined;
   /** What of a service is to be fetched. None for the first that it offers. */
   readonly dataset?: string;
-  /** What was switched, by the setting of the importer. */
-  readonly options?: Readonly<Record<string, boolean>>;
+  /** What was chosen, by the setting of the importer. */
+  readonly options?: ChosenOptions;
+  /** Whether each of several files becomes a source. */
+  readonly isPerFile?: boolean;
   /** The form that it was made for. None while that is still to be chosen. */
   readonly form?: string;
   /** The import that came to nothing and is made good by this one. */

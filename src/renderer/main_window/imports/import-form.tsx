@@ -23,7 +23,7 @@ import { ExportSteps } from "./export-steps.tsx";
 import { FolderCard } from "./folder-card.tsx";
 import { HomeChoice } from "./home-choice.tsx";
 import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraft } from "./import-draft.ts";
-import { ImportOptions, settingsOf } from "./import-options.tsx";
+import { findUnusual, ImportOptions, keptOptionsOf, settingsOf } from "./import-options.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
@@ -74,7 +74,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const name = draft.name ?? suggestName(home?.name ?? nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
-  const options = settingsOf(importer.options, draft.options);
+  const options = settingsOf(importer.options, draft.options ?? keptOptionsOf(target));
 
   const choice = useMutation({
     mutationFn: (choosable: Choosable) => chooseExport(choosable, importer),
@@ -88,7 +88,8 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         datastore: target,
         file: found,
         ...(home?.settings && { settings: home.settings }),
-        ...(!target && importer.options && { options }),
+        // Without a word on them, a source keeps to what was chosen for it before.
+        ...((!target || draft.options) && importer.options && { options }),
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
@@ -174,7 +175,15 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         )}
         {exports.length === 0 && !recognition.isLoading && <ExportSteps importer={importer} />}
         <div aria-live="polite" className="contents">
-          {found?.folderContents && <FolderCard name={found.name} contents={found.folderContents} />}
+          {found?.folderContents && (
+            <FolderCard
+              name={found.name}
+              path={found.path}
+              contents={found.folderContents}
+              options={findUnusual(importer.options, options)}
+              datastoreId={target?.guid}
+            />
+          )}
           {found && !found.folderContents && (
             <ExportCard
               importer={importer}
@@ -190,10 +199,10 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && (
-              <>
-                <NewSourceFields name={name} nameError={nameError} description={draft.description} />
-                {importer.options && <ImportOptions options={importer.options} chosen={options} />}
-              </>
+              <NewSourceFields name={name} nameError={nameError} description={draft.description} />
+            )}
+            {importer.options && (
+              <ImportOptions key={target?.guid} options={importer.options} chosen={options} />
             )}
             {updated && (
               <p className="max-w-prose text-text-secondary">

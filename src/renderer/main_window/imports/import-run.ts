@@ -1,6 +1,7 @@
 import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
 import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
+import type { ChosenOptions } from "./import-options.tsx";
 
 export type RunState = "waiting" | "running" | "completed" | "failed" | "cancelled" | "interrupted";
 
@@ -38,8 +39,8 @@ export interface ImportRun {
   readonly isFetched?: boolean;
   /** What of the service it asks for. */
   readonly dataset?: string;
-  /** What was switched for a new source. */
-  readonly options?: Readonly<Record<string, boolean>>;
+  /** What was chosen of how to read the source. */
+  readonly options?: ChosenOptions;
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;

@@ -45,10 +45,10 @@ const pick = (path: string, more: object = {}) =>
 
 it("describes a folder that can be imported", async () => {
   const path = join(folder, "pictures");
-  expect(await pick(`${folder}/docs/../pictures/`, { includeHidden: true })).toEqual({
+  expect(await pick(`${folder}/docs/../pictures/`, { includeHidden: true, maxDepth: 2 })).toEqual({
     ok: true,
     path,
-    preScan: { rootPath: path, includeHidden: true },
+    preScan: { rootPath: path, includeHidden: true, maxDepth: 2 },
     volume: { volumeId: null },
   });
   expect(await pick(join(folder, "old"))).toMatchObject({ ok: true });

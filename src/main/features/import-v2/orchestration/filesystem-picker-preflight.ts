@@ -11,6 +11,7 @@ export interface FolderScanOptions {
   readonly includeHidden?: boolean | undefined;
   readonly userExcludes?: readonly string[] | undefined;
   readonly treatPackageBundlesAsFolders?: boolean | undefined;
+  readonly maxDepth?: number | undefined;
 }
 
 /** How the importer of folders describes one before it is imported. Neither fails. */
@@ -36,6 +37,7 @@ const RequestSchema = z.object({
   includeHidden: z.boolean().optional(),
   userExcludes: z.array(z.string()).optional(),
   treatPackageBundlesAsFolders: z.boolean().optional(),
+  maxDepth: z.int().positive().optional(),
 });
 
 interface FilesystemDatastore {

@@ -9,7 +9,12 @@ import { type CloudSyncDetection, detectCloudSyncProvider } from "./detect-cloud
 export interface PreScanOptions
   extends Pick<
     WalkOptions,
-    "includeHidden" | "isComplete" | "userExcludes" | "treatPackageBundlesAsFolders" | "cancellationToken"
+    | "includeHidden"
+    | "isComplete"
+    | "userExcludes"
+    | "treatPackageBundlesAsFolders"
+    | "maxDepth"
+    | "cancellationToken"
   > {
   /** How many entries are counted at most. */
   readonly ceiling?: number | undefined;

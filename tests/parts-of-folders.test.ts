@@ -1,0 +1,35 @@
+import { join } from "node:path";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { itForAda } from "./support/settled-in.ts";
+
+itForAda("People choose what of a folder is imported, and later updates keep to it", async ({ ada }) => {
+  const folder = join(tempFolder(), "Papers");
+  writeFiles(folder, {
+    ...{ "dear.md": "Dear Bob", ".plan": "Boat", "disk.iso": "", "drafts/old.md": "Old" },
+    ...{ "letters/2024/rent.txt": "Rent", "letters/2024/may/tax.txt": "Tax" },
+  });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(folder);
+  await ada.read("5 files in 4 subfolders");
+  await ada.click("DisclosureTriangle", "Options");
+  await ada.click("checkbox", "Bring hidden files and folders too");
+  await ada.fill("Leave out", "*.iso\n/drafts/\n");
+  await ada.click("combobox", "Subfolders");
+  await ada.click("option", "2 levels");
+  await ada.read("3 files in 3 subfolders");
+  await ada.read("Left out: 2 as you wish");
+  await ada.click("button", "Import");
+  await ada.read("Added 3 files");
+
+  await ada.click("link", /^Papers/, "right");
+  await ada.click("menuitem", /^Update/);
+  await ada.read("3 files in 3 subfolders");
+  await ada.fill("Leave out", "*.iso");
+  await ada.read("4 files in 4 subfolders");
+  await ada.click("button", "Update");
+  await ada.click("link", /^Papers/);
+  await ada.find("treeitem", /^drafts/);
+});
