@@ -152,7 +152,7 @@ export class ProjectDocuments {
     limit = LATEST_DOCUMENTS,
   ): Promise<{ documents: LatestDocument[] }> {
     const vault = await this.vaults.find(vaultId);
-    return { documents: vault ? await listLatestDocuments(vault.connect(), limit) : [] };
+    return { documents: vault ? listLatestDocuments(vault.connect(), limit) : [] };
   }
 
   #change<Result>(
