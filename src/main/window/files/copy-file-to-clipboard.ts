@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { COPIED_PICTURES, COPIED_TEXTS, endingOf } from "../../../../shared/copied-files.ts";
+import { decodeText } from "../../../../shared/decode-text.ts";
 import type { ShellImage } from "../../../shell/api/shell.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
@@ -18,7 +19,7 @@ export async function copyFileToClipboard(
     return copyImage(await readFile(path), extension, logger);
   }
   if (COPIED_TEXTS.includes(extension)) {
-    await getPlatformShell().clipboard.writeText(await readFile(path, "utf8"));
+    await getPlatformShell().clipboard.writeText(decodeText(await readFile(path)));
     return "text";
   }
   logger.debug("Unsupported clipboard file extension", { path, extension });

@@ -120,6 +120,8 @@ it("copy-file puts texts on the clipboard and refuses what has no form there", a
     type: "text",
   });
   expect(desktop.clipboard.writeText).toHaveBeenCalledWith("text");
+  await ask(Channel.COPY_FILE, { path: write("old.txt", Buffer.from("Grüße", "latin1")) });
+  expect(desktop.clipboard.writeText).toHaveBeenLastCalledWith("Grüße");
   const refusal = { success: false, error: "Unsupported file type for clipboard operation" };
   expect(await ask(Channel.COPY_FILE, { path: write("notes", "") })).toEqual(refusal);
   const missing = { path: join(folder, "gone.txt") };
