@@ -31,7 +31,7 @@ itForAda("A chat is read with its replies, pictures and reactions", async ({ app
   const folder = join(application.userDataFolder, "ChatExport");
   writeFiles(folder, { "result.json": CHAT, "photos/a.gif": PIXEL });
   await beginImport(ada, "telegram");
-  await ada.fill("Unpacked export", folder);
+  await ada.fill("Export", folder);
   await ada.click("button", "Import");
   await ada.read("Added 1 chat");
 

@@ -56,7 +56,7 @@ itForAda(
     const archive = join(application.userDataFolder, "mails.mbox");
     writeFileSync(archive, ARCHIVE);
     await beginImport(ada, "mbox");
-    await ada.fill("Unpacked export", archive);
+    await ada.fill("Export", archive);
     await ada.click("button", "Import");
     await ada.read("Added 3 messages");
 

@@ -61,7 +61,7 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   const archive = join(application.userDataFolder, "mails.mbox");
   writeFileSync(archive, INVOICE);
   await beginImport(ada, "mbox");
-  await ada.fill("Unpacked export", archive);
+  await ada.fill("Export", archive);
   await ada.click("button", "Import");
   await ada.read("Added 1 message");
   await ada.press("Control+3");

@@ -29,7 +29,7 @@ itForAda("Posts of an archive are read with their threads", async ({ application
     "direct-messages.js": [rawConversation("12-34", rawMessage("5", { text: "See you on Friday." }))],
   });
   await beginImport(ada, "x-twitter");
-  await ada.fill("Unpacked export", archive);
+  await ada.fill("Export", archive);
   await ada.click("button", "Import");
   await ada.read("Added 3 entries and 1 file");
 

@@ -15,7 +15,7 @@ const itWithChats = itForAda.extend("reader", { scope: "file" }, async ({ applic
   const folder = join(application.userDataFolder, "export");
   writeChatGptExport(folder);
   await beginChatGptImport(ada);
-  await ada.fill("Unpacked export", folder);
+  await ada.fill("Export", folder);
   await ada.click("button", "Import");
   await ada.read("Added 7 conversations");
   return ada;

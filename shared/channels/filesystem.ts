@@ -1,5 +1,6 @@
 /** What the window asks about files and folders of this computer. */
 export const FilesystemIpcChannel = {
+  /** Lets the user choose folders, or only one when `multiple` is false. */
   SELECT_FOLDER: "select-folder",
   /** Lets the user choose files: takes a `FileSelection`, answers a `SelectedPaths`. */
   SELECT_FILES: "select-files",

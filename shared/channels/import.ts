@@ -33,6 +33,10 @@ export const V2TestIpcChannel = {
   CANCEL_IMPORT: "v2-test:cancel-import",
   REPROCESS: "v2-test:reprocess",
   RETRY_INTERRUPTED: "v2-test:retry-interrupted",
+  /** Takes a `RecognitionRequest`, answers a `Recognition`. */
+  RECOGNISE_EXPORT: "v2-test:recognise-export",
+  /** Takes the `paths` of whatever was chosen together, answers `SortedExports`. */
+  SORT_EXPORTS: "v2-test:sort-exports",
   FILESYSTEM_PICKER_PREFLIGHT: "v2-test:filesystem-picker-preflight",
   EVERNOTE_SCAN_SOURCE_INVENTORY: "v2-test:evernote-scan-source-inventory",
   ROAM_DISCOVER_GRAPHS: "v2-test:roam-discover-graphs",

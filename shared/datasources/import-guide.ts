@@ -4,7 +4,7 @@ export interface ImportGuide {
   readonly brings: string;
   /** How the export comes out of its service, and into the window. */
   readonly steps: readonly string[];
-  /** The file by which an unpacked export is known. Without one, any file of a supported type will do. */
+  /** The file by which an export is known. Without one, any file of a supported type will do. */
   readonly mainFile?: {
     readonly name: string;
     readonly pattern: RegExp;

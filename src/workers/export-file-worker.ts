@@ -1,9 +1,10 @@
 import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
 import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
+import { recognise, sortOut } from "../main/features/import-v2/recognition/recognise.ts";
 import { unpackExport } from "../main/services/inbox/archives/unpack-export.ts";
 import { hashFile } from "../main/services/inbox/pipeline/hash-file.ts";
 
-const TASKS = { hashFile, sniffZip, unpackArchive, unpackExport };
+const TASKS = { hashFile, recognise, sniffZip, sortOut, unpackArchive, unpackExport };
 
 export type ExportFileTasks = typeof TASKS;
 

@@ -15,7 +15,7 @@ export const CHATGPT: ImportableDatasource = {
       steps: [
         "In ChatGPT, open Settings, then Data controls, and choose Export data.",
         "You get a mail with a link. Open it within a day to download your export.",
-        "Unpack what you have downloaded, and choose its folder here.",
+        "Choose what you have downloaded here, as it is.",
       ],
       mainFile: {
         name: "conversations.json",

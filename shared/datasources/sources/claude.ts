@@ -16,7 +16,7 @@ export const CLAUDE: ImportableDatasource = {
       steps: [
         "On claude.ai, open Settings, then Privacy, and choose Export data.",
         "You get a mail with a link. Open it within a day to download your export.",
-        "Unpack what you have downloaded, and choose its folder here.",
+        "Choose what you have downloaded here, as it is.",
       ],
       mainFile: {
         name: "conversations.json",

@@ -16,9 +16,9 @@ export const ICS_CALENDAR: ImportableDatasource = {
     guide: {
       brings: "Your events with their places, notes and guests",
       steps: [
-        "Google Calendar: open Settings, then Import & export, and choose Export. Unpack the file that you get.",
+        "Google Calendar: open Settings, then Import & export, and choose Export.",
         "Apple Calendar: select a calendar, then choose File, Export and Export. Outlook can save a calendar as an iCalendar file, too.",
-        "Choose the .ics file, or several of them: each becomes a calendar of its own.",
+        "Choose what you get, as it is. Of several files, each becomes a calendar of its own.",
       ],
     },
     manifest: {

@@ -18,8 +18,8 @@ export const MBOX: ImportableDatasource = {
       brings: "Your mails with their senders, recipients, dates and attachments",
       steps: [
         "Export your mails as mbox: in Gmail at takeout.google.com, in Apple Mail by Export Mailbox in the menu Mailbox.",
-        "Thunderbird keeps such files in its profile, one for each folder. Give a copy the ending .mbox.",
-        "Unpack what is packed, and choose the file or the folder that it is in.",
+        "Thunderbird keeps such files in its profile, one for each folder, without an ending.",
+        "Choose what you get, as it is: a file, a folder or an archive.",
       ],
       mainFile: { name: "mbox file", pattern: /^mbox$|\.mbox$/i, holds: "Messages", isWhole: true },
     },

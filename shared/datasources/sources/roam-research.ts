@@ -14,8 +14,8 @@ export const ROAM_RESEARCH: ImportableDatasource = {
       brings: "The pages of a graph with the outline of their blocks, their links, references and attributes",
       steps: [
         "In Roam, open the menu in the upper right corner and choose Export All.",
-        "Choose EDN as the format. If you get a .zip file, unpack it.",
-        "Choose the file that ends in .edn. The backups that Roam’s desktop program keeps can be chosen as well; those that end in .msgpack bring the pictures of this computer, too.",
+        "Choose EDN as the format.",
+        "Choose what you get, as it is. The backups that Roam’s desktop program keeps can be chosen as well; those that end in .msgpack bring the pictures of this computer, too.",
       ],
     },
     manifest: {

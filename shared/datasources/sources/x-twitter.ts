@@ -16,7 +16,7 @@ export const X_TWITTER: ImportableDatasource = {
       steps: [
         "In X, open Settings, then Your account, and choose Download an archive of your data.",
         "A day or more later, X tells you that the archive is ready. Download it.",
-        "Unpack it, and choose the folder that has “Your archive.html” in it.",
+        "Choose it here, as it is.",
       ],
       mainFile: {
         name: "folder “data” with your posts",

@@ -4,7 +4,7 @@ import {
   type SelectedPaths,
 } from "../../../../shared/channels/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
-import { chooseFolder } from "../vaults/folders.ts";
+import { chooseFolders } from "../vaults/folders.ts";
 import type { Importer } from "./importers.ts";
 
 /** What the system's dialog lets the user choose. */
@@ -22,16 +22,14 @@ export function labelOfChoice(choosable: Choosable, { supportsMultipleFiles }: I
 }
 
 /** The paths of what the user chose. None when that was nothing. */
-export async function chooseExport(choosable: Choosable, importer: Importer): Promise<readonly string[]> {
-  if (choosable === "folder") {
-    const folder = await chooseFolder();
-    return folder === null ? [] : [folder];
-  }
-  const { name, supportedTypes, supportsMultipleFiles = false } = importer;
-  const selection: FileSelection = {
-    multiple: supportsMultipleFiles,
-    ...(supportedTypes.length > 0 && { filters: [{ name, extensions: supportedTypes }] }),
-  };
+export async function chooseExport(
+  choosable: Choosable,
+  importer: Importer,
+  { multiple }: { readonly multiple: boolean },
+): Promise<readonly string[]> {
+  if (choosable === "folder") return chooseFolders({ multiple });
+  // Archives count as what they hold, and some exports have no ending by which a dialog could know them.
+  const selection: FileSelection = { multiple: multiple || importer.supportsMultipleFiles === true };
   const choice = await ask<SelectedPaths | undefined>(FilesystemIpcChannel.SELECT_FILES, selection);
   if (!choice) throw new Error("This computer’s file dialog could not be shown.");
   return choice.canceled ? [] : choice.filePaths;

@@ -62,7 +62,7 @@ export function ExportField({ importer, paths, error, choosing, onChoose, onChan
 }
 
 function nameExport({ guide, supportsDirectory, supportsMultipleFiles }: Importer): string {
-  if (guide.mainFile && !guide.mainFile.isInUse) return "Unpacked export";
+  if (guide.mainFile && !guide.mainFile.isInUse) return "Export";
   if (supportsDirectory === true) return "Folder";
   const file = supportsMultipleFiles ? "Files" : "File";
   return supportsDirectory ? `${file} or folder` : file;

@@ -20,6 +20,7 @@ import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportInventory } from "./export-inventory.tsx";
 import { ExportSteps } from "./export-steps.tsx";
+import { FilesMode, nameFiles } from "./files-mode.tsx";
 import { FolderCard } from "./folder-card.tsx";
 import { HomeChoice } from "./home-choice.tsx";
 import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraft } from "./import-draft.ts";
@@ -30,6 +31,7 @@ import { useRecognition } from "./look-into-export.ts";
 import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
 import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
+import { openSeveralOf } from "./several/several-draft.ts";
 import { startImport } from "./start-import.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useOpenForm } from "./use-open-form.ts";
@@ -65,7 +67,9 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   // A folder that is in use has one source, which follows it.
   const follower = importer.guide.mainFile?.isInUse || found?.folderContents ? ofSamePath : undefined;
   // A person may keep several notebooks. An export could be a newer one of any source.
-  const likely = ofSamePath?.guid ?? (found && isOwnFolder(found, importer) ? null : undefined);
+  const likely =
+    (found?.isProven ? ofSamePath?.guid : undefined) ??
+    (found && isOwnFolder(found, importer) ? null : undefined);
   const ownChoice = draft.target === undefined ? likely : draft.target;
   // Another folder is another source. One that was moved is chosen in the update of its own.
   const hasChoice = updatable.length > 0 && !found?.folderContents;
@@ -74,11 +78,18 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
   const name = draft.name ?? suggestName(home?.name ?? nameOfSource(found, importer), datastores);
   const nameError = useNameError(name);
 
+  const perFileNames =
+    draft.isPerFile && targetGuid === null ? nameFiles(found?.files, datastores) : undefined;
+
   const options = settingsOf(importer.options, draft.options ?? keptOptionsOf(target));
 
   const choice = useMutation({
-    mutationFn: (choosable: Choosable) => chooseExport(choosable, importer),
-    onSuccess: (chosen) => chosen.length > 0 && changeDraft({ paths: chosen }),
+    mutationFn: (choosable: Choosable) => chooseExport(choosable, importer, { multiple: !updated }),
+    onSuccess(chosen, choosable) {
+      const isTogether = choosable === "files" && importer.supportsMultipleFiles;
+      if (chosen.length > 1 && !isTogether) openSeveralOf(importer.id, chosen);
+      else if (chosen.length > 0) changeDraft({ paths: chosen });
+    },
   });
   const isShown = useIsShown();
   const start = useMutation({
@@ -93,6 +104,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),
+        perFileNames,
       }),
     onSuccess: () => {
       if (draft.repeats) noteRun(draft.repeats, { isRepeated: true });
@@ -100,7 +112,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
       if (isShown.current) goTo("/imports", {}, { replace: true });
     },
   });
-  const isReady = found && paths === typed && (target || (targetGuid === null && !nameError));
+  const isReady = found && paths === typed && (target || perFileNames || (targetGuid === null && !nameError));
   const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
@@ -198,7 +210,13 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
             {!updated && !follower && hasChoice && (
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
-            {targetGuid === null && (
+            {targetGuid === null && found.files && (
+              <FilesMode
+                isPerFile={draft.isPerFile ?? false}
+                onChange={(isPerFile) => changeDraft({ isPerFile })}
+              />
+            )}
+            {targetGuid === null && !perFileNames && (
               <NewSourceFields name={name} nameError={nameError} description={draft.description} />
             )}
             {importer.options && (

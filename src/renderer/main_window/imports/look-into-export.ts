@@ -1,13 +1,18 @@
-import { useQuery } from "@tanstack/react-query";
+import { queryOptions, useQuery } from "@tanstack/react-query";
 import {
   FilesystemIpcChannel,
   type PathNode,
   type PathValidation,
 } from "../../../../shared/channels/filesystem.ts";
+import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import type { Recognition, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { ask } from "../bridge/ask.ts";
 import type { Importer } from "./importers.ts";
 import { lookIntoFolder } from "./look-into-folder.ts";
-import { isWholePath, MOST_ENTRIES, type Recognition, recogniseExport } from "./recognise-export.ts";
+import { type FoundExport, isWholePath } from "./recognise-export.ts";
+
+/** More than that is not looked at: somebody may have chosen a whole disk. */
+const MOST_ENTRIES = 10_000;
 
 /** What lies at the paths. Those at which there is nothing are left out. */
 export async function lookAt(paths: readonly string[]): Promise<readonly PathNode[]> {
@@ -22,16 +27,22 @@ export async function lookAt(paths: readonly string[]): Promise<readonly PathNod
   return found.flatMap((each) => (each?.validPath ? [each.metadata as PathNode] : []));
 }
 
-/** What an importer makes of the chosen files and folders. */
-export const useRecognition = (paths: readonly string[], importer: Importer) =>
-  useQuery({
-    queryKey: ["export", importer.id, ...paths],
-    queryFn: async (): Promise<Recognition> => {
-      if (importer.id === "filesystem") return lookIntoFolder(paths[0]!);
-      const chosen = await lookAt(paths);
-      if (chosen.length === 0) return { exports: [], obstacle: "There is nothing at this path." };
-      return recogniseExport(chosen, importer);
+/** What each of the files and folders is that were chosen together. */
+export const sortOut = (paths: readonly string[]): Promise<SortedExports> =>
+  ask<SortedExports>(V2TestIpcChannel.SORT_EXPORTS, { paths });
+
+/** Without an importer, nobody has said yet what the files and folders are. */
+export const recognitionOf = (paths: readonly string[], importer: Importer | undefined) =>
+  queryOptions({
+    queryKey: ["export", importer?.id, ...paths],
+    queryFn: (): Promise<Recognition<FoundExport>> => {
+      if (importer!.id === "filesystem") return lookIntoFolder(paths[0]!);
+      return ask(V2TestIpcChannel.RECOGNISE_EXPORT, { paths, kind: importer!.id });
     },
-    enabled: paths.length > 0 && paths.every(isWholePath),
+    enabled: importer !== undefined && paths.length > 0 && paths.every(isWholePath),
     staleTime: 0,
   });
+
+/** What an importer makes of the chosen files and folders. */
+export const useRecognition = (paths: readonly string[], importer: Importer) =>
+  useQuery(recognitionOf(paths, importer));

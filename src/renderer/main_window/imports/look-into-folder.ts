@@ -1,21 +1,22 @@
 import { type FileMetadata, FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
+import type { Recognition } from "../../../../shared/imports/recognition.ts";
 import type { FilesystemPickerAnswer } from "../../../main/features/import-v2/orchestration/filesystem-picker-preflight.ts";
 import type { PreScanResult } from "../../../main/features/import-v2/plugins/filesystem/pre-scan/pre-scan.ts";
 import { ask } from "../bridge/ask.ts";
-import type { Recognition } from "./recognise-export.ts";
+import type { FoundExport } from "./recognise-export.ts";
 
 export type FolderContents = PreScanResult;
 
 /** What an import of a whole folder would bring, or why there can be none. */
-export async function lookIntoFolder(path: string): Promise<Recognition> {
+export async function lookIntoFolder(path: string): Promise<Recognition<FoundExport>> {
   const answer = await examine(path);
   if (!answer.ok) return { exports: [], obstacle: answer.message };
   const folderContents = answer.preScan as FolderContents;
   // An import would fail in the same way.
   if (folderContents.walkErrorMessage) return { exports: [], obstacle: folderContents.walkErrorMessage };
   const folder = await ask<FileMetadata>(FilesystemIpcChannel.GET_FILE_METADATA, { path: answer.path });
-  return { exports: [{ ...folder, isCertain: true, isUnmistakable: false, folderContents }] };
+  return { exports: [{ ...folder, isCertain: true, isUnmistakable: false, isProven: true, folderContents }] };
 }
 
 async function examine(path: string): Promise<FilesystemPickerAnswer> {

@@ -1,3 +1,4 @@
+import { useStore } from "../bridge/store.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
@@ -7,10 +8,13 @@ import { ImportForm } from "./import-form.tsx";
 import { ImporterChoice } from "./importer-choice.tsx";
 import { findImporter, IMPORTERS } from "./importers.ts";
 import { ServiceOrFile } from "./service-or-file.tsx";
+import { severalStore } from "./several/several-draft.ts";
+import { SeveralImports } from "./several/several-imports.tsx";
 
 /** First the kind of export, unless that is clear, then the export itself. */
 export function NewImport() {
-  const { kind, source, among } = useRoute().params;
+  const { kind, source, among, several } = useRoute().params;
+  const hasSeveral = useStore(severalStore).rows.length > 0;
   const datastores = useDatastores();
   if (source && datastores.isPending) {
     return (
@@ -19,6 +23,7 @@ export function NewImport() {
       </Screen>
     );
   }
+  if (several && hasSeveral) return <SeveralImports />;
   const updated = datastores.data?.find(({ _id, status }) => String(_id) === source && status !== "deleting");
   const isOnly = IMPORTERS.length === 1;
   const wanted = findImporter(updated?.datasourceName ?? kind);

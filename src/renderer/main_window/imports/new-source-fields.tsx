@@ -32,7 +32,7 @@ export const NewSourceFields = ({ name, nameError, description }: NewSourceField
 );
 
 /** The name, with a number if there is one like it. */
-export function suggestName(name: string, datastores: readonly UiDatastore[]): string {
+export function suggestName(name: string, datastores: readonly Pick<UiDatastore, "name">[]): string {
   const taken = new Set(datastores.map((datastore) => datastore.name.toLowerCase()));
   let suggestion = name;
   for (let number = 2; taken.has(suggestion.toLowerCase()); number++) suggestion = `${name} ${number}`;

@@ -1,16 +1,17 @@
+import type { SortedExports } from "../../../../shared/imports/recognition.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { dismissToast, notify, putToast } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
 import { changeDraft, draftStore, EMPTY_DRAFT, openForm } from "./import-draft.ts";
-import { IMPORTERS } from "./importers.ts";
-import { lookAt } from "./look-into-export.ts";
-import { type DropRecognition, explainDrop, recogniseDrop } from "./recognise-drop.ts";
+import { sortOut } from "./look-into-export.ts";
+import { openSeveral } from "./several/several-draft.ts";
 
 const PATIENCE_MS = 1_000;
 const READING_TIME_MS = 10_000;
 const LONGEST_SEARCH_MS = 600_000;
 const SEARCH_NOTICE = "dropped-files";
+const NO_FILE = "What you dropped is not a file on this computer. Save it first, then drop the file.";
 const REFUSAL_NOTICE = "dropped-files-refused";
 
 /** Opens the import of what was dropped, with all filled in that can be known of it, or says why it can't be. */
@@ -22,13 +23,13 @@ export async function openDropped(files: readonly File[]): Promise<void> {
   }, PATIENCE_MS);
   try {
     const paths = await bridge.pathsOf(files);
-    const dropped = await lookAt(paths);
-    const recognition = recogniseDrop(dropped, IMPORTERS);
-    if (recognition.likely.length > 0) {
-      openImport(paths, recognition);
+    const sorted = await sortOut(paths);
+    if (sorted.exports.length > 0) {
+      openSorted(paths, sorted);
       return;
     }
-    notify("warning", explainDrop(dropped), {
+    const [refusal] = sorted.refused;
+    notify("warning", refusal?.reason ?? NO_FILE, {
       ...{ id: REFUSAL_NOTICE, duration: READING_TIME_MS },
       action: { label: "What can I import?", run: () => goTo("/imports/new") },
     });
@@ -40,13 +41,20 @@ export async function openDropped(files: readonly File[]): Promise<void> {
   }
 }
 
-function openImport(paths: readonly string[], { likely, possible, isGuess }: DropRecognition): void {
+/** Opens the form for a single export, and the list of several. */
+export function openSorted(paths: readonly string[], { exports, refused }: SortedExports): void {
+  const [only, ...others] = exports;
+  if (!only) return;
+  if (others.length > 0) {
+    openSeveral({ exports, refused });
+    return;
+  }
   // The open form has asked for just that, perhaps for a source to bring up to date. Or it says why it can't take it.
-  if (openForm.value && (isGuess || possible.some(({ id }) => id === openForm.value))) {
+  if (openForm.value && (only.isGuess || only.possibleKinds.includes(openForm.value))) {
     changeDraft({ paths });
     return;
   }
   draftStore.set({ ...EMPTY_DRAFT, paths });
-  if (likely.length === 1) goTo("/imports/new", { kind: likely[0]!.id });
-  else goTo("/imports/new", { among: likely.map(({ id }) => id).join(",") });
+  if (only.kinds.length === 1) goTo("/imports/new", { kind: only.kinds[0]! });
+  else goTo("/imports/new", { among: only.kinds.join(",") });
 }

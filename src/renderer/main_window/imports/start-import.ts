@@ -31,6 +31,8 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   /** What was switched for a new source. Later imports keep to it. */
   readonly options?: ImportRun["options"] | undefined;
   readonly consent?: DeletionConsent | undefined;
+  /** The names of new sources, one for each of several files. */
+  readonly perFileNames?: readonly string[] | undefined;
 }
 
 /** Done when the import is on its way. Fails with the reason when it is refused. */
@@ -42,6 +44,7 @@ export async function startImport({
   settings,
   options,
   consent,
+  perFileNames,
   ...made
 }: ImportOrder): Promise<void> {
   if (isFetched) await requireSecrets();
@@ -55,12 +58,15 @@ export async function startImport({
     ...((settings || options) && { pluginConfig: { ...settings, ...options } }),
     ...(datastore && { datastoreId: datastore.guid }),
     ...(!file && !isFetched && { forceReparse: true }),
+    ...(perFileNames && { datastoreMode: "per-file" as const, perFileNames }),
     ...consent,
   };
   const answer = await ask<ImportAcknowledgment>(V2TestIpcChannel.START_IMPORT, input);
   if (!answer.accepted) {
     throw new RequestError(V2TestIpcChannel.START_IMPORT, answer.message, answer.errorCode);
   }
+  // The single imports of a batch tell of themselves, each when its turn has come.
+  if (perFileNames) return;
   // A source whose first import still runs is complete when the next one begins.
   const isBeingFilled = runStore.value.some(
     (run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid,

@@ -1,16 +1,19 @@
-import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
+import { FilesystemIpcChannel, type SelectedPaths } from "../../../../shared/channels/filesystem.ts";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainMissing } from "../problems/explain-missing.ts";
 
 /** Lets the user choose a folder. Null when none was chosen. */
-export async function chooseFolder(): Promise<string | null> {
-  const choice = await ask<{ canceled: boolean; filePaths: string[] } | null | undefined>(
-    FilesystemIpcChannel.SELECT_FOLDER,
-  );
+export const chooseFolder = async (): Promise<string | null> =>
+  (await chooseFolders({ multiple: false }))[0] ?? null;
+
+export async function chooseFolders({ multiple = true } = {}): Promise<readonly string[]> {
+  const choice = await ask<SelectedPaths | null | undefined>(FilesystemIpcChannel.SELECT_FOLDER, {
+    multiple,
+  });
   if (!choice) throw new Error("This computer's folder dialog could not be shown.");
-  return choice.canceled ? null : (choice.filePaths[0] ?? null);
+  return choice.canceled ? [] : choice.filePaths;
 }
 
 /** Shows a folder in the file manager. */

@@ -3,6 +3,7 @@ import type { ExportFileTask, ExportFileTasks } from "../../../../workers/export
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 
 const IDLE_TIMEOUT_MS = 10_000;
+const IMPORT_THREADS = 3;
 
 /** Threads that read and unpack files, which may be larger than memory. */
 export class ExportFileThreads {
@@ -21,12 +22,20 @@ export class ExportFileThreads {
   run<Name extends keyof ExportFileTasks>(
     name: Name,
     input: ExportFileTask<Name>["input"],
-    signal: AbortSignal,
+    signal?: AbortSignal,
   ): Promise<Awaited<ReturnType<ExportFileTasks[Name]>>> {
-    return this.#threads.run({ name, input }, { signal });
+    return this.#threads.run({ name, input }, signal ? { signal } : {});
   }
 
   async shutdown(): Promise<void> {
     await this.#threads.destroy();
   }
+}
+
+let ofImports: ExportFileThreads | undefined;
+
+/** Those of whatever people import by hand. They end by themselves when they are idle. */
+export function getExportFileThreads(): ExportFileThreads {
+  ofImports ??= new ExportFileThreads(IMPORT_THREADS);
+  return ofImports;
 }

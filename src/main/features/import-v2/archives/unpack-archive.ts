@@ -23,15 +23,15 @@ export interface UnpackArchiveTask {
 
 /** Unpacks the export that an importer is to read. */
 export const unpackArchive = ({ zipPath, member, folder, plugin }: UnpackArchiveTask): Promise<Unpacked> =>
-  answerUnpacked(zipPath, plugin, () => extractZip(zipPath, folder, member));
+  answerUnpacked(zipPath, { plugin, member }, () => extractZip(zipPath, folder, member));
 
 export async function answerUnpacked(
   zipPath: string,
-  plugin: string,
+  { plugin, member }: Pick<UnpackArchiveTask, "plugin" | "member">,
   extract: () => Promise<string>,
 ): Promise<Unpacked> {
   try {
-    return { source: await locateExport(await extract(), plugin) };
+    return { source: await locateExport(await extract(), plugin, member) };
   } catch (error) {
     if (error instanceof ZipExtractionError) return { refusal: error.message };
     if (hasErrorCode(error, "ENOSPC")) {

@@ -60,7 +60,7 @@ async function classifyContent(
   }
 }
 
-function scoreConversations(content: unknown): ZipClassification[] {
+export function scoreConversations(content: unknown): ZipClassification[] {
   const records = Array.isArray(content) ? content.filter(isRecord).slice(0, SAMPLE_SIZE) : [];
   if (records.length === 0) return [];
   const shareOf = (test: (record: PlainRecord) => boolean) => records.filter(test).length / records.length;
@@ -81,7 +81,7 @@ function scoreConversations(content: unknown): ZipClassification[] {
   return scores;
 }
 
-function scoreTelegram(content: unknown): ZipClassification[] {
+export function scoreTelegram(content: unknown): ZipClassification[] {
   const isExport = isRecord(content) && (isRecord(content.chats) || Array.isArray(content.messages));
   return isExport ? [{ pluginId: "telegram", confidence: 90 }] : [];
 }

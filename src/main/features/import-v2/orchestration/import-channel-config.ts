@@ -54,6 +54,8 @@ const INTERNAL_EVENTS: readonly EventRow[] = [
 
 /** Their handlers check the requests, and answer what is wrong with them. */
 const SOURCE_REQUESTS = [
+  [V2TestIpcChannel.RECOGNISE_EXPORT, "Find out what chosen files and folders hold for one importer"],
+  [V2TestIpcChannel.SORT_EXPORTS, "Find out what chosen files and folders are"],
   [V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, "Look into a folder before it is imported"],
   [V2TestIpcChannel.EVERNOTE_SCAN_SOURCE_INVENTORY, "Count what exports of Evernote hold"],
   [V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, "Find the Roam graphs of this machine"],

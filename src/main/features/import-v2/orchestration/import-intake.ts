@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import type { DeletionConsent } from "../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { findArchive } from "../archives/find-archive.ts";
 import type { ActiveImport } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
@@ -101,8 +102,9 @@ export class ImportIntake {
     const grant = (path: string): string => {
       const physicalPath = resolve(path.startsWith("system://") ? fromSystemPath(path) : path);
       if (UserPathValidator.isPathWithinScope(physicalPath, this.#parts.tempDir, true)) return physicalPath;
-      const { scopes } = PermissionManager.grantUserImportPermissions(vault.id, physicalPath);
-      return fromSystemPath(scopes[0]!.basePath);
+      const { zipPath, member } = findArchive(physicalPath) ?? { zipPath: physicalPath, member: "" };
+      const { scopes } = PermissionManager.grantUserImportPermissions(vault.id, zipPath);
+      return join(fromSystemPath(scopes[0]!.basePath), member);
     };
     switch (source.type) {
       case "file":

@@ -3,6 +3,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import { runUnderRegionReconcileWriteLock } from "../../../services/datastore/write-lock/run-under-region-reconcile-write-lock.ts";
+import { findPackedSource, unpackSource } from "../archives/unpack-source.ts";
 import type { ImportExecutionContext } from "../framework/import-execution-context.ts";
 import type { ImportFolders } from "../framework/import-folders.ts";
 import type { TempDbManager } from "../framework/temp-db-manager.ts";
@@ -107,11 +108,13 @@ export class ImportPipeline {
     const { importId, cancellationToken, commitRace } = active;
     await validateImportSourceAvailability(active.input);
     const { datastoreId } = active.input;
-    const importInput = datastoreId ? await this.#prepareUpdate(active, vault, datastoreId) : active.input;
+    const request = datastoreId ? await this.#prepareUpdate(active, vault, datastoreId) : active.input;
+    const tempDir = await this.#parts.folders.create(importId, vault.path);
+    const importInput = await this.#unpack(active, request, tempDir);
     const tempDb = await tempDbs.create(importId);
     // Only the worker works with it.
     await tempDb.close();
-    const executionContext = await this.#buildExecutionContext(importId, importInput, vault);
+    const executionContext = await this.#buildExecutionContext(importInput, vault, tempDir);
     cancellationToken.throwIfCancelled();
     if (this.#isStopping) throw new Error("The application is closing");
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
@@ -150,13 +153,25 @@ export class ImportPipeline {
     return { ...input, pluginConfig: { ...kept, ...input.pluginConfig } };
   }
 
+  /** What is unpacked goes with the import's temporary folder. */
+  async #unpack(
+    active: ActiveImport,
+    request: ActiveImport["input"],
+    parent: string,
+  ): Promise<ActiveImport["input"]> {
+    const archive = findPackedSource(request);
+    if (!archive) return request;
+    const { imports, logger } = this.#parts;
+    imports.emitProgress(active.importId, "unpacking", 0, "Unpacking the archive");
+    return unpackSource(active, request, { ...archive, parent, logger });
+  }
+
   /** The only place that holds the secrets of a web service, and only while the import runs. */
   async #buildExecutionContext(
-    importId: string,
     input: ActiveImport["input"],
     { id, path, databasePath, userId }: ImportVault,
+    tempDir: string,
   ): Promise<ImportExecutionContext> {
-    const tempDir = await this.#parts.folders.create(importId, path);
     const resolvedCredentials = await resolveCredentialsForPlugin(input);
     const referencedPath = referencedPathOf(input.source);
     const sourcePaths = referencedPath ? [referencedPath] : sourcePathsOf(input.source);

@@ -9,6 +9,7 @@ import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
+import { findArchive } from "../archives/find-archive.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 
 export const IMPORT_SIZE_LIMIT_BYTES = 2_684_354_560;
@@ -40,7 +41,7 @@ export function referencedPathOf(source: ImportSource): string | undefined {
   return typeof path === "string" ? path : undefined;
 }
 
-/** Gives the names of the files that are too large. */
+/** Gives the names of the files that are too large. An archive counts as a folder, which may be of any size. */
 export async function validateFileSizes(
   files: readonly ImportSourceFile[],
   logger: NamedLogger,
@@ -48,7 +49,9 @@ export async function validateFileSizes(
   const tooLarge: string[] = [];
   for (const { path, name } of files) {
     try {
-      const { size } = await stat(toPhysicalPath(path));
+      const physicalPath = toPhysicalPath(path);
+      if (findArchive(physicalPath)) continue;
+      const { size } = await stat(physicalPath);
       if (size > IMPORT_SIZE_LIMIT_BYTES) tooLarge.push(name);
     } catch (error) {
       const details = { path, error: messageOf(error) };
@@ -65,7 +68,7 @@ export async function validateImportSourceAvailability({ forceReparse, source }:
 
 async function assertImportSourcePathExists(path: string): Promise<void> {
   try {
-    await stat(path);
+    await stat(findArchive(path)?.zipPath ?? path);
   } catch (error) {
     throw hasErrorCode(error, "ENOENT") ? new ImportSourceStaleError(path) : error;
   }

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { createEventRecord } from "../../../database/vault/events/event-writers.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -89,9 +90,18 @@ function createDatastore(
       [guid, name, datastoreDescription, status, now, now, datasourceId, datasourceName, sourceUri],
     );
     const id = Number(lastInsertRowid);
-    keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, input);
+    keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, {
+      ...input,
+      source: lastingSourceOf(input),
+    });
     return { id, guid, name, datasourceId, status };
   });
+}
+
+/** What was unpacked for the import alone is unpacked again when that is repeated. */
+function lastingSourceOf({ source, metadata }: ImportInput): ImportInput["source"] {
+  const path = metadata?.originalSourceUri;
+  return path ? { type: "file", path, name: basename(path), size: 0 } : source;
 }
 
 function getOrCreateDatasource(transaction: WorkerDbTransaction, name: string, now: number): number {

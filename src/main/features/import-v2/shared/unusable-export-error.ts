@@ -10,7 +10,7 @@ export class UnusableExportError extends Error {
   }
 
   static otherFile(exporter: string, contents: string): UnusableExportError {
-    const advice = `Please unpack the export and choose its folder, or ask ${exporter} for the export again.`;
+    const advice = `Please choose the whole export, as you have downloaded it, or ask ${exporter} for it again.`;
     return new UnusableExportError(`The file holds no ${contents} of ${exporter}. ${advice}`);
   }
 }

@@ -63,7 +63,7 @@ it.each([
     ["twitter/data/tweets.js", "twitter/Your archive.html"],
     { type: "directory", path: "twitter" },
   ],
-  ["mbox", ["Mail/a.mbox", "Mail/More/b.mbox"], { type: "directory", path: "Mail" }],
+  ["mbox", ["Takeout/Mail/All.mbox", "Takeout/a.html"], { type: "directory", path: "Takeout/Mail" }],
   ["evernote", ["a/One.enex", "__MACOSX/a/._One.enex"], { type: "file", path: "a/One.enex" }],
   ["evernote", ["a/One.enex", "a/Two.enex"], { type: "files", paths: ["a/One.enex", "a/Two.enex"] }],
 ])("finds what the importer of %s reads among %s", async (plugin, names, source) => {
@@ -75,6 +75,12 @@ it.each([
         ? { ...source, paths: source.paths!.map(whole) }
         : { ...source, path: whole(source.path!) },
   });
+});
+
+it("doesn't import one of several mail archives as if it was all", async () => {
+  const names = ["Mail/a.mbox", "Mail/More/b.mbox"];
+  const { unpacked } = await unpack("mbox", ...names.map((name) => ({ name, content: "-" })));
+  expect(reasonOf(unpacked)).toMatch(/several exports.*: a\.mbox, b\.mbox$/);
 });
 
 it("recognises an export whose file is too large to be read whole", async () => {

@@ -11,7 +11,7 @@ export interface UnpackTask {
 
 export async function unpackExport(task: UnpackTask): Promise<Unpacked> {
   const { zipPath, contentSha256, stagingRoot, plugin } = task;
-  const unpacked = await answerUnpacked(zipPath, plugin, () =>
+  const unpacked = await answerUnpacked(zipPath, { plugin }, () =>
     extractZipToStaging(zipPath, contentSha256, stagingRoot),
   );
   if ("obstacle" in unpacked) await removeStaging(stagingRoot, contentSha256);

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { ZipClassification } from "../../../features/import-v2/orchestration/classify-zip-entries.ts";
+import type { SniffedZip } from "../../../features/import-v2/archives/sniff-zip.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { InboxDetection } from "./inbox-artifact.ts";
 
@@ -20,9 +20,6 @@ const PLUGIN_OF_EXTENSION: Readonly<Record<string, string>> = {
   ".vcf": "vcf-contacts",
 };
 
-/** Below it, an archive merely holds some files that could be imported: so does that of any program. */
-const LEAST_CONFIDENCE = 60;
-
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.detection");
 
 export class EmptySnifferInputError extends Error {
@@ -32,7 +29,7 @@ export class EmptySnifferInputError extends Error {
   }
 }
 
-export type SniffZip = (zipPath: string) => Promise<ZipClassification | "empty" | null>;
+export type SniffZip = (zipPath: string) => Promise<SniffedZip | "empty" | null>;
 
 /** Finds the importer for a file, by its name or, for an archive, by what is in it. */
 export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Promise<InboxDetection> {
@@ -53,12 +50,11 @@ export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Pro
 
 async function detectArchive(zipPath: string, sniffZip: SniffZip): Promise<InboxDetection> {
   try {
-    const classification = await sniffZip(zipPath);
-    if (classification === "empty") throw new EmptySnifferInputError();
-    if (!classification || classification.confidence < LEAST_CONFIDENCE) {
-      return refuse("the archive is no export that is known here");
-    }
-    return { kind: "archive", plugin: classification.pluginId, zipPath };
+    const sniffed = await sniffZip(zipPath);
+    if (sniffed === "empty") throw new EmptySnifferInputError();
+    if (!sniffed) return refuse("the archive is no export that is known here");
+    if ("refusal" in sniffed) return refuse(sniffed.refusal);
+    return { kind: "archive", plugin: sniffed.pluginId, zipPath };
   } catch (error) {
     return mapSnifferError(error);
   }

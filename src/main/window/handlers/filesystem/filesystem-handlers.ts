@@ -19,6 +19,7 @@ import {
   type HandlerMetadata,
 } from "../../../core/events/handler-family.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { findArchive } from "../../../features/import-v2/archives/find-archive.ts";
 import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import { replaceContent } from "../../../filesystem/atomic/replace-content.ts";
 import { getFileSystemInfrastructure } from "../../../filesystem/infrastructure/initialize-file-system.ts";
@@ -62,6 +63,7 @@ const SourcePathSchema = PathSchema.extend({
 });
 // Some systems' dialogs read extensions as patterns.
 const ExtensionSchema = z.string().regex(/^(?:\*|[\p{L}\p{N}_+.-]+)$/u);
+const FolderSelectionSchema = z.strictObject({ multiple: z.boolean().optional() });
 const FileSelectionSchema: z.ZodType<FileSelection> = z.strictObject({
   title: z.string().min(1).optional(),
   multiple: z.boolean().optional(),
@@ -117,7 +119,7 @@ export class FilesystemHandlers extends BaseIpcHandler {
   override registerHandlers(): void {
     const channels = FilesystemIpcChannel;
     const models = this.#modelFiles;
-    this.#answer(channels.SELECT_FOLDER, () => this.#selectFolder());
+    this.#answer(channels.SELECT_FOLDER, (selection) => this.#selectFolder(selection));
     this.#answer(channels.SELECT_FILES, (selection) => this.#selectFiles(selection));
     this.#answer(channels.SELECT_AND_SAVE_EMBEDDING_MODEL, (user) => models.selectAndSaveEmbeddingFile(user));
     this.#answer(channels.SELECT_AND_SAVE_GEMMA_MODEL, (user) => models.selectAndSaveGemmaFile(user));
@@ -158,10 +160,11 @@ export class FilesystemHandlers extends BaseIpcHandler {
     this.registerHandler(channel, (_event, payload) => handler(payload));
   }
 
-  #selectFolder() {
-    return this.#orNothing("Failed to select folder", () =>
-      FileDialog.showOpenDialog({ title: "Select Folder", files: false, multiple: true, showHidden: false }),
-    );
+  #selectFolder(payload: unknown) {
+    return this.#orNothing("Failed to select folder", () => {
+      const { multiple = true } = readRequest(FolderSelectionSchema, payload ?? {});
+      return FileDialog.showOpenDialog({ title: "Select Folder", files: false, multiple, showHidden: false });
+    });
   }
 
   #selectFiles(payload: unknown): Promise<SelectedPaths | undefined> {
@@ -188,7 +191,8 @@ export class FilesystemHandlers extends BaseIpcHandler {
   #getFileMetadata(payload: unknown): Promise<FileMetadata | undefined> {
     return this.#orNothing("Failed to fetch file metadata", async () => {
       const path = normalize(readRequest(PathSchema, payload).path);
-      const node = describePath(path, await stat(path));
+      // A source can lie in an archive.
+      const node = describePath(path, await stat(findArchive(path)?.zipPath ?? path));
       return { ...node, type: endingOf(path), lastModifiedDate: node.updatedAt };
     });
   }

@@ -5,6 +5,7 @@ import type {
   ImportedRoamGraphsResponse,
   RoamGraphDiscoveryResponse,
 } from "../../../../../../shared/imports/found-sources.ts";
+import type { Recognition, SortedExports } from "../../../../../../shared/imports/recognition.ts";
 import type {
   ScheduleCreation,
   ScheduleHandlerName,
@@ -42,6 +43,8 @@ export class ImportSources {
   }
 
   answerRequests(requests: Requests): void {
+    requests.onIpcEvent(V2TestIpcChannel.RECOGNISE_EXPORT, (request) => this.handleRecogniseExport(request));
+    requests.onIpcEvent(V2TestIpcChannel.SORT_EXPORTS, (request) => this.handleSortExports(request));
     requests.onIpcEvent(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, (request) =>
       this.handleFilesystemPickerPreflight(request),
     );
@@ -73,6 +76,16 @@ export class ImportSources {
 
   shutdown(): void {
     this.#tasks.shutdown();
+  }
+
+  async handleRecogniseExport(request: unknown): Promise<Recognition> {
+    const { recogniseInThread } = await import("../../recognition/recognise-in-thread.ts");
+    return recogniseInThread(request);
+  }
+
+  async handleSortExports(request: unknown): Promise<SortedExports> {
+    const { sortOutInThread } = await import("../../recognition/recognise-in-thread.ts");
+    return sortOutInThread(request);
   }
 
   async handleFilesystemPickerPreflight(request: unknown): Promise<FilesystemPickerAnswer> {

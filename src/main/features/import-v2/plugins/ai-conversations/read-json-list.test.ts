@@ -21,7 +21,7 @@ it.each([
 });
 
 it.each([
-  ['{"a":1}', "holds no conversations of Parrot. Please unpack"],
+  ['{"a":1}', "holds no conversations of Parrot. Please choose the whole export"],
   ["PK\u0003\u0004", "holds no conversations of Parrot"],
   ["null", "holds no conversations of Parrot"],
   ["", "is empty. Please ask Parrot for the export again."],

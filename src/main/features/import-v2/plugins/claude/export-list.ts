@@ -56,5 +56,5 @@ export class ExportList<Item> {
 function adviceFor(head: string): string {
   return head.includes('"chat_messages"')
     ? "This is a single conversation as Claude's web page loads it. Ask Claude for an export of your data, which holds all of them."
-    : "Please unpack the export and choose its folder, or ask Claude for the export again.";
+    : "Please choose the whole export, as you have downloaded it, or ask Claude for it again.";
 }

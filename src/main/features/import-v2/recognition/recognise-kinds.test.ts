@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
-import type { PathNode } from "../../../../shared/channels/filesystem.ts";
-import type { Importer } from "./importers.ts";
-import { explainDrop, recogniseDrop } from "./recognise-drop.ts";
+import type { PathNode } from "../../../../../shared/channels/filesystem.ts";
+import type { Wanted } from "./recognise-export.ts";
+import { explainRefusal, recogniseKinds } from "./recognise-kinds.ts";
 
 const node = (name: string, children?: PathNode[]): PathNode => ({
   ...{ name, path: `/${name}`, size: 10, createdAt: new Date(0), updatedAt: new Date(0) },
@@ -9,12 +9,7 @@ const node = (name: string, children?: PathNode[]): PathNode => ({
   ...(children && { children }),
 });
 
-const importer = (
-  id: string,
-  supportedTypes: string[],
-  mainFile?: string,
-  neighbours?: RegExp,
-): Importer => ({
+const importer = (id: string, supportedTypes: string[], mainFile?: string, neighbours?: RegExp): Wanted => ({
   ...{ id, name: id, supportedTypes, supportsDirectory: "both" },
   guide: {
     ...{ brings: "", steps: [] },
@@ -44,24 +39,24 @@ it.each([
   ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
   ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
 ])("finds the likely importers for %s", (_what, dropped, ids) => {
-  expect(recogniseDrop([dropped], IMPORTERS).likely.map(({ id }) => id)).toEqual(ids);
+  expect(recogniseKinds(dropped, IMPORTERS).likely.map(({ id }) => id)).toEqual(ids);
 });
 
 it("takes a mere resemblance when nothing else fits, and nothing at all for what nobody reads", () => {
-  const [chats, , posts] = IMPORTERS as [Importer, Importer, Importer];
-  expect(recogniseDrop([node("renamed.json")], [chats, posts])).toEqual({
+  const [chats, , posts] = IMPORTERS as [Wanted, Wanted, Wanted];
+  expect(recogniseKinds(node("renamed.json"), [chats, posts])).toEqual({
     likely: [chats, posts],
     possible: [chats, posts],
     isGuess: true,
+    isCertain: false,
   });
-  expect(recogniseDrop([node("song.mp3")], [chats, posts]).possible).toEqual([]);
+  expect(recogniseKinds(node("song.mp3"), [chats, posts]).possible).toEqual([]);
 });
 
 it.each([
-  [[node("export.ZIP")], /still packed/],
-  [[node("Music", [])], /empty/],
-  [[node("a.mp3"), node("b.mp3")], /nothing in “a.mp3” and what came with it/],
-  [[], /not a file/],
+  [node("export.RAR"), /Unpack it/],
+  [node("Music", []), /empty/],
+  [node("a.mp3"), /nothing in “a.mp3”/],
 ])("says why nothing can be done with %j", (dropped, reason) => {
-  expect(explainDrop(dropped)).toMatch(reason);
+  expect(explainRefusal(dropped)).toMatch(reason);
 });

@@ -1,0 +1,60 @@
+import type { PathNode } from "../channels/filesystem.ts";
+
+export interface ExportContents {
+  readonly fileCount: number;
+  readonly totalBytes: number;
+  readonly pictureCount: number;
+  readonly recordingCount: number;
+  readonly documentCount: number;
+}
+
+/** Something that one import would read. */
+export interface RecognisedExport extends Omit<PathNode, "children"> {
+  /** Whether more speaks for it than the kind of its files. */
+  readonly isCertain: boolean;
+  /** Whether no other service's export looks like it. */
+  readonly isUnmistakable: boolean;
+  /** Whether its content says so, or the kind of its files alone makes such a source. */
+  readonly isProven: boolean;
+  /** It is an archive, or lies in one. */
+  readonly isPacked?: boolean;
+  /** Unknown when there is too much to look at. */
+  readonly contents?: ExportContents;
+  /** Of several files that are imported together. The export's own path and name are those of the first. */
+  readonly files?: readonly PathNode[];
+  /** The folder that they all lie in, when it was chosen itself. */
+  readonly folderName?: string;
+  /** What was chosen with them and can't be imported. */
+  readonly leftOut?: readonly string[];
+}
+
+/** What chosen files, folders and archives hold for one importer. The import itself looks closer. */
+export interface Recognition<Found = RecognisedExport> {
+  /** What was chosen, or else the exports inside it, latest first. */
+  readonly exports: readonly Found[];
+  /** Why there is none. */
+  readonly obstacle?: string;
+}
+
+export interface RecognitionRequest {
+  readonly paths: readonly string[];
+  /** The importer that is to read them. */
+  readonly kind: string;
+}
+
+/** What one import could make of something that was chosen without saying what it is. */
+export interface SortedExport {
+  readonly paths: readonly string[];
+  readonly name: string;
+  /** Those for which most speaks. Several when nobody can tell which it is. */
+  readonly kinds: readonly string[];
+  /** All that could read it or say what it lacks. */
+  readonly possibleKinds: readonly string[];
+  /** Whether nothing but the kind of its files speaks for any of them. */
+  readonly isGuess: boolean;
+}
+
+export interface SortedExports {
+  readonly exports: readonly SortedExport[];
+  readonly refused: readonly { readonly name: string; readonly reason: string }[];
+}

@@ -1,0 +1,44 @@
+import { closeSync, openSync, readSync, statSync } from "node:fs";
+import { extname } from "node:path";
+
+export interface ArchivePlace {
+  readonly zipPath: string;
+  /** The file or folder within it, with "/" between folders. "" for all of it. */
+  readonly member: string;
+}
+
+const SIGNATURES = ["PK\x03\x04", "PK\x05\x06"];
+/** Packed as well, but documents of their own. */
+const PACKED_DOCUMENTS = new Set([".docx"]);
+
+/** Paths may lead into an archive as if it was a folder. Undefined for all others. */
+export function findArchive(path: string): ArchivePlace | undefined {
+  for (const { index, 0: ending } of path.matchAll(/\.zip(?=[\\/])/gi)) {
+    const zipPath = path.slice(0, index + ending.length);
+    if (isArchive(zipPath)) return { zipPath, member: path.slice(zipPath.length + 1).replaceAll("\\", "/") };
+  }
+  return isArchive(path) ? { zipPath: path, member: "" } : undefined;
+}
+
+/** By its first bytes: whatever a browser or a person has called it. */
+export function isArchive(path: string): boolean {
+  if (PACKED_DOCUMENTS.has(extname(path).toLowerCase())) return false;
+  try {
+    // A pipe would never answer.
+    return statSync(path).isFile() && SIGNATURES.includes(readSignature(path));
+  } catch {
+    // Whoever reads it says why that can't be done.
+    return false;
+  }
+}
+
+function readSignature(path: string): string {
+  const head = Buffer.alloc(4);
+  const file = openSync(path, "r");
+  try {
+    readSync(file, head);
+  } finally {
+    closeSync(file);
+  }
+  return head.toString("latin1");
+}

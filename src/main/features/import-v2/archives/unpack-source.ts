@@ -1,0 +1,63 @@
+import { mkdir } from "node:fs/promises";
+import { basename, join } from "node:path";
+import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { ActiveImport } from "../orchestration/active-import.ts";
+import { sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
+import { UnusableExportError } from "../shared/unusable-export-error.ts";
+import { getExportFileThreads } from "./export-file-threads.ts";
+import { type ArchivePlace, findArchive } from "./find-archive.ts";
+import { toImportSource } from "./unpacked-source.ts";
+
+const HARMFUL = "as archives do that mean harm.";
+
+const REFUSALS: readonly (readonly [refusal: RegExp, words: string])[] = [
+  [/unsafe entry path/, `would write files elsewhere on this computer, ${HARMFUL}`],
+  [/beyond all measure/, `would take up far more room than an export does, ${HARMFUL}`],
+  [/encrypted or corrupt|Cannot open archive/, "is damaged, or protected by a password."],
+];
+
+/** The archive that an import is to read, if it is one. */
+export function findPackedSource({
+  source,
+}: Pick<ActiveImport["input"], "source">): ArchivePlace | undefined {
+  return source.type === "file" ? findArchive(source.path) : undefined;
+}
+
+/** Gives the request with what its archive holds, unpacked below the folder, in place of the archive. */
+export async function unpackSource(
+  { cancellationToken }: Pick<ActiveImport, "cancellationToken">,
+  input: ActiveImport["input"],
+  {
+    zipPath,
+    member,
+    parent,
+    logger,
+  }: ArchivePlace & { readonly parent: string; readonly logger: NamedLogger },
+): Promise<ActiveImport["input"]> {
+  const folder = join(parent, "unpacked");
+  await mkdir(folder, { recursive: true });
+  const cancellation = new AbortController();
+  const unlink = cancellationToken.onCancel(() => cancellation.abort());
+  try {
+    const task = { zipPath, member, folder, plugin: input.datasourceName };
+    const unpacked = await getExportFileThreads().run("unpackArchive", task, cancellation.signal);
+    if (!("source" in unpacked)) {
+      throw "refusal" in unpacked
+        ? explainRefusal(basename(zipPath), unpacked.refusal)
+        : new UnusableExportError(`${unpacked.obstacle}.`);
+    }
+    const source = toImportSource(unpacked.source);
+    const [tooLarge] = await validateFileSizes(sourceFilesOf(source), logger);
+    if (tooLarge) throw new UnusableExportError(`"${tooLarge}" in the archive is larger than 2.5 GB.`);
+    // The datastore goes by the archive: nothing of what is unpacked outlives the import.
+    const { path: originalSourceUri } = input.source as { readonly path: string };
+    return { ...input, source, metadata: { originalSourceUri, ...input.metadata } };
+  } finally {
+    unlink();
+  }
+}
+
+function explainRefusal(name: string, refusal: string): Error {
+  const words = REFUSALS.find(([pattern]) => pattern.test(refusal))?.[1];
+  return new UnusableExportError(words ? `"${name}" ${words}` : `"${name}" can't be imported. ${refusal}`);
+}

@@ -1,0 +1,114 @@
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, it, onTestFinished } from "vitest";
+import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
+import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { type PackedFile, pack } from "../archives/testing/pack.ts";
+import { ImportV2Subsystem } from "./import-v2-subsystem.ts";
+import { startImports } from "./testing/start-imports.ts";
+
+const PATIENCE = { timeout: 30_000 };
+
+let started: Awaited<ReturnType<typeof startImports>>;
+let tempDir: string;
+beforeEach(async () => {
+  tempDir = tempFolder();
+  started = await startImports({ tempDir });
+});
+
+function packed(name: string, ...files: PackedFile[]): string {
+  const path = join(tempFolder(), name);
+  writeFileSync(path, pack(...files));
+  return path;
+}
+
+const request = (path: string, values: Partial<ImportInput> = {}): ImportInput => ({
+  ...{ datasourceName: "markdown", datastoreName: "Notes", datastoreDescription: "", importType: "manual" },
+  source: { type: "file", path, name: "", size: 0 },
+  ...values,
+});
+
+async function outcomeOf(answer: ImportAcknowledgment) {
+  expect(answer).toMatchObject({ accepted: true });
+  const find = () =>
+    started.events.find(
+      ([type, { importId }]) => importId === answer.importId && /^\w+:v2:(?:completed|failed)$/.test(type),
+    );
+  await expect.poll(find, PATIENCE).toBeTruthy();
+  await expect.poll(() => started.imports.isImportingInto("1a"), PATIENCE).toBe(false);
+  return find()!;
+}
+
+const titles = () =>
+  started
+    .vault()
+    .all<{ content: string }>("SELECT content FROM block WHERE is_entry = 1")
+    .map(({ content }) => content);
+
+/** Whatever an import has written beside the vault's own files. */
+const leftovers = () =>
+  [tempDir, join(started.vaultPath, ".import-staging")].flatMap((folder) =>
+    existsSync(folder) ? readdirSync(folder).filter((name) => name.startsWith("import-")) : [],
+  );
+
+it("imports an archive as the folder that it holds, again and again, and keeps nothing of it", async () => {
+  const path = packed(
+    "Notes.zip",
+    { name: "a/Tea.md", content: "Green" },
+    { name: "a/Jam.md", content: "Red" },
+  );
+  const { imports, vault } = started;
+  const answer = await imports.handleStartImport(request(path));
+  expect((await outcomeOf(answer))[0]).toBe("import:v2:completed");
+  expect(titles()).toHaveLength(2);
+  expect(leftovers()).toEqual([]);
+  // An update finds it there, and the history names it.
+  expect(vault().get("SELECT source_uri FROM datastore")).toEqual({ source_uri: path });
+
+  writeFileSync(path, pack({ name: "a/Tea.md", content: "Green" }, { name: "a/Pie.md", content: "Apple" }));
+  const update = await imports.handleStartImport(request(path, { datastoreId: answer.importId }));
+  expect((await outcomeOf(update))[0]).toBe("update:v2:completed");
+  expect(titles().sort()).toEqual(["Pie", "Tea"]);
+});
+
+it("takes a single member of an archive", async () => {
+  const path = packed(
+    "Notes.zip",
+    { name: "a/Tea.md", content: "Green" },
+    { name: "b/Jam.md", content: "Red" },
+  );
+  await outcomeOf(await started.imports.handleStartImport(request(join(path, "b"))));
+  expect(titles()).toHaveLength(1);
+});
+
+it("says why an archive can't be imported, and keeps nothing of it", async () => {
+  const path = packed("Notes.zip", { name: "../Tea.md", content: "Green" });
+  const [type, { error }] = await outcomeOf(await started.imports.handleStartImport(request(path)));
+  expect([type, error]).toMatchObject(["import:v2:failed", { message: /^"Notes.zip" would write files elsewhere/ }]);
+  expect(leftovers()).toEqual([]);
+  expect(started.vault().all("SELECT 1 FROM datastore")).toEqual([]);
+});
+
+it("unpacks an archive again when its first import was cut off", async () => {
+  const notes = Array.from({ length: 200 }, (_, index) => ({
+    name: `${index}.md`,
+    content: "Tea\n\n".repeat(20),
+  }));
+  const path = packed("Notes.zip", ...notes);
+  const { eventBus, imports, vault } = started;
+  const answer = await imports.handleStartImport(request(path));
+  const state = () => vault().all<{ status: string }>("SELECT status FROM datastore")[0]?.status;
+  await expect.poll(state, { ...PATIENCE, interval: 1 }).toBe("pending");
+  await imports.shutdown();
+  expect(state()).toBe("pending");
+
+  const next = new ImportV2Subsystem(eventBus);
+  onTestFinished(() => next.shutdown());
+  await next.initialize({ tempDir });
+  const retry = await next.retryInterruptedImport(answer.importId, { triggeredBy: "user" });
+  expect(retry).toMatchObject({ ok: true });
+  await expect.poll(state, PATIENCE).toBe("active");
+  expect(titles()).toHaveLength(200);
+  await expect.poll(leftovers, PATIENCE).toEqual([]);
+});

@@ -1,0 +1,69 @@
+import { extname } from "node:path";
+import { isRecord } from "../../../libs/parse-record.ts";
+import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
+import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
+import { validateMboxContent } from "../plugins/mail/mbox/source/validate-mbox-content.ts";
+
+/** What the content of a file says about it, whatever it is called. */
+export type Proof =
+  /** The id of the one importer that reads it, or null for what is none of the exports that it might be by its name. */
+  | { readonly kind: string | null }
+  /** Known, and yet nothing here reads it. */
+  | { readonly refusal: string };
+
+/** A conversation may be long, and what tells its service stand behind its text. */
+export const LOOKED_AT_BYTES = 1024 * 1024;
+
+export const ROAM_JSON = "This is Roam's JSON. In Roam's Export All, choose EDN.";
+const SAMPLE_SIZE = 20;
+
+const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
+  [/^"?id"?,"?title"?,"?note"?,"?excerpt"?,"?url"?/i, "raindrop"],
+  [/^"?Highlight"?,"?Book Title"?/i, "readwise"],
+];
+
+/**
+ * Undefined when the beginning of a file doesn't tell more than its name. One that bears the very name of an export's main
+ * file is left to the importer, which says what is wrong with it.
+ */
+export async function identify(name: string, head: Buffer, isMainName = false): Promise<Proof | undefined> {
+  const recordSet = sniffRecordSet(name, head);
+  if (recordSet?.confidence === "certain") return { kind: recordSet.datasource };
+  const text = head.toString("utf8").replace(/^\uFEFF/, "");
+  switch (extname(name).toLowerCase()) {
+    case ".json": {
+      const content = await parseBeginning(text);
+      const isKnownToBeNone = !isMainName && typeof content === "object" && content !== null;
+      return identifyRecords(content) ?? (isKnownToBeNone ? { kind: null } : undefined);
+    }
+    case ".csv": {
+      const kind = TABLES.find(([header]) => header.test(text))?.[1];
+      return kind === undefined ? undefined : { kind };
+    }
+    default:
+      // Thunderbird and others keep their archives without any ending.
+      return /^From /.test(text) && validateMboxContent(text).valid ? { kind: "mbox" } : undefined;
+  }
+}
+
+export function identifyRecords(content: unknown): Proof | undefined {
+  const [best] = [...scoreConversations(content), ...scoreTelegram(content)].toSorted(
+    (one, other) => other.confidence - one.confidence,
+  );
+  if (best) return { kind: best.pluginId };
+  return isRoamGraph(content) ? { refusal: ROAM_JSON } : undefined;
+}
+
+async function parseBeginning(text: string): Promise<unknown> {
+  const { parsePartialJson } = await import("ai");
+  return (await parsePartialJson(text)).value;
+}
+
+function isRoamGraph(content: unknown): boolean {
+  const pages = Array.isArray(content) ? content.slice(0, SAMPLE_SIZE) : [];
+  const isPage = (page: unknown) =>
+    isRecord(page) &&
+    typeof page.title === "string" &&
+    (Array.isArray(page.children) || "edit-time" in page || "create-time" in page);
+  return pages.length > 0 && pages.every(isPage);
+}

@@ -1,0 +1,110 @@
+import { useMutation, useQueries } from "@tanstack/react-query";
+import { Download } from "lucide-react";
+import { type FormEvent, useRef } from "react";
+import { useStore } from "../../bridge/store.ts";
+import { countOf } from "../../formats/numbers.ts";
+import { useCommands } from "../../palette/commands.ts";
+import { Button } from "../../primitives/button.tsx";
+import { Screen } from "../../primitives/screen.tsx";
+import { useIsShown } from "../../primitives/use-is-shown.ts";
+import { Problem } from "../../problems/problem.tsx";
+import { useDatastores } from "../../queries/datastores.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { goTo } from "../../routing/route.ts";
+import { findImporter } from "../importers.ts";
+import { recognitionOf } from "../look-into-export.ts";
+import { startImport } from "../start-import.ts";
+import { planRows, type RowPlan } from "./plan-rows.ts";
+import { removeRow, severalStore } from "./several-draft.ts";
+import { SeveralRowFields } from "./several-row.tsx";
+
+/** A row for each of the exports that were chosen together, and one button for all. */
+export function SeveralImports() {
+  const { id: vaultId } = useVault();
+  const { rows, refused } = useStore(severalStore);
+  const datastores = useDatastores().data ?? [];
+  const recognitions = useQueries({
+    queries: rows.map(({ paths, kind }) => recognitionOf(paths, findImporter(kind))),
+  });
+  const plans = planRows(
+    rows,
+    recognitions.map(({ data }) => data),
+    datastores,
+  );
+  const ready = plans.filter(({ isReady }) => isReady);
+  const isShown = useIsShown();
+  const start = useMutation({
+    async mutationFn() {
+      for (const plan of ready) {
+        await startPlanned(plan, vaultId);
+        removeRow(plan.row);
+      }
+    },
+    onSuccess: () => {
+      if (isShown.current && severalStore.value.rows.length === 0) goTo("/imports", {}, { replace: true });
+    },
+  });
+  const form = useRef<HTMLFormElement>(null);
+  const submit = (event?: FormEvent) => {
+    event?.preventDefault();
+    if (ready.length > 0 && !start.isPending) start.mutate();
+  };
+  const label = ready.length > 1 ? `Import all ${ready.length}` : "Import";
+  useCommands(
+    ready.length > 0
+      ? [
+          {
+            ...{ id: "start-imports", title: label, group: "Import", icon: Download, shortcut: "Mod+Enter" },
+            run: () => submit(),
+          },
+        ]
+      : [],
+  );
+  return (
+    <Screen
+      title={`Import ${countOf(rows.length, "export")}`}
+      description="Each becomes a source, unless you choose one to update."
+      width="text"
+    >
+      <form ref={form} onSubmit={submit} className="flex flex-col gap-5">
+        <ul className="-mx-3 divide-y divide-border-subtle">
+          {plans.map((plan, index) => (
+            <SeveralRowFields
+              key={`${plan.row.paths[0]} ${plan.row.kinds.join()}`}
+              plan={plan}
+              isLooking={recognitions[index]!.isLoading}
+              error={recognitions[index]!.error}
+            />
+          ))}
+        </ul>
+        {refused.length > 0 && (
+          <section aria-labelledby="refused">
+            <h2 id="refused" className="mb-1 font-medium">
+              Left out
+            </h2>
+            <ul className="text-text-secondary wrap-anywhere">
+              {refused.map(({ name, reason }) => (
+                <li key={name}>{reason}</li>
+              ))}
+            </ul>
+          </section>
+        )}
+        {start.isError && <Problem what="Not all imports could be started." error={start.error} />}
+        <div>
+          <Button type="submit" kind="primary" autoFocus disabled={ready.length === 0} busy={start.isPending}>
+            {label}
+          </Button>
+        </div>
+      </form>
+    </Screen>
+  );
+}
+
+function startPlanned({ importer, found, target, name, perFileNames }: RowPlan, vaultId: string) {
+  return startImport({
+    ...{ vaultId, datastore: target, file: found, perFileNames },
+    datasourceName: importer!.id,
+    datastoreName: name.trim() || importer!.name,
+    datastoreDescription: "",
+  });
+}

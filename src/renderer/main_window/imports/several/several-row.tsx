@@ -1,0 +1,82 @@
+import { FileQuestionMark, X } from "lucide-react";
+import { countOf, formatBytes } from "../../formats/numbers.ts";
+import { TextInput } from "../../primitives/field.tsx";
+import { IconButton } from "../../primitives/icon-button.tsx";
+import { Select } from "../../primitives/select.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
+import { kindOf } from "../../sources/datasource-kinds.ts";
+import { FilesMode } from "../files-mode.tsx";
+import { IMPORTERS } from "../importers.ts";
+import type { RowPlan } from "./plan-rows.ts";
+import { changeRow, removeRow } from "./several-draft.ts";
+
+const NEW_SOURCE = "new";
+
+interface SeveralRowFieldsProps {
+  readonly plan: RowPlan;
+  readonly isLooking: boolean;
+  readonly error: Error | null;
+}
+
+/** What one of the exports is, and where it goes. */
+export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsProps) {
+  const { row, importer, found, updatable, target, name, perFileNames } = plan;
+  const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
+  const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
+  const obstacle = error ? explainBriefly(error) : plan.obstacle;
+  const kinds = [...new Set([...row.kinds, ...row.possibleKinds])];
+  return (
+    <li className="flex items-start gap-3 px-3 py-3">
+      <Icon aria-hidden className="mt-1.5 size-4 shrink-0 text-text-tertiary" />
+      <div className="min-w-0 flex-1">
+        <p className="py-1 wrap-anywhere" title={row.paths.join("\n")}>
+          <span className="font-medium">{files}</span>
+          <span className="text-text-secondary">
+            {found?.contents && `, ${formatBytes(found.contents.totalBytes)}`}
+            {isLooking && ", looking into it…"}
+          </span>
+        </p>
+        {obstacle && <p className="mb-1 text-accent-destructive wrap-anywhere">{obstacle}</p>}
+        <div className="flex flex-wrap items-center gap-2">
+          {kinds.length > 1 ? (
+            <Select
+              label={`What “${files}” is`}
+              placeholder="What is it?"
+              value={row.kind ?? ""}
+              options={IMPORTERS.filter(({ id }) => kinds.includes(id)).map(({ id }) => ({
+                ...{ value: id, label: kindOf(id).name },
+              }))}
+              onChange={(kind) => changeRow(row, { kind, isPerFile: false, target: null })}
+            />
+          ) : (
+            <span className="text-text-secondary">{importer && kindOf(importer.id).name}</span>
+          )}
+          {found?.files && !target && (
+            <FilesMode isPerFile={row.isPerFile} onChange={(isPerFile) => changeRow(row, { isPerFile })} />
+          )}
+          {updatable.length > 0 && !row.isPerFile && !found?.folderContents && (
+            <Select
+              label={`Where “${files}” goes`}
+              value={target?.guid ?? NEW_SOURCE}
+              options={[
+                { value: NEW_SOURCE, label: "New source" },
+                ...updatable.map((source) => ({ value: source.guid, label: `Update “${source.name}”` })),
+              ]}
+              onChange={(guid) => changeRow(row, { target: guid === NEW_SOURCE ? null : guid })}
+            />
+          )}
+          {importer && !target && !perFileNames && (
+            <div className="min-w-40 flex-1">
+              <TextInput
+                aria-label={`Name of the source for “${files}”`}
+                value={name}
+                onChange={(event) => changeRow(row, { sourceName: event.target.value })}
+              />
+            </div>
+          )}
+        </div>
+      </div>
+      <IconButton icon={X} label={`Leave out “${files}”`} onClick={() => removeRow(row)} />
+    </li>
+  );
+}
