@@ -33,3 +33,20 @@ itForAda("People choose what of a folder is imported, and later updates keep to 
   await ada.click("link", /^Papers/);
   await ada.find("treeitem", /^drafts/);
 });
+
+itForAda("A calendar among the files of a folder can become a source of its own", async ({ ada }) => {
+  const folder = join(tempFolder(), "Club");
+  const event = ["BEGIN:VEVENT", "UID:1", "SUMMARY:Regatta", "DTSTART:20260102T100000Z", "END:VEVENT"];
+  const calendar = ["BEGIN:VCALENDAR", "VERSION:2.0", "PRODID:test", ...event, "END:VCALENDAR", ""];
+  writeFiles(folder, { "races.ics": calendar.join("\r\n"), "rules.txt": "Be kind." });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(folder);
+  await ada.click("button", "Import");
+  await ada.click("link", /^Club/);
+  await ada.click("treeitem", /^races.ics/);
+  await ada.click("button", "Import as a source of its own");
+  await ada.read("Import from Calendar");
+  await ada.click("button", "Import");
+  await ada.find("link", /^Calendar/);
+});

@@ -44,10 +44,20 @@ interface FileCardProps {
   readonly onShow?: (() => void) | undefined;
   /** Does the same for all other pictures and videos. */
   readonly onShowAlways?: (() => void) | undefined;
+  /** Makes a source of the records that it holds. */
+  readonly onImport?: (() => void) | undefined;
 }
 
 /** Names a file, and offers what can be done with it. */
-export function FileCard({ file, address, actions = [], isMissing, onShow, onShowAlways }: FileCardProps) {
+export function FileCard({
+  file,
+  address,
+  actions = [],
+  isMissing,
+  onShow,
+  onShowAlways,
+  onImport,
+}: FileCardProps) {
   const [isReading, setReading] = useState(false);
   const Icon = ICONS[file.kind];
   const Reader = READERS[file.kind];
@@ -75,6 +85,11 @@ export function FileCard({ file, address, actions = [], isMissing, onShow, onSho
           ) : (
             <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>
               {onShow ? SHOW_LABELS[file.kind] : "Open"}
+            </Button>
+          )}
+          {onImport && (
+            <Button size="small" onClick={onImport}>
+              Import as a source of its own
             </Button>
           )}
           {onShowAlways && (

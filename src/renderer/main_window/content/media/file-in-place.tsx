@@ -7,10 +7,12 @@ import { decodeText } from "../../../../../shared/decode-text.ts";
 import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { runAction } from "../../bridge/run-action.ts";
+import { draftStore, EMPTY_DRAFT } from "../../imports/import-draft.ts";
 import type { MenuItem } from "../../primitives/menu.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
+import { goTo } from "../../routing/route.ts";
 import { useContentScope } from "../content-scope.ts";
 import { attempt, copyFile } from "./file-actions.ts";
 import { FileCard, READERS } from "./file-card.tsx";
@@ -41,10 +43,12 @@ export interface FileInPlaceProps {
   readonly properties: Readonly<Record<string, unknown>>;
   /** It holds text that can be read as it is. */
   readonly isText: boolean;
+  /** Which importer reads the records that it holds, such as those of a calendar. */
+  readonly importerId?: string | undefined;
 }
 
 /** A file that an import has left where it lies on this computer. It is read when somebody wants to see it. */
-export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
+export function FileInPlace({ blockId, properties, isText, importerId }: FileInPlaceProps) {
   const file = readMediaFile(properties);
   const vaultId = useContentScope()?.vaultId ?? "";
   const rendering = useAccount().settings.datasourceMediaRendering as MediaRendering | undefined;
@@ -64,6 +68,11 @@ export function FileInPlace({ blockId, properties, isText }: FileInPlaceProps) {
       actions={[actions]}
       onShow={canShow && !isShort ? () => setAskedFor(true) : undefined}
       onShowAlways={isMedia && !isAtOnce ? offerShowAlways(rendering, "filesystem", file) : undefined}
+      onImport={
+        importerId === undefined
+          ? undefined
+          : () => attempt("read", importByItself(importerId, vaultId, blockId))
+      }
     />
   );
   if (!isWanted) return card;
@@ -154,13 +163,20 @@ function useAddress(bytes: Uint8Array<ArrayBuffer> | undefined, type: string): s
   return address;
 }
 
+async function findPath(vaultId: string, blockId: number): Promise<string> {
+  const request = { vaultId, blockId: `${blockId}` };
+  return (await runAction<{ absolutePath: string }>("block.resolveFilePath", request)).absolutePath;
+}
+
+/** Opens the form of the importer, with the file in it. */
+async function importByItself(kind: string, vaultId: string, blockId: number): Promise<void> {
+  draftStore.set({ ...EMPTY_DRAFT, paths: [await findPath(vaultId, blockId)] });
+  goTo("/imports/new", { kind });
+}
+
 function fileActionsInPlace(vaultId: string, blockId: number, name: string): MenuItem[] {
   const hand = async (take: (target: Extract<ShellTarget, { type: "physical" }>) => Promise<unknown>) => {
-    const { absolutePath: path } = await runAction<{ absolutePath: string }>("block.resolveFilePath", {
-      vaultId,
-      blockId: `${blockId}`,
-    });
-    await take({ type: "physical", path });
+    await take({ type: "physical", path: await findPath(vaultId, blockId) });
   };
   return [
     {

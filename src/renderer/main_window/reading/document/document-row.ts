@@ -209,10 +209,15 @@ const readWork = ({ author, sourceUrl, source_url, notes }: Fields): CitedWork =
   notes: textOf(notes),
 });
 
-function readFileInPlace({ type, properties }: Fields, { previewRenderers }: Fields) {
+function readFileInPlace({ type, properties }: Fields, { previewRenderers, promoteTarget }: Fields) {
   const { location, ...file } = recordOf(properties);
   if (type !== "File" || recordOf(location).scheme !== "system") return null;
-  return { properties: file, isText: listOf(previewRenderers).includes("text") };
+  const { datasource, confidence } = recordOf(promoteTarget);
+  return {
+    properties: file,
+    isText: listOf(previewRenderers).includes("text"),
+    importerId: confidence === "certain" ? textOf(datasource) : undefined,
+  };
 }
 
 /** Such as "Audio: Sync.mp3", which the file says as well. */
