@@ -9,6 +9,7 @@ const kestrune = {
   request: vi.fn(),
 };
 vi.stubGlobal("window", { kestrune });
+vi.stubGlobal("localStorage", { setItem: vi.fn() });
 const { deleteSources, followDeletions } = await import("./deletions.ts");
 const { toastStore } = await import("../notifications/notify.ts");
 

@@ -12,6 +12,7 @@ import type {
 } from "../../../main/services/datastore/datastore-requests.ts";
 import { ask, askToDo } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
+import { remembered } from "../bridge/remembered.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
@@ -24,8 +25,13 @@ import { clearSelection } from "./selected-sources.ts";
 /** What is being deleted now, whatever screen is shown. */
 export const deletionStore = new Store<Deletions>(NO_DELETIONS);
 
-/** Of several sources. There is only one such deletion at a time. */
-let lastRequest: { readonly vaultId: string; readonly datastoreGuids: readonly string[] } | undefined;
+interface BulkDeletion {
+  readonly vaultId: string;
+  readonly datastoreGuids: readonly string[];
+}
+
+/** There is only one at a time. It goes on while the window is loaded anew. */
+const bulkDeletion = remembered<BulkDeletion | null>("bulk-deletion", null);
 
 const FOLLOWED = [
   DatastoreEventType.DELETE_STARTED,
@@ -99,15 +105,17 @@ export async function deleteSources(
     deleteFiles,
   });
   if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
-  lastRequest = { vaultId, datastoreGuids };
+  bulkDeletion.set({ vaultId, datastoreGuids });
   deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
   clearSelection();
 }
 
 /** What could not be deleted is still there. The event says why, unless its list was too long to be sent. */
 async function tellBulkResult({ data }: PushedEvent): Promise<void> {
-  if (!lastRequest) return;
-  const { vaultId, datastoreGuids } = lastRequest;
+  const ended = bulkDeletion.value;
+  if (!ended) return;
+  bulkDeletion.set(null);
+  const { vaultId, datastoreGuids } = ended;
   const remaining: DataGridQueryRequest = {
     ...{ database: vaultId, entity: "datastores", pagination: { limit: 1 } },
     filters: [{ field: "guid", operator: "in", value: datastoreGuids }],
@@ -131,6 +139,7 @@ async function tellBulkResult({ data }: PushedEvent): Promise<void> {
 }
 
 function tellBulkFailure({ data }: PushedEvent): void {
+  bulkDeletion.set(null);
   notify(
     "error",
     `The sources could not be deleted. ${explainBriefly(new Error((data as { error: string }).error))}`,
