@@ -26,7 +26,7 @@ itForAda("A folder is looked into, imported and kept up to date", async ({ ada }
   writeFileSync(join(folder, "new.txt"), "The rye is ripe.");
   await ada.click("button", "Run Update of “Papers” now");
   await ada.read("4 files");
-  await ada.click("button", "Open");
+  await ada.click("radio", "List");
   await ada.click("treeitem", /^letters/);
   await ada.click("treeitem", /^dear.md/);
   await ada.read("The boat is yours.");

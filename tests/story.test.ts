@@ -65,7 +65,7 @@ it("A person brings in their chats, reads, finds and deletes them", { timeout: 1
   await ada.click("button", "Rename");
   await ada.click("link", /^Old chats/, "right");
   await ada.click("menuitem", "About");
-  await ada.click("button", "More");
+  await ada.click("button", "More for this source");
   await ada.click("menuitem", "Delete");
   const deletion = ada.watch("Deleting");
   await ada.click("button", "Delete source");

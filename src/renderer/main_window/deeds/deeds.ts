@@ -7,6 +7,8 @@ import {
   Copy,
   Download,
   ExternalLink,
+  Eye,
+  EyeOff,
   FileText,
   FolderKanban,
   FolderOpen,
@@ -48,9 +50,10 @@ import { copyLink, copyText } from "../reading/document/copy-entry.ts";
 import { suggestFor } from "../reading/suggestions/suggestion-request.ts";
 import { writeAbout } from "../reading/written-texts/text-request.ts";
 import { goTo } from "../routing/route.ts";
+import { changeAccess, findClosed } from "../sources/ai-access.ts";
 import { showSourceFolder } from "../sources/show-source-folder.ts";
 import { canBeRepaired, canBeUpdated, isBeingDeleted, isFetchedHere } from "../sources/source-abilities.ts";
-import { goToSource } from "../sources/source-place.ts";
+import { goToAbout, goToEntries, goToHistory } from "../sources/source-place.ts";
 import { askToDelete, askToReadAnew, askToRename } from "../sources/source-question.ts";
 import type { Deed, Things } from "./deed.ts";
 
@@ -64,6 +67,10 @@ const isEmpty = ({ itemCount }: ListedCollection): boolean => itemCount === 0;
 const hasNoRun = ({ executionId }: Things["answer"]): boolean => executionId === undefined;
 const isArchived = ({ status }: Things["project" | "conversation"]): boolean => status === "archived";
 const isActive = ({ status }: Things["project" | "conversation"]): boolean => status === "active";
+/** A closed kind closes all its sources. */
+const canSwitchAccess = ({ datasourceId }: Things["source"]): boolean =>
+  findClosed()?.kinds.has(datasourceId) === false;
+const mayRead = ({ _id }: Things["source"]): boolean => findClosed()?.sources.has(_id) === false;
 const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { source: _id });
 
 /**
@@ -74,11 +81,11 @@ export const DEEDS: readonly (readonly Deed[])[] = [
   [
     {
       ...{ label: "Open", icon: BookOpen },
-      does: { source: goToSource },
+      does: { source: goToEntries },
       unless: { source: isBeingDeleted },
     },
-    { label: "About", icon: Info, does: { source: (source) => goToSource(source, "about") } },
-    { label: "Show history", icon: History, does: { source: (source) => goToSource(source, "history") } },
+    { label: "About", icon: Info, does: { source: goToAbout } },
+    { label: "Show history", icon: History, does: { source: goToHistory } },
     { label: "Open in its program", icon: ExternalLink, does: { file: openInProgram } },
     { label: "Show in folder", icon: FolderOpen, does: { file: showInFolder, source: showSourceFolder } },
     {
@@ -190,6 +197,16 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       ...{ label: "Repair", icon: RotateCcw },
       does: { source: askToReadAnew },
       unless: { source: (source) => !canBeRepaired(source) },
+    },
+    {
+      ...{ label: "Keep from the assistant", icon: EyeOff },
+      does: { source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: false }) },
+      unless: { source: (source) => !canSwitchAccess(source) || !mayRead(source) },
+    },
+    {
+      ...{ label: "Let the assistant read this", icon: Eye },
+      does: { source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: true }) },
+      unless: { source: (source) => !canSwitchAccess(source) || mayRead(source) },
     },
     {
       ...{ label: "Archive", icon: Archive },

@@ -17,7 +17,8 @@ export interface MenuItem {
 export type MenuGroups = readonly (readonly MenuItem[])[];
 
 interface MenuProps {
-  readonly groups: MenuGroups;
+  /** A function is asked each time that the menu opens. */
+  readonly groups: MenuGroups | (() => MenuGroups);
   readonly align?: "start" | "center" | "end";
   /** One button. */
   readonly children: ReactNode;
@@ -79,15 +80,15 @@ function useChoice() {
 
 type MenuParts = Pick<typeof DropdownMenu, "Group" | "Item" | "Separator"> | typeof ContextMenu;
 
-interface GroupsProps {
+interface GroupsProps extends Pick<MenuProps, "groups"> {
   readonly of: MenuParts;
-  readonly groups: MenuGroups;
   readonly onChoose: (action: () => void) => void;
 }
 
 function Groups({ of: parts, groups, onChoose }: GroupsProps) {
   const { Group, Item, Separator } = parts as typeof DropdownMenu;
-  const filled = groups.filter((group) => group.length > 0);
+  const all = typeof groups === "function" ? groups() : groups;
+  const filled = all.filter((group) => group.length > 0);
   return filled.map((group, index) => (
     <Group key={group[0]!.label}>
       {index > 0 && <Separator className="mx-1 my-1 h-px bg-border-subtle" />}

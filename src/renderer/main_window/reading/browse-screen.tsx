@@ -5,7 +5,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Problem } from "../problems/problem.tsx";
-import { useReadableDatastores } from "../queries/datastores.ts";
+import { useDatastores } from "../queries/datastores.ts";
 import { goTo } from "../routing/route.ts";
 import { useBrowseRoute } from "./browse/browse-route.ts";
 import { BrowseView } from "./browse/browse-view.tsx";
@@ -13,7 +13,7 @@ import { BrowseView } from "./browse/browse-view.tsx";
 /** What a source, or the whole vault, holds: as a list beside the document that is read, or as a table. */
 export default function BrowseScreen() {
   const route = useBrowseRoute();
-  const { data: datastores, error, refetch } = useReadableDatastores();
+  const { data: datastores, error, refetch } = useDatastores();
   if (error) {
     return (
       <Screen title="Browse" width="text">

@@ -3,13 +3,12 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { cx } from "../primitives/cx.ts";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Tooltip } from "../primitives/tooltip.tsx";
-import { mayAssistantRead, useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
+import { changeAccess, mayAssistantRead, useClosedToAssistant } from "./ai-access.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
 /** Whether the assistant may read a source, in a table's cell. */
 export function AccessToggle({ datastore }: { datastore: UiDatastore }) {
   const closed = useClosedToAssistant();
-  const changeAccess = useChangeAccess();
   if (!closed) return <Skeleton className="h-4 w-16" />;
   const mayRead = mayAssistantRead(datastore, closed);
   const isKindClosed = closed.kinds.has(datastore.datasourceId);

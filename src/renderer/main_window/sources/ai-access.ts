@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from "@tanstack/react-query";
+import { useQuery } from "@tanstack/react-query";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type { DataGridQueryResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
@@ -9,6 +9,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { activeVaultId } from "../queries/vaults.ts";
 
 /** What the user keeps from the assistant, by `_id`. A closed kind closes all its sources. */
 export interface ClosedToAssistant {
@@ -44,26 +45,28 @@ export const mayAssistantRead = (
   { sources, kinds }: ClosedToAssistant,
 ): boolean => !sources.has(_id) && !kinds.has(datasourceId);
 
+/** What is known of it at this moment, for menus. */
+export const findClosed = (): ClosedToAssistant | undefined =>
+  queryClient.getQueryData<ClosedToAssistant>(keyOf(activeVaultId()));
+
 /** Shows the change at once, and takes it back when it fails. */
-export function useChangeAccess(): (change: AccessChange) => void {
-  const { id: vaultId } = useVault();
+export async function changeAccess(change: AccessChange): Promise<void> {
+  const { of, ids, mayRead } = change;
+  const vaultId = activeVaultId();
   const queryKey = keyOf(vaultId);
-  return useMutation({
-    mutationFn: async ({ of, ids, mayRead }: AccessChange) => {
-      const aiAccess = mayRead ? "allowed" : "denied";
-      for (const id of ids) {
-        await (of === "sources"
-          ? askToDo(DatastoreIpcChannel.SET_AI_ACCESS, { vaultId, id, aiAccess })
-          : askToDo(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, { vaultId, datasourceId: id, aiAccess }));
-      }
-    },
-    onMutate: async (change) => {
-      await queryClient.cancelQueries({ queryKey });
-      queryClient.setQueryData<ClosedToAssistant>(queryKey, (closed) => closed && withChange(closed, change));
-    },
-    onError: (error) => notify("error", `The assistant’s access was not changed. ${explainBriefly(error)}`),
-    onSettled: () => queryClient.invalidateQueries({ queryKey }),
-  }).mutate;
+  const aiAccess = mayRead ? "allowed" : "denied";
+  await queryClient.cancelQueries({ queryKey });
+  queryClient.setQueryData<ClosedToAssistant>(queryKey, (closed) => closed && withChange(closed, change));
+  try {
+    for (const id of ids) {
+      await (of === "sources"
+        ? askToDo(DatastoreIpcChannel.SET_AI_ACCESS, { vaultId, id, aiAccess })
+        : askToDo(DatastoreIpcChannel.SET_DATASOURCE_AI_ACCESS, { vaultId, datasourceId: id, aiAccess }));
+    }
+  } catch (error) {
+    notify("error", `The assistant’s access was not changed. ${explainBriefly(error)}`);
+  }
+  await queryClient.invalidateQueries({ queryKey });
 }
 
 function withChange(closed: ClosedToAssistant, { of, ids, mayRead }: AccessChange): ClosedToAssistant {

@@ -15,7 +15,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { useChangeAccess } from "./ai-access.ts";
+import { changeAccess } from "./ai-access.ts";
 import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sources.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
@@ -68,7 +68,6 @@ function Sources() {
   const { data: datastores = [] } = useDatastores();
   const { params } = useRoute();
   const selection = useStore(selectedSources);
-  const changeAccess = useChangeAccess();
   const arrangement = readArrangement(params);
   const shown = arrangeSources(datastores, arrangement);
   const selected = datastores.filter(({ guid }) => selection.has(guid));

@@ -2,7 +2,7 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { Button } from "../primitives/button.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Switch } from "../primitives/switch.tsx";
-import { useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
+import { changeAccess, useClosedToAssistant } from "./ai-access.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
 /** Says what it means that the assistant may read a source, and lets the user decide it. */
@@ -12,7 +12,6 @@ export function AssistantAccess({
   datastore: UiDatastore;
 }) {
   const closed = useClosedToAssistant();
-  const changeAccess = useChangeAccess();
   if (!closed) return <Skeleton className="h-20" />;
   const kind = kindOf(datasourceName).name;
   if (closed.kinds.has(datasourceId)) {

@@ -4,13 +4,12 @@ import { countOf } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { Popover } from "../primitives/popover.tsx";
 import { Switch } from "../primitives/switch.tsx";
-import { useChangeAccess, useClosedToAssistant } from "./ai-access.ts";
+import { changeAccess, useClosedToAssistant } from "./ai-access.ts";
 import { kindOf } from "./datasource-kinds.ts";
 
 /** Opens or closes all sources of a kind to the assistant, also those that are imported later. */
 export function KindsAccess({ datastores }: { datastores: readonly UiDatastore[] }) {
   const closed = useClosedToAssistant();
-  const changeAccess = useChangeAccess();
   const kinds = [...Map.groupBy(datastores, ({ datasourceId }) => datasourceId)];
   const closedCount = kinds.filter(([id]) => closed?.kinds.has(id)).length;
   return (

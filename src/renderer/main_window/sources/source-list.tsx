@@ -15,6 +15,7 @@ import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
+import { useClosedToAssistant } from "./ai-access.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
 import { followDeletions } from "./deletions.ts";
 import type { SourceState } from "./describe-state.ts";
@@ -65,6 +66,8 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
   const list = useRef<HTMLUListElement>(null);
   useFocusKept(list, datastores.length);
   const counts = useEntryCounts();
+  // The menus tell whether the assistant may read a source.
+  useClosedToAssistant();
   const { parts } = useRoute();
   const hereId = parts[0] === "browse" || parts[0] === "sources" ? Number(parts[1]) : undefined;
   const hasFilter = datastores.length >= FILTERED_FROM;
@@ -141,7 +144,7 @@ function Source({ datastore, entryCount, isHere, focus }: SourceProps) {
   return (
     <a
       {...focus}
-      href={hrefTo(isGoing ? `/sources/${_id}` : `/browse/${_id}`)}
+      href={hrefTo(`/browse/${_id}`)}
       aria-current={isHere ? "page" : undefined}
       title={note ? `${name}\n${note}` : name}
       className={cx(

@@ -58,7 +58,7 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
           <DatastoreIcon datastore={datastore} className="text-text-secondary tight:hidden" />
           <a
             {...focus}
-            href={hrefTo(`/sources/${_id}`)}
+            href={hrefTo(`/browse/${_id}`)}
             onKeyDown={onKeyDown}
             title={name}
             className="truncate rounded font-medium after:absolute after:inset-0 focus-visible:-outline-offset-1"

@@ -1,10 +1,18 @@
-import { useRoute } from "../routing/route.ts";
+import { useEffect } from "react";
+import { ScreenSkeleton } from "../frame/screen-skeleton.tsx";
+import { goTo, useRoute } from "../routing/route.ts";
 import { AllSources } from "./all-sources.tsx";
-import { SourceDetails } from "./source-details.tsx";
+import { PastEvent } from "./history/past-event.tsx";
 
 export default function SourcesScreen() {
   const [, id, view, item] = useRoute().parts;
   if (id === undefined) return <AllSources />;
-  const eventId = view === "history" ? Number(item) || 0 : undefined;
-  return <SourceDetails key={`${id}/${eventId}`} id={id} eventId={eventId} />;
+  if (view === "history") return <PastEvent key={`${id}/${item}`} id={id} eventId={Number(item) || 0} />;
+  return <ToAbout key={id} id={id} />;
+}
+
+/** What stood here has moved to the page of the source. */
+function ToAbout({ id }: { readonly id: string }) {
+  useEffect(() => goTo(`/browse/${encodeURIComponent(id)}`, { view: "about" }, { replace: true }), [id]);
+  return <ScreenSkeleton />;
 }

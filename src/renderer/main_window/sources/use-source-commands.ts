@@ -3,13 +3,15 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { goTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
+import { goToAbout } from "./source-place.ts";
 
 /** Every source can be opened from the palette. */
 export function useSourceCommands(datastores: readonly UiDatastore[]): void {
   useCommands(datastores.filter(({ status }) => status !== "deleting").flatMap(toCommands));
 }
 
-function toCommands({ _id, name, datasourceName }: UiDatastore): Command[] {
+function toCommands(datastore: UiDatastore): Command[] {
+  const { _id, name, datasourceName } = datastore;
   const group = "Sources";
   const keywords = kindOf(datasourceName).name;
   return [
@@ -19,8 +21,8 @@ function toCommands({ _id, name, datasourceName }: UiDatastore): Command[] {
       run: () => goTo(`/browse/${_id}`),
     },
     {
-      ...{ id: `details-${_id}`, title: `Details of ${name}`, group, keywords, icon: Info },
-      run: () => goTo(`/sources/${_id}`),
+      ...{ id: `about-${_id}`, title: `About ${name}`, group, keywords, icon: Info },
+      run: () => goToAbout(datastore),
     },
   ];
 }

@@ -3,6 +3,9 @@ import { remembered } from "../../bridge/remembered.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import type { TimeField } from "./month-marks.ts";
 
+/** What is shown of a source, or of all of them. Only a source has something that is to be known about it. */
+export type BrowseViewName = "list" | "table" | "about";
+
 /** What the fragment says about browsing. */
 export interface BrowseRoute {
   /** None: all sources. */
@@ -13,7 +16,7 @@ export interface BrowseRoute {
   readonly at: number | undefined;
   /** The list goes over all sources, whatever is open. */
   readonly isAll: boolean;
-  readonly isTable: boolean;
+  readonly view: BrowseViewName;
   /** What the listed entries hold. */
   readonly filter: string;
   /** The days from which and up to which entries are listed: "2024-03-01", or empty. */
@@ -29,7 +32,7 @@ export function useBrowseRoute(): BrowseRoute {
     ...{ datastoreId, rootId, params },
     at: params.at === undefined ? undefined : toId(params.at),
     isAll: datastoreId === undefined || params.in === "all",
-    isTable: params.view === "table",
+    view: params.view === "table" || params.view === "about" ? params.view : "list",
     filter: params.filter ?? "",
     from: params.from ?? "",
     to: params.to ?? "",

@@ -68,7 +68,7 @@ export function DocumentToolbar({
       {children}
       <IconButton icon={Search} label="Find in this document" shortcut="Mod+F" onClick={onFind} />
       <Menu groups={menu}>
-        <IconButton icon={Ellipsis} label="More" />
+        <IconButton icon={Ellipsis} label="More for this entry" />
       </Menu>
     </header>
   );
