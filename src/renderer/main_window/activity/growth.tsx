@@ -64,7 +64,7 @@ export function Growth() {
       <Suspense fallback={<Skeleton className="h-full" />}>
         {points ? (
           <TemporalChart
-            label={`Texts over the last ${nameOf(days)}: ${formatCount(trend!.totalAdded)} added`}
+            label={`Growth over the last ${nameOf(days)}: ${formatCount(trend!.totalAdded)} added`}
             points={points}
             series={SERIES}
             className="h-full"

@@ -1,4 +1,6 @@
-import { activityKindOf } from "../activity/describe-activity.ts";
+import { activityKindOf, describeRewind } from "../activity/describe-activity.ts";
+import type { Happening } from "../activity/timeline.tsx";
+import { useRewinds } from "../activity/use-history.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
@@ -6,31 +8,42 @@ import { useLatestActivity } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow, TileTime } from "./tile.tsx";
 
+/** No filter: what happened to any source. */
+const ALL = {};
+
 /** What arrived or went lately. */
 export function ActivityTile() {
   const activity = useLatestActivity();
+  const rewinds = useRewinds(ALL).data?.pages[0]?.rewinds ?? [];
   const entriesOf = useBroughtEntries();
+  const events = activity.data?.events.map((event): Happening => {
+    const { icon, describe } = activityKindOf(event.type);
+    const isThere = event.datastoreId !== null && event.type !== "delete";
+    return {
+      ...{ key: String(event.id), time: event.ctime, icon },
+      subject: event.datastoreName ?? "This vault",
+      text: describe(event, entriesOf(event.datastoreId, event.addedBlocks)),
+      ...(isThere && { href: placeOfDatastore(event.datastoreId!) }),
+    };
+  });
+  const happenings = events && [...events, ...rewinds.map(describeRewind)];
   return (
     <Tile title="Activity" aside={<MoreLink to="/activity">All activity</MoreLink>} query={activity}>
       <FittingList
-        items={activity.data?.events}
+        items={happenings?.toSorted((one, other) => other.time - one.time)}
         rowPx={48}
-        keyOf={({ id }) => id}
+        keyOf={({ key }) => key}
         empty="Imports and changes show up here."
       >
-        {(event) => {
-          const { icon: Icon, describe } = activityKindOf(event.type);
-          const isThere = event.datastoreId !== null && event.type !== "delete";
-          return (
-            <TileRow
-              href={isThere ? placeOfDatastore(event.datastoreId!) : hrefTo("/activity")}
-              icon={<Icon aria-hidden className="size-4" />}
-              title={event.datastoreName ?? "This vault"}
-              aside={<TileTime of={event.ctime} />}
-              note={describe(event, entriesOf(event.datastoreId, event.addedBlocks))}
-            />
-          );
-        }}
+        {({ icon: Icon, subject, text, time, href = hrefTo("/activity") }) => (
+          <TileRow
+            href={href}
+            icon={<Icon aria-hidden className="size-4" />}
+            title={subject}
+            aside={<TileTime of={time} />}
+            note={text}
+          />
+        )}
       </FittingList>
     </Tile>
   );

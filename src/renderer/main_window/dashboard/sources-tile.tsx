@@ -1,5 +1,5 @@
 import { CHART_COLORS } from "../charts/chart-colors.ts";
-import { countOf, formatShare } from "../formats/numbers.ts";
+import { formatCount, formatShare } from "../formats/numbers.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
@@ -19,7 +19,7 @@ export function SourcesTile() {
   const describeSize = (datastoreId: number, blockCount: number) => {
     const datastore = datastores?.find(({ _id }) => _id === datastoreId);
     const count = counts?.get(datastoreId);
-    return datastore && count ? describeEntries(datastore, count) : countOf(blockCount, "text");
+    return datastore && count ? describeEntries(datastore, count) : formatCount(blockCount);
   };
   return (
     <Tile title="Sources" aside={<MoreLink to="/sources">All sources</MoreLink>} query={sources}>
