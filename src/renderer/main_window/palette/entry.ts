@@ -4,10 +4,9 @@ import type { ReactNode } from "react";
 export interface Entry {
   /** Unique in the palette. */
   readonly id: string;
-  readonly icon: ReactNode;
+  /** Missing where the title has one. */
+  readonly icon?: ReactNode;
   readonly title: ReactNode;
-  /** On a line of its own. */
-  readonly detail?: ReactNode;
   readonly shortcut?: string;
   /** Whether one may want to find something else with the same text afterwards. */
   readonly isFind?: boolean;

@@ -241,12 +241,13 @@ function Row({ entry, id, isActive, onPoint, onRun }: RowProps) {
         isActive && "bg-surface-2 dark:bg-surface-3",
       )}
     >
-      <span className="flex size-4 shrink-0 items-center justify-center text-text-tertiary">
-        {entry.icon}
-      </span>
+      {entry.icon && (
+        <span className="flex size-4 shrink-0 items-center justify-center text-text-tertiary">
+          {entry.icon}
+        </span>
+      )}
       <div className="min-w-0 flex-1">
         <div className="truncate">{entry.title}</div>
-        {entry.detail && <div className="truncate text-xs text-text-tertiary">{entry.detail}</div>}
       </div>
       {entry.onForget && isActive && (
         <button

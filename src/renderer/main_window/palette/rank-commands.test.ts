@@ -8,6 +8,7 @@ const COMMANDS = [
   { title: "Import something", keywords: "add source upload recipient" },
   { title: "Sources" },
   { title: "Source notes", isPlace: true as const },
+  { title: "Süße Küche", isPlace: true as const },
 ];
 
 const titlesOf = (commands: readonly { readonly title: string }[]) => commands.map(({ title }) => title);
@@ -19,6 +20,7 @@ it.each([
   ["sohts", [], [], ["Show or hide the sidebar"]],
   ["side", [], [], ["Show or hide the sidebar"]],
   ["recipe", [], [], []],
+  ["kuche", [], ["Süße Küche"], []],
   ["Setings", [], [], []],
   ["search harbour", [], [], []],
   ["  ", [], [], []],

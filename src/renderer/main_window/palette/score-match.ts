@@ -1,3 +1,5 @@
+import { withoutAccents } from "../../../../shared/search/accents.ts";
+
 interface Named {
   readonly title: string;
   /** Further words by which it is found. */
@@ -18,16 +20,16 @@ export const scoreLikeness = (typed: string, named: Named): number =>
   scoreWords(typed, named, (word, other) => scoreWord(word, other) || (isNearlyIn(word, other) ? 0.4 : 0));
 
 export const beginsWith = (typed: string, { title }: Named): boolean =>
-  title.toLowerCase().startsWith(typed.trim().toLowerCase());
+  withoutAccents(title).startsWith(withoutAccents(typed.trim()));
 
 function scoreWords(typed: string, { title, keywords = "" }: Named, score: ScoreWord): number {
-  const text = typed.trim().toLowerCase();
+  const text = withoutAccents(typed.trim());
   const words = wordsOf(text);
   if (words.length === 0) return 0;
-  const titleWords = wordsOf(title.toLowerCase());
+  const titleWords = wordsOf(withoutAccents(title));
   const initials = titleWords.map(([letter]) => letter).join("");
   if (text.length > 1 && initials.startsWith(text)) return 0.7;
-  const otherWords = wordsOf(keywords.toLowerCase());
+  const otherWords = wordsOf(withoutAccents(keywords));
   const bestOf = (word: string, others: readonly string[]) =>
     Math.max(0, ...others.map((other) => score(word, other)));
   const scores = words.map((word) =>

@@ -1,18 +1,17 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { useEffect, useEffectEvent } from "react";
 import { useStore } from "../bridge/store.ts";
-import { formatDay } from "../formats/times.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { rememberSearch } from "../search/earlier-searches.ts";
-import { type Hit, textOf, withoutRepetitions } from "../search/hits.ts";
-import { MarkedText } from "../search/marked-text.tsx";
+import { HitLines } from "../search/hit-lines.tsx";
+import { type Hit, textOf } from "../search/hits.ts";
 import { type OwnWriting, useOwnWriting } from "../search/own-writing.ts";
-import { OwnWritingIcon } from "../search/own-writing-icon.tsx";
+import { OwnWritingLines } from "../search/own-writing-lines.tsx";
+import { toResultRows } from "../search/result-rows.ts";
 import { hasFindableWord } from "../search/search-text.ts";
 import { searchVault, stopSearch } from "../search/search-vault.ts";
-import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { commandStore, listCommands } from "./commands.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
 import { findSimilarCommands, rankCommands } from "./rank-commands.ts";
@@ -56,13 +55,11 @@ export function useFinds(text: string): Finds {
   });
   const leave = useEffectEvent(() => isSearching && stopSearch(database, VIEW));
   useEffect(() => () => void leave(), []);
-  const found = isFindable && data ? withoutRepetitions(data.hits) : [];
-  const hits = found.toSorted((one, other) => closenessOf(other, text) - closenessOf(one, text));
+  const found = isFindable && data ? data.hits : [];
+  const hits = listEntries(found.toSorted((one, other) => closenessOf(other, text) - closenessOf(one, text)));
   const toFind = (hit: Hit): Entry => ({
     id: `hit ${hit._id}`,
-    icon: <DatastoreIcon datastore={{ datasourceName: hit.datasourceName, metadata: null }} />,
-    title: <MarkedText pieces={hit.isTitle ? hit.document.title : hit.excerpt} />,
-    detail: <Whereabouts hit={hit} />,
+    title: <HitLines hit={hit} />,
     isFind: true,
     run: () => {
       void rememberSearch(database, text, {}, hit._id);
@@ -73,15 +70,13 @@ export function useFinds(text: string): Finds {
   const own = useOwnWriting(text);
   const writings = isFindable ? (own.data ?? []) : [];
   const isOwnEarlier = isFindable && (own.isPending || own.isPlaceholderData);
-  const toWritingEntry = ({ id, kind, title, excerpt, time, href }: OwnWriting): Entry => ({
-    id: `writing ${id}`,
-    icon: <OwnWritingIcon kind={kind} />,
-    title: <MarkedText pieces={excerpt ?? title} />,
-    detail: `${excerpt ? `${textOf(title)} · ` : ""}${formatDay(time)}`,
+  const toWritingEntry = (writing: OwnWriting): Entry => ({
+    id: `writing ${writing.id}`,
+    title: <OwnWritingLines writing={writing} />,
     isFind: true,
     run: () => {
       void rememberSearch(database, text);
-      window.location.assign(href);
+      window.location.assign(writing.href);
     },
   });
   const inVault = { title: "In your vault", entries: hits.slice(0, SHOWN_HITS).map(toFind) };
@@ -109,21 +104,16 @@ export function useFinds(text: string): Finds {
   };
 }
 
+/** Each conversation, note or file once, with the best that was found in it. */
+const listEntries = (hits: readonly Hit[]): Hit[] =>
+  toResultRows([{ hits }], new Set()).flatMap((row) => (row.kind === "hit" && row.isFirst ? row.hit : []));
+
 /** All that was typed comes before single words, and these before words that only contain them, as "bread" does "read". */
-function closenessOf({ excerpt }: Hit, typed: string): number {
-  if (textOf(excerpt).toLowerCase().includes(typed.trim().toLowerCase())) return 2;
+function closenessOf({ excerpt, spelling }: Hit, typed: string): number {
+  const sought = (spelling ?? typed).trim().toLowerCase();
+  if (textOf(excerpt).toLowerCase().includes(sought)) return 2;
   const isWord = excerpt.some(
     ({ isMatch }, index) => isMatch && !/[\p{L}\p{N}]$/u.test(excerpt[index - 1]?.text ?? ""),
   );
   return isWord ? 1 : 0;
-}
-
-function Whereabouts({ hit: { isTitle, document, sourceName, time } }: { hit: Hit }) {
-  return (
-    <>
-      {!isTitle && `${textOf(document.title)} · `}
-      {sourceName}
-      {time !== undefined && ` · ${formatDay(time)}`}
-    </>
-  );
 }

@@ -9,6 +9,7 @@ import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches, spellAsIn } from "../content/find-matches.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
+import { senderOf } from "../reading/sender-of.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { markMatches, type Piece, takeExcerpt } from "./excerpt.ts";
 
@@ -30,7 +31,7 @@ export interface Hit {
   /** Found in the document's title, or in a text that only repeats it. */
   readonly isTitle: boolean;
   readonly excerpt: readonly Piece[];
-  /** Whose words they are, in a conversation. */
+  /** Whose words they are, or who the document is from. */
   readonly speaker?: string;
   /** Milliseconds since the epoch; none where the source told none. */
   readonly time?: number;
@@ -59,7 +60,8 @@ export function toHits(
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
     const excerpt = takeExcerpt(readableText(row, search), search);
     const title = titleOf(document);
-    const speaker = path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean);
+    const speaker =
+      path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean) || senderOf(document);
     return {
       ...{ _id: row._id, sourceUid: row.sourceUid },
       rootId: row.rootId,

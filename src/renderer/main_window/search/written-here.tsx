@@ -1,9 +1,7 @@
 import { useState } from "react";
-import { formatDay } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
-import { MarkedText } from "./marked-text.tsx";
 import type { OwnWriting } from "./own-writing.ts";
-import { OwnWritingIcon } from "./own-writing-icon.tsx";
+import { OwnWritingLines } from "./own-writing-lines.tsx";
 
 interface WrittenHereProps {
   readonly writings: readonly OwnWriting[];
@@ -23,25 +21,14 @@ export function WrittenHere({ writings, onOpen }: WrittenHereProps) {
     >
       <h2 className="px-2 pb-1 text-xs font-medium text-text-tertiary">Written here</h2>
       <ul>
-        {shown.map(({ id, kind, title, excerpt, time, href }) => (
-          <li key={id}>
+        {shown.map((writing) => (
+          <li key={writing.id}>
             <a
-              href={href}
+              href={writing.href}
               onClick={onOpen}
-              className="block rounded-md px-2 py-1.5 hover:bg-surface-1 dark:hover:bg-surface-2"
+              className="flex rounded-md px-2 py-1.5 hover:bg-surface-1 dark:hover:bg-surface-2"
             >
-              <span className="flex items-center gap-2.5">
-                <OwnWritingIcon kind={kind} className="text-text-tertiary" />
-                <span className="min-w-0 flex-1 truncate font-medium">
-                  <MarkedText pieces={title} />
-                </span>
-                <span className="shrink-0 text-xs text-text-tertiary">{formatDay(time)}</span>
-              </span>
-              {excerpt && (
-                <span className="mt-0.5 line-clamp-2 pl-6.5 break-words text-text-secondary">
-                  <MarkedText pieces={excerpt} />
-                </span>
-              )}
+              <OwnWritingLines writing={writing} isPassage />
             </a>
           </li>
         ))}
