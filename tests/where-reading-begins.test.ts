@@ -35,6 +35,7 @@ itForAda(
     await ada.click("button", "Import");
     await ada.read("Added 401 entries");
     await ada.press("Control+3");
+    await ada.read("400 events, ");
     await ada.click("treeitem", /^Rehearsals/);
     await ada.see("Rehearsal 300");
   },

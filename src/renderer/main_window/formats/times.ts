@@ -8,6 +8,7 @@ const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "short" });
 const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 const dayOfYear = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
 const month = new Intl.DateTimeFormat(undefined, { month: "long", year: "numeric" });
+const shortMonth = new Intl.DateTimeFormat(undefined, { month: "short", year: "numeric" });
 const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "long", timeStyle: "short" });
 
 type Time = number | Date;
@@ -23,6 +24,9 @@ export const formatDayOfYear = (time: Time): string => dayOfYear.format(time);
 
 /** "March 2024". */
 export const formatMonth = (time: Time): string => month.format(time);
+
+/** "Mar 2019 – Jun 2024", or a single month. */
+export const formatMonths = (from: Time, to: Time): string => shortMonth.formatRange(from, to);
 
 /** "3 March 2024 at 14:05". */
 export const formatMoment = (time: Time): string => moment.format(time);

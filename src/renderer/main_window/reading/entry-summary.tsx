@@ -4,6 +4,8 @@ import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { nameSource } from "../sources/name-source.ts";
+import { useCalendarSpan } from "./calendar/calendar-span.tsx";
+import { isCalendar } from "./calendar/is-calendar.ts";
 import { EntryLines } from "./entry-lines.tsx";
 import { senderOf } from "./sender-of.ts";
 import { useBeginning } from "./use-beginning.ts";
@@ -20,7 +22,9 @@ interface EntrySummaryProps {
 
 /** An entry of the vault as every list shows it, for a row that is 48 pixels high. */
 export function EntrySummary({ entry, hasSource, time, formatTime }: EntrySummaryProps) {
-  const beginning = useBeginning(entry.isEntry ? entry : undefined);
+  const hasEvents = isCalendar(entry.metadata);
+  const beginning = useBeginning(entry.isEntry && !hasEvents ? entry : undefined);
+  const span = useCalendarSpan(hasEvents ? entry._id : undefined);
   const title = titleOf(entry);
   return (
     <EntryLines
@@ -28,7 +32,7 @@ export function EntrySummary({ entry, hasSource, time, formatTime }: EntrySummar
       title={title}
       fullTitle={title}
       from={senderOf(entry) || beginning?.speaker}
-      text={entry.isEntry ? beginning?.text : ""}
+      text={hasEvents ? span : entry.isEntry ? beginning?.text : ""}
       source={hasSource ? nameSource(entry.datastoreName) : undefined}
       time={time ?? toLocalDay(writtenTime(entry).getTime())}
       {...(formatTime && { formatTime })}

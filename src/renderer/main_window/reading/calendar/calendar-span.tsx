@@ -1,11 +1,11 @@
 import { useQuery } from "@tanstack/react-query";
 import { countOf } from "../../formats/numbers.ts";
-import { formatDay } from "../../formats/times.ts";
+import { formatMonths } from "../../formats/times.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { findEvents } from "./events-of.ts";
 
-/** "400 events from 3 Mar 2019 to 5 Jun 2024": what a calendar is, in a row or below its name. */
+/** "400 events, Mar 2019 – Jun 2024": what a calendar is, in a row or below its name. */
 export const CalendarSpan = ({ id }: { readonly id: number }) => useCalendarSpan(id);
 
 /** Missing until it has come, and for anything but a calendar. */
@@ -23,8 +23,6 @@ async function describeSpan(vaultId: string, id: number): Promise<string> {
     (["asc", "desc"] as const).map((direction) => findEvents(vaultId, id, { direction, limit: 1 })),
   );
   const count = countOf(first!.total, "event");
-  const days = [first, last].flatMap((page) => page?.events[0]?.event.start ?? []).map(formatDay);
-  const [from, to] = days;
-  if (from === undefined) return count;
-  return from === to || to === undefined ? `${count} on ${from}` : `${count} from ${from} to ${to}`;
+  const [from, to] = [first, last].map((page) => page?.events[0]?.event.start);
+  return from && to ? `${count}, ${formatMonths(from, to)}` : count;
 }

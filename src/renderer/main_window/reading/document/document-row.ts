@@ -5,6 +5,7 @@ import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
+import { isCalendar } from "../calendar/is-calendar.ts";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
@@ -197,7 +198,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     contact: readContact(shape, properties),
     contactDetail: readContactDetail(shape, recordOf(metadata.normalized)),
     event,
-    isCalendar: shape[0] === "calendar" && shape[1] === "container",
+    isCalendar: isCalendar(metadata),
     isChat: entity.subtype === "human-dialogue",
     notes: entity.type === "Message" ? readMessageNotes(metadata, properties) : null,
   };
