@@ -45,6 +45,10 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   const inbox = await until(() => globSync(ownFolder)[0]);
   writeFileSync(join(inbox!, "Coffee.md"), "# Coffee\n\nWith milk?");
   await again.find("button", "Read “Coffee”");
+  // Its name says nothing, but whoever is asked what it is sees it known by its content.
+  writeFileSync(join(inbox!, "conversations.json"), conversations);
+  await again.click("button", "Import “conversations.json”");
+  await again.find("heading", "Import from ChatGPT");
   await again.click("link", "Activity");
   await again.click("radio", "Tasks");
   await again.read("Tea.md");

@@ -14,15 +14,18 @@ const SEARCH_NOTICE = "dropped-files";
 const NO_FILE = "What you dropped is not a file on this computer. Save it first, then drop the file.";
 const REFUSAL_NOTICE = "dropped-files-refused";
 
-/** Opens the import of what was dropped, with all filled in that can be known of it, or says why it can't be. */
-export async function openDropped(files: readonly File[]): Promise<void> {
+export const openDropped = (files: readonly File[]): Promise<void> =>
+  openExports("what you dropped", () => bridge.pathsOf(files));
+
+/** Opens the import of files, with all filled in that can be known of them, or says why there can be none. */
+export async function openExports(what: string, findPaths: () => Promise<readonly string[]>): Promise<void> {
   dismissToast(REFUSAL_NOTICE);
   const isSlow = setTimeout(() => {
-    const message = "Looking at what you dropped…";
+    const message = `Looking at ${what}…`;
     putToast({ id: SEARCH_NOTICE, kind: "info", message, duration: LONGEST_SEARCH_MS });
   }, PATIENCE_MS);
   try {
-    const paths = await bridge.pathsOf(files);
+    const paths = await findPaths();
     const sorted = await sortOut(paths);
     if (sorted.exports.length > 0) {
       openSorted(paths, sorted);
@@ -34,7 +37,7 @@ export async function openDropped(files: readonly File[]): Promise<void> {
       action: { label: "What can I import?", run: () => goTo("/imports/new") },
     });
   } catch (error) {
-    notify("error", `What you dropped could not be read. ${explainBriefly(error)}`);
+    notify("error", `Kestrune could not read ${what}. ${explainBriefly(error)}`);
   } finally {
     clearTimeout(isSlow);
     dismissToast(SEARCH_NOTICE);

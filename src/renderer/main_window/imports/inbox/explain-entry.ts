@@ -34,3 +34,7 @@ export function explainEntry({ reason }: Pick<InboxEntry, "reason">): string {
   if (ending) return `Kestrune can’t import ${ending} files.`;
   return explainDocument(text) ?? explainBriefly(new Error(withoutPreamble(text)));
 }
+
+/** Whether only a person can say what it is, or what is to become of it. */
+export const needsPerson = ({ reason }: Pick<InboxEntry, "reason">): boolean =>
+  /^a bare \.json|no export that is known|several exports/.test(reason ?? "");

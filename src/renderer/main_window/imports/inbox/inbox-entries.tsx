@@ -1,11 +1,13 @@
+import { useMutation } from "@tanstack/react-query";
 import { useRef, useState } from "react";
 import type { InboxEntry, InboxStatus } from "../../../../../shared/inbox/inbox-status.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
+import { openExports } from "../open-dropped.ts";
 import { nameOfPath } from "../recognise-export.ts";
 import { TextWithActions } from "../text-with-actions.tsx";
-import { explainEntry } from "./explain-entry.ts";
+import { explainEntry, needsPerson } from "./explain-entry.ts";
 import { useDismissal, useRetry, useRetryOfAll } from "./use-inbox.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -55,11 +57,14 @@ function InboxRow({ entry }: { readonly entry: InboxEntry }) {
     <li className="flex px-3 py-2">
       <TextWithActions
         actions={
-          status === "failed" ? (
-            <RetryButton rowId={rowId} name={name} />
-          ) : (
-            <DismissButton rowId={rowId} name={name} />
-          )
+          <div className="flex shrink-0 gap-1">
+            {needsPerson(entry) && <ImportButton path={path} name={name} />}
+            {status === "failed" ? (
+              <RetryButton rowId={rowId} name={name} />
+            ) : (
+              <DismissButton rowId={rowId} name={name} />
+            )}
+          </div>
         }
       >
         <p className="truncate font-medium" title={path}>
@@ -68,6 +73,20 @@ function InboxRow({ entry }: { readonly entry: InboxEntry }) {
         <p className="break-words text-text-secondary">{explainEntry(entry)}</p>
       </TextWithActions>
     </li>
+  );
+}
+
+function ImportButton({ path, name }: { readonly path: string; readonly name: string }) {
+  const opening = useMutation({ mutationFn: () => openExports(`“${name}”`, async () => [path]) });
+  return (
+    <Button
+      size="small"
+      aria-label={`Import “${name}”`}
+      busy={opening.isPending}
+      onClick={() => opening.mutate()}
+    >
+      Import
+    </Button>
   );
 }
 
