@@ -17,14 +17,34 @@ export function findMatches(text: string, search: string): TextRange[] {
 
 /** What to mark in a text that was found whatever its accents: the words as it spells them. */
 export function spellAsIn(text: string, search: string): string {
-  const terms = termsOf(search);
-  const spelled = terms.map((term) => {
-    const isThere = new RegExp(markPatternOf(term), "iu").test(text);
-    return isThere ? term : (anyAccentPatternOf(term).exec(compose(text))?.[1] ?? term);
-  });
-  if (spelled.every((term, index) => term === terms[index])) return search;
+  if (search !== latestTerms.search) latestTerms = { search, terms: termsOf(search).map(toSpellable) };
+  const { terms } = latestTerms;
+  const composed = compose(text);
+  const spelled = terms.map(({ term, typed, withAnyAccent }) =>
+    typed.test(text) ? term : (withAnyAccent.exec(composed)?.[1] ?? term),
+  );
+  if (spelled.every((term, index) => term === terms[index]!.term)) return search;
   return spelled.map((term) => (/\s/.test(term) ? `"${term}"` : term)).join(" ");
 }
+
+interface SpellableTerm {
+  readonly term: string;
+  readonly typed: RegExp;
+  readonly withAnyAccent: RegExp;
+}
+
+const toSpellable = (term: string): SpellableTerm => ({
+  term,
+  typed: new RegExp(markPatternOf(term), "iu"),
+  // One that goes on from its last find would pass over the beginning of the next text.
+  withAnyAccent: new RegExp(anyAccentPatternOf(term).source, "iu"),
+});
+
+/** All hits of a list were searched for the same. */
+let latestTerms: { readonly search: string; readonly terms: readonly SpellableTerm[] } = {
+  search: "",
+  terms: [],
+};
 
 let latest: { readonly search: string; readonly pattern: RegExp | null } = { search: "", pattern: null };
 

@@ -54,7 +54,11 @@ export function useFindCount(search: Search, isWanted: boolean) {
   const { id: database } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, database, COUNT_VIEW, search],
-    queryFn: () => countFinds(database, search, COUNT_VIEW),
+    queryFn: async ({ signal }) => {
+      await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+      signal.throwIfAborted();
+      return countFinds(database, search, COUNT_VIEW);
+    },
     enabled: isWanted,
     gcTime: KEPT_MS,
   }).data;

@@ -21,6 +21,8 @@ import { toUiBlockBatch } from "./ui-block.ts";
 
 /** Whoever finds more doesn't want to know how many they are. */
 const COUNTED_MATCHES = 5000;
+/** They are ranked already, and tell whether there are many. */
+const FIRST_MATCHES = 1000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
 
@@ -51,7 +53,8 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
 }
 
 function countEntries(db: QueryConnection, search: TextSearch, totalCount: number): FoundEntries {
-  const { ranked } = findTexts(db, search, [], { limit: COUNTED_MATCHES, offset: 0 });
+  const limit = totalCount > COUNTED_MATCHES ? FIRST_MATCHES : COUNTED_MATCHES;
+  const { ranked } = findTexts(db, search, [], { limit, offset: 0 });
   const ids = ranked.map(({ _id }) => _id);
   return { ...countFoundEntries(db, ids), isAll: ids.length === totalCount };
 }
