@@ -18,7 +18,7 @@ const goTo = ({ page }: Person, place: string) =>
   }, place);
 
 const listEntries = ({ page }: Person) =>
-  page.$$eval("[role=listbox] [role=option] .truncate:first-child", (titles) =>
+  page.$$eval("[role=listbox] [role=option] span[title]", (titles) =>
     titles.map(({ textContent }) => textContent),
   );
 
@@ -57,36 +57,39 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await ada.click("button", "With all that was found");
   await addTo(ada, "read");
   await ada.click("link", /^Reading/);
-  const [sleep, lisbon, ships] = [
-    "Better sleep",
-    "Four days in Lisbon",
-    "The keeper counted ships the way others count sheep.",
-  ];
-  await untilListed(ada, sleep, lisbon, ships);
+  const [sleep, lisbon, keeper] = ["Better sleep", "Four days in Lisbon", "The lighthouse keeper"];
+  await untilListed(ada, sleep, lisbon, keeper);
 
   await (await ada.find("listbox", "Entries")).focus();
   await ada.press("Home", "Alt+End");
-  await untilListed(ada, lisbon, ships, sleep);
+  await untilListed(ada, lisbon, keeper, sleep);
   await ada.press("Delete");
-  await untilListed(ada, lisbon, ships);
+  await untilListed(ada, lisbon, keeper);
   await ada.click("button", "Undo");
-  await untilListed(ada, lisbon, ships, sleep);
+  await untilListed(ada, lisbon, keeper, sleep);
   await ada.page.reload();
-  await untilListed(ada, lisbon, ships, sleep);
+  await untilListed(ada, lisbon, keeper, sleep);
   await ada.click("option", /counted ships/);
   await ada.see("What happens in night 26?");
 
-  await ada.click("button", "More");
+  await ada.click("button", "More for this collection");
   await ada.click("menuitem", "Pack for an AI program");
   await ada.read("Fits every model");
   await ada.click("button", "Prepare");
   await ada.click("button", "Open");
   await ada.read("Tell me about this: Four days in Lisbon");
-  await ada.read(ships);
+  await ada.read("The keeper counted ships the way others count sheep.");
   await ada.click("button", "More");
   await ada.click("menuitem", "Delete");
   await ada.click("button", "Delete package");
   await ada.read("Deleted “Reading”");
+
+  await goTo(ada, "#/browse?filter=Further");
+  await ada.find("treeitem", /^Further talk/);
+  await (await ada.find("tree", "Entries")).focus();
+  await ada.press("Home", "Shift+ArrowDown", "Shift+ArrowDown", "Shift+F10");
+  await addTo(ada, "Talks");
+  await ada.read("Added 3 entries to “Talks”");
 });
 
 itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ ada }) => {
@@ -101,7 +104,7 @@ itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ 
   await ada.press("End", "Enter");
   await ada.find("button", "Find in this document");
   await ada.press("Escape");
-  await ada.click("button", "More");
+  await ada.click("button", "More for this collection");
   await ada.click("menuitem", "Pack for an AI program");
   await untilRead(ada, "a package holds 1,000 passages");
   await ada.click("button", "Cancel");

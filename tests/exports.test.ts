@@ -56,7 +56,7 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.type("Reading");
   await ada.press("Enter");
   await ada.click("link", /^Reading/);
-  await ada.click("button", "More");
+  await ada.click("button", "More for this collection");
   await exportIt();
   await ada.read("Exported “Reading”: 1 document");
   const snapshot = readdirSync(output).find((name) => name.startsWith("Reading"))!;

@@ -47,7 +47,21 @@ it("A project covers what its user chooses, and asks before conversations see mo
   await ada.read("All Markdown notes and whatever mentions “closed”.");
   await ada.read("3 entries in 2 sources");
 
-  await ada.click("button", "More");
+  await ada.press("Control+K");
+  await ada.type("New collection");
+  await ada.press("Enter");
+  await ada.fill("Name", "Boxes");
+  await ada.click("button", "Create");
+  await ada.click("button", "More for this collection");
+  await ada.click("menuitem", "Add to a project");
+  await ada.click("checkbox", "Moving");
+  await ada.click("button", "Done");
+  await ada.read("Projects: Moving");
+  await ada.click("link", "Moving");
+  await ada.click("radio", "Documents");
+  await ada.read("Collections: Boxes");
+
+  await ada.click("button", "More for this project");
   await ada.click("menuitem", "Archive");
   await ada.read("This project is archived.");
   await ada.click("button", "Undo");

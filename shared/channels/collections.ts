@@ -25,6 +25,8 @@ export const CollectionIpcChannel = {
   LINK_PROJECT: "collection:link-project",
   UNLINK_PROJECT: "collection:unlink-project",
   LIST_PROJECTS: "collection:list-projects",
+  /** Which collections belong to which projects, in the whole vault. */
+  LIST_PROJECT_LINKS: "collection:list-project-links",
 } as const;
 
 /** What happens to collections. The window hears most of it under the same names. */

@@ -63,5 +63,15 @@ export type CollectionOutcome = z.infer<typeof CollectionOutcomeSchema>;
 export const LinkedProjectsSchema = z.object({ projects: z.array(LinkedProjectSchema) });
 export type LinkedProjects = z.infer<typeof LinkedProjectsSchema>;
 
+/** By their `_id`. */
+export interface ProjectLink {
+  readonly collectionId: number;
+  readonly projectId: number;
+}
+
+export interface ProjectLinks {
+  readonly links: readonly ProjectLink[];
+}
+
 export const SweptDraftsSchema = z.object({ deletedIds: z.array(z.int()) });
 export type SweptDrafts = z.infer<typeof SweptDraftsSchema>;

@@ -10,6 +10,7 @@ import {
   GraduateCollectionRequestSchema,
   ListCollectionsRequestSchema,
   OfCollectionSchema,
+  OfVaultSchema,
   ReorderCollectionRequestSchema,
   SaveCollectionRequestSchema,
   SweepDraftsRequestSchema,
@@ -64,6 +65,7 @@ export function answerCollectionRequests({ subsystem, service, handlers, logger 
   answer(channels.LIST_PROJECTS, OfCollectionSchema, ({ vaultId, collectionId }) =>
     service.listProjectsForCollection(vaultId, collectionId),
   );
+  answer(channels.LIST_PROJECT_LINKS, OfVaultSchema, ({ vaultId }) => service.listProjectLinks(vaultId));
 
   function answer<Request>(
     channel: CollectionChannel,

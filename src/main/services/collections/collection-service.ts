@@ -9,6 +9,7 @@ import type {
   GrownCollection,
   LinkedProjects,
   MarkedCollection,
+  ProjectLinks,
   ReadCollection,
   SavedCollection,
   SweptDrafts,
@@ -41,7 +42,12 @@ import {
   readCollectionRow,
   writeWorkspaceLayout,
 } from "./records/collection-rows.ts";
-import { deleteProjectLink, insertProjectLink, listLinkedProjects } from "./records/project-links.ts";
+import {
+  deleteProjectLink,
+  insertProjectLink,
+  listLinkedProjects,
+  listProjectLinks,
+} from "./records/project-links.ts";
 import type { CollectionActorScope, GovernedCollection } from "./resolution/governed-collection.ts";
 import { markVanishedItems, type VanishedItem } from "./resolution/mark-vanished-items.ts";
 import { nameNothingLeftOut, nameReadableItems } from "./resolution/name-readable-items.ts";
@@ -287,6 +293,13 @@ export class CollectionService {
       listLinkedProjects(vault.connect(), collectionId),
     );
     return { projects };
+  }
+
+  async listProjectLinks(vaultId: string): Promise<ProjectLinks> {
+    const links = await this.#list(vaultId, "listProjectLinks", async (vault) =>
+      listProjectLinks(vault.connect()),
+    );
+    return { links };
   }
 
   updateWorkspaceLayout(

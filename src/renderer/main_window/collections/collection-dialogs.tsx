@@ -7,6 +7,7 @@ import { createCollection, deleteCollection, describeCollection } from "./change
 import type { CollectionQuestion } from "./collection-question.ts";
 import { DescriptionDialog } from "./description-dialog.tsx";
 import { FillDialog } from "./fill-dialog.tsx";
+import { ProjectsDialog } from "./projects-dialog.tsx";
 
 interface CollectionDialogsProps {
   readonly question: CollectionQuestion;
@@ -29,6 +30,7 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
     );
   }
   const { collection } = question;
+  if (question.kind === "link") return <ProjectsDialog collection={collection} onClose={onClose} />;
   if (question.kind === "describe") {
     return (
       <DescriptionDialog

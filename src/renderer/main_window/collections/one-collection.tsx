@@ -8,13 +8,16 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
+import { useProjects } from "../projects/use-projects.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { listWidth, PaneDivider } from "../reading/browse/pane-divider.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { EditableText } from "../sources/editable-text.tsx";
 import { describeCollection } from "./change-collection.ts";
 import { CollectionEntries } from "./collection-entries.tsx";
+import { NamedPlaces } from "./named-places.tsx";
 import { OpenMember } from "./open-member.tsx";
+import { useProjectLinks } from "./use-project-links.ts";
 
 /** The entries of a collection, and beside them the text of one. Where there is no room for both, they take turns. */
 export function OneCollection({ collection }: { collection: ListedCollection }) {
@@ -24,6 +27,9 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const { read: openUid } = useRoute().params;
   const list = useRef<HTMLElement>(null);
   const menu = useDeeds("collection", collection);
+  const { data: links = [] } = useProjectLinks();
+  const linked = links.filter(({ collectionId }) => collectionId === _id).map(({ projectId }) => projectId);
+  const projects = (useProjects().data ?? []).filter((project) => linked.includes(project._id));
   const isAlone = collection.itemCount === 0 && openUid === undefined;
   const describe = (details: Partial<ListedCollection>) =>
     describeCollection(vaultId, { ...collection, ...details });
@@ -52,7 +58,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
       width="full"
       actions={
         <Menu groups={menu}>
-          <IconButton icon={Ellipsis} label="More" />
+          <IconButton icon={Ellipsis} label="More for this collection" />
         </Menu>
       }
     >
@@ -76,6 +82,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
               isMultiline
               onSave={(text) => describe({ intent: text || null })}
             />
+            <NamedPlaces label="Projects" path="/projects" places={projects} />
           </div>
           <div className="min-h-0 flex-1">
             <CollectionEntries collection={collection} openUid={openUid} />

@@ -10,6 +10,7 @@ import {
   Eye,
   EyeOff,
   FileText,
+  FolderInput,
   FolderKanban,
   FolderOpen,
   FolderOutput,
@@ -133,6 +134,10 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     {
       ...{ label: "Add to a collection", icon: ListPlus },
       does: withEntries((entries) => askAboutCollection({ kind: "fill", entries })),
+    },
+    {
+      ...{ label: "Add to a project", icon: FolderInput },
+      does: { collection: (collection) => askAboutCollection({ kind: "link", collection }) },
     },
     {
       ...{ label: "New project about this", icon: FolderKanban },

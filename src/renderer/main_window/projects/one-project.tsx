@@ -1,5 +1,8 @@
 import { Ellipsis } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { NamedPlaces } from "../collections/named-places.tsx";
+import { useCollections } from "../collections/use-collections.ts";
+import { useProjectLinks } from "../collections/use-project-links.ts";
 import { useDeeds } from "../deeds/use-deeds.ts";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
@@ -30,6 +33,9 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const view = VIEWS.find(({ value }) => value === part)?.value ?? "documents";
   const show = (next: string) => goTo(next === "documents" ? `/projects/${_id}` : `/projects/${_id}/${next}`);
   const menu = useDeeds("project", project);
+  const { data: links = [] } = useProjectLinks();
+  const linked = links.filter(({ projectId }) => projectId === _id).map(({ collectionId }) => collectionId);
+  const collections = (useCollections().data ?? []).filter((collection) => linked.includes(collection._id));
   useCommands(
     VIEWS.map(({ value, label }) => ({
       ...{ id: `project-${value}`, title: `${label}: ${name}`, group: "This project" },
@@ -54,7 +60,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
         <>
           <Segments label="Show" value={view} options={VIEWS} onChange={show} />
           <Menu groups={menu}>
-            <IconButton icon={Ellipsis} label="More" />
+            <IconButton icon={Ellipsis} label="More for this project" />
           </Menu>
         </>
       }
@@ -71,7 +77,10 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
       )}
       {view === "documents" && (
         <>
-          <ScopeLine projectId={_id} />
+          <div className="mb-4 flex flex-col gap-1">
+            <ScopeLine projectId={_id} />
+            <NamedPlaces label="Collections" path="/collections" places={collections} />
+          </div>
           <ProjectDocuments projectId={_id} />
         </>
       )}

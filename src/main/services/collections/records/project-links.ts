@@ -1,4 +1,5 @@
 import type { LinkedProject } from "../../../../../shared/collections/collection-record.ts";
+import type { ProjectLink } from "../../../../../shared/collections/collection-results.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 
 /** A link that is there already keeps its time. */
@@ -22,3 +23,9 @@ export function listLinkedProjects(vault: QueryConnection, collectionId: number)
     WHERE link.collection_id = ? ORDER BY link.linked_at DESC`;
   return vault.all(sql, collectionId);
 }
+
+/** Of all collections, the last linked first. */
+export const listProjectLinks = (vault: QueryConnection): ProjectLink[] =>
+  vault.all(`
+    SELECT collection_id AS collectionId, project_id AS projectId
+    FROM vault_collection_project ORDER BY linked_at DESC`);

@@ -9,12 +9,12 @@ export function ScopeLine({ projectId }: { readonly projectId: number }) {
   const { data: sources } = useReadableDatastores();
   const { data: rules, isError } = useScopeRules(projectId);
   if (isError) return null;
-  if (!rules || !sources) return <Skeleton className="mb-4 h-5 w-2/3" />;
+  if (!rules || !sources) return <Skeleton className="h-5 w-2/3" />;
   const words = describeScope(rules, sources);
   return (
     <a
       href={hrefTo(`/projects/${projectId}/sources`)}
-      className="mb-4 line-clamp-2 rounded break-words text-text-tertiary underline-offset-2 hover:text-text-link hover:underline"
+      className="line-clamp-2 rounded break-words text-text-tertiary underline-offset-2 hover:text-text-link hover:underline"
     >
       {words ? (
         `Covers: ${words}`
