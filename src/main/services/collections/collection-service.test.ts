@@ -189,7 +189,7 @@ it("links projects once, and forgets links with either end", async () => {
   await service.linkProject(VAULT, id, house);
   const list = async () => (await service.listProjectsForCollection(VAULT, id)).projects;
   expect(await list()).toMatchObject([{ name: "House" }, { name: "Garden", status: "active", linkedAt: 5 }]);
-  const { id: other } = await addCollection();
+  const { id: other } = await addCollection("");
   await service.linkProject(VAULT, other, house);
   await service.unlinkProject(VAULT, other, house);
   expect(await service.listProjectLinks(VAULT)).toEqual({
