@@ -1,15 +1,18 @@
 import { FileText, Folder } from "lucide-react";
 import { formatBytes } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
+import { Button } from "../primitives/button.tsx";
 import type { FoundExport } from "./recognise-export.ts";
 
 interface ExportChoiceProps {
   readonly exports: readonly FoundExport[];
   readonly onChoose: (path: string) => void;
+  /** None where only one can be imported. */
+  readonly onChooseAll: (() => void) | undefined;
 }
 
 /** For a folder that holds several exports, such as that of all downloads. */
-export const ExportChoice = ({ exports, onChoose }: ExportChoiceProps) => (
+export const ExportChoice = ({ exports, onChoose, onChooseAll }: ExportChoiceProps) => (
   <section aria-labelledby="exports">
     <h2 id="exports" className="mb-1.5 font-medium">
       Which of these exports?
@@ -36,5 +39,10 @@ export const ExportChoice = ({ exports, onChoose }: ExportChoiceProps) => (
         );
       })}
     </ul>
+    {onChooseAll && (
+      <Button onClick={onChooseAll} className="mt-2">
+        Each of them
+      </Button>
+    )}
   </section>
 );

@@ -1,19 +1,4 @@
 import { Select } from "../primitives/select.tsx";
-import { suggestName } from "./new-source-fields.tsx";
-import { nameWithoutEnding } from "./recognise-export.ts";
-
-/** Names for the sources that several files become, each of which no other has. */
-export function nameFiles(
-  files: readonly { readonly name: string }[] | undefined,
-  datastores: readonly { readonly name: string }[],
-): readonly string[] | undefined {
-  const taken = [...datastores];
-  return files?.map((file) => {
-    const name = suggestName(nameWithoutEnding(file.name), taken);
-    taken.push({ name });
-    return name;
-  });
-}
 
 interface FilesModeProps {
   readonly isPerFile: boolean;

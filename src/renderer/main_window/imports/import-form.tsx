@@ -20,7 +20,7 @@ import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
 import { ExportInventory } from "./export-inventory.tsx";
 import { ExportSteps } from "./export-steps.tsx";
-import { FilesMode, nameFiles } from "./files-mode.tsx";
+import { FilesMode } from "./files-mode.tsx";
 import { FolderCard } from "./folder-card.tsx";
 import { HomeChoice } from "./home-choice.tsx";
 import { changeDraft, claimDraft, draftFor, draftStore, EMPTY_DRAFT, releaseDraft } from "./import-draft.ts";
@@ -28,11 +28,12 @@ import { findUnusual, ImportOptions, keptOptionsOf, settingsOf } from "./import-
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
 import { useRecognition } from "./look-into-export.ts";
-import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
+import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
 import { cleanPath, isOwnFolder, isWholePath, nameOfSource } from "./recognise-export.ts";
 import { findUpdatable } from "./service-datasets.ts";
 import { openSeveralOf } from "./several/several-draft.ts";
 import { startImport } from "./start-import.ts";
+import { nameFiles, suggestName } from "./suggest-name.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useOpenForm } from "./use-open-form.ts";
 import { useSettled } from "./use-settled.ts";
@@ -183,7 +184,19 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         {typed.length === 0 && homes.length > 1 && <HomeChoice homes={homes} />}
         {recognition.isLoading && <Skeleton className="h-24 rounded-xl" />}
         {exports.length > 1 && (
-          <ExportChoice exports={exports} onChoose={(next) => changeDraft({ paths: [next] })} />
+          <ExportChoice
+            exports={exports}
+            onChoose={(next) => changeDraft({ paths: [next] })}
+            onChooseAll={
+              updated
+                ? undefined
+                : () =>
+                    openSeveralOf(
+                      importer.id,
+                      exports.map(({ path }) => path),
+                    )
+            }
+          />
         )}
         {exports.length === 0 && !recognition.isLoading && <ExportSteps importer={importer} />}
         <div aria-live="polite" className="contents">

@@ -1,6 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
-import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { ask } from "../bridge/ask.ts";
 import { TextField } from "../primitives/field.tsx";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -30,14 +29,6 @@ export const NewSourceFields = ({ name, nameError, description }: NewSourceField
     />
   </div>
 );
-
-/** The name, with a number if there is one like it. */
-export function suggestName(name: string, datastores: readonly Pick<UiDatastore, "name">[]): string {
-  const taken = new Set(datastores.map((datastore) => datastore.name.toLowerCase()));
-  let suggestion = name;
-  for (let number = 2; taken.has(suggestion.toLowerCase()); number++) suggestion = `${name} ${number}`;
-  return suggestion;
-}
 
 /** Why a new source can't have this name. */
 export function useNameError(typed: string): string | null {

@@ -5,6 +5,7 @@ import { cleanPath, type FoundExport, nameOfSource } from "./recognise-export.ts
 it.each<[string, Partial<FoundExport>, string, string]>([
   ["a folder of notes", { name: "Diary", isDirectory: true }, "markdown", "Diary"],
   ["an archive of notes", { name: "Diary.zip", isPacked: true }, "markdown", "Diary"],
+  ["a packed graph", { name: "Roam-Export-17.zip", isPacked: true }, "roam-research", "Roam Research"],
   ["a folder of documents", { name: "a.pdf", folderName: "Letters" }, "pdf", "Letters"],
   ["a single note", { name: "a.md" }, "markdown", "Markdown"],
   ["an export", { name: "a7f3-2024", isDirectory: true }, "chatgpt", "ChatGPT"],

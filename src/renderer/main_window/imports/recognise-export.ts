@@ -14,9 +14,10 @@ export const isOwnFolder = ({ isDirectory }: FoundExport, { guide }: Pick<Import
 /** People name their folders after what they put there; an export has whatever name its service gave it. */
 export function nameOfSource(
   found: FoundExport | undefined,
-  importer: Pick<Importer, "name" | "guide">,
+  importer: Pick<Importer, "name" | "guide" | "supportsDirectory">,
 ): string {
-  if (found?.isPacked && !importer.guide.mainFile) return nameWithoutEnding(found.name);
+  const isPackedFolder = found?.isPacked && importer.supportsDirectory && !importer.guide.mainFile;
+  if (isPackedFolder) return nameWithoutEnding(found.name);
   const name = found && isOwnFolder(found, importer) ? found.name : found?.folderName;
   return name || importer.name;
 }

@@ -20,9 +20,10 @@ import { claimDraft, draftFor, draftStore, EMPTY_DRAFT } from "./import-draft.ts
 import { chooseOtherKind } from "./import-form.tsx";
 import { noteRun } from "./import-runs.ts";
 import type { Importer } from "./importers.ts";
-import { NewSourceFields, suggestName, useNameError } from "./new-source-fields.tsx";
+import { NewSourceFields, useNameError } from "./new-source-fields.tsx";
 import { datasetOf, findUpdatable } from "./service-datasets.ts";
 import { startImport } from "./start-import.ts";
+import { suggestName } from "./suggest-name.ts";
 import { TargetChoice } from "./target-choice.tsx";
 import { useOpenForm } from "./use-open-form.ts";
 

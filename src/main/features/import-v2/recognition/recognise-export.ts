@@ -10,6 +10,7 @@ import { type ExportNode, listBelow } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
 import { MOST_ENTRIES } from "./look-at-path.ts";
 
+/** Of one account, the older ones are no longer wanted. */
 const MOST_EXPORTS = 6;
 
 /** What is to be known of an importer to tell its exports from others. */
@@ -70,7 +71,8 @@ class ExportRecogniser {
       const leftOut = chosen.filter((_, index) => foundIn[index]!.length === 0).map(({ name }) => name);
       return { exports: [{ ...only, ...(leftOut.length > 0 && { leftOut }) }] };
     }
-    if (only) return { exports: exports.toSorted(byAge).slice(0, MOST_EXPORTS) };
+    const most = this.#importer.guide.mainFile?.isWhole ? exports.length : MOST_EXPORTS;
+    if (only) return { exports: exports.toSorted(byAge).slice(0, most) };
     const [first] = chosen;
     return first ? { exports, obstacle: this.#explain(first) } : { exports };
   }

@@ -40,21 +40,23 @@ export function sortExports(
   return { exports: [...exports, ...filesByKind.values()], refused };
 }
 
-/** Of records of several kinds, each kind is an import; and each archive of mails. */
+/** Of records of several kinds, each kind is an import; and each file of those that can only be imported one by one. */
 function splitByKind(
   node: ExportNode,
   likely: readonly Wanted[],
   importers: readonly Wanted[],
   proofs: Proofs,
 ): SortedExport[] {
-  if (!likely.every(({ id }) => HANDED_OUT_TOGETHER.includes(id))) return [];
-  return importers
-    .filter(({ id }) => HANDED_OUT_TOGETHER.includes(id))
-    .flatMap((importer) => {
+  const isTogether = likely.every(({ id }) => HANDED_OUT_TOGETHER.includes(id));
+  // Unlike an archive, a folder may hold what was exported again and again.
+  if (!isTogether && (!node.isArchive || likely.length > 1)) return [];
+  return (isTogether ? importers.filter(({ id }) => HANDED_OUT_TOGETHER.includes(id)) : likely).flatMap(
+    (importer) => {
       const { id } = importer;
       return recogniseExport([node], importer, proofs).exports.map(({ path, name, files }) => ({
         ...{ paths: files?.map((file) => file.path) ?? [path], name, isGuess: false },
         ...{ kinds: [id], possibleKinds: [id] },
       }));
-    });
+    },
+  );
 }

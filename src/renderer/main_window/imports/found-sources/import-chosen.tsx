@@ -12,7 +12,7 @@ import { explainBriefly } from "../../problems/explain-problem.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
-import { suggestName } from "../new-source-fields.tsx";
+import { suggestName } from "../suggest-name.ts";
 import { chooseNone, useChosenSources } from "./chosen-sources.ts";
 import { importHome, nameOfHome } from "./home-row.tsx";
 

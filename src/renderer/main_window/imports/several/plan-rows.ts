@@ -1,10 +1,9 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { Recognition } from "../../../../../shared/imports/recognition.ts";
-import { nameFiles } from "../files-mode.tsx";
 import { findImporter, type Importer } from "../importers.ts";
-import { suggestName } from "../new-source-fields.tsx";
 import { type FoundExport, nameOfSource, nameWithoutEnding } from "../recognise-export.ts";
 import { findUpdatable } from "../service-datasets.ts";
+import { nameFiles, suggestName } from "../suggest-name.ts";
 import type { SeveralRow } from "./several-draft.ts";
 
 /** What would come of a row if all imports began now. */
@@ -46,12 +45,25 @@ export function planRows(
     const target = updatable.find(({ guid }) => guid === targetGuid);
     const perFileNames = row.isPerFile ? nameFiles(found?.files, taken) : undefined;
     taken.push(...(perFileNames ?? []).map((fileName) => ({ name: fileName })));
-    const isAlone = rows.every((other) => other === row || other.kind !== row.kind);
-    const wanted = isAlone && importer ? nameOfSource(found, importer) : nameWithoutEnding(row.name);
+    const wanted = suggest(row, rows, found, importer);
     const name = target?.name ?? row.sourceName ?? (perFileNames ? "" : takeName(wanted));
     return {
       ...{ row, importer, found, obstacle, updatable, target, name, perFileNames },
       isReady: found !== undefined && (perFileNames !== undefined || name.trim() !== ""),
     };
   });
+}
+
+/** As if it was imported by itself, unless others would be called the same. */
+function suggest(
+  row: SeveralRow,
+  rows: readonly SeveralRow[],
+  found: FoundExport | undefined,
+  importer: Importer | undefined,
+): string {
+  const others = rows.filter((other) => other !== row);
+  // Of an archive with records of several kinds, its name tells less than the kind.
+  if (importer && others.some(({ paths }) => paths[0] === row.paths[0])) return importer.name;
+  const isAlone = others.every(({ kind }) => kind !== row.kind);
+  return isAlone && importer ? nameOfSource(found, importer) : nameWithoutEnding(row.name);
 }

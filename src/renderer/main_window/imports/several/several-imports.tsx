@@ -1,6 +1,6 @@
 import { useMutation, useQueries } from "@tanstack/react-query";
 import { Download } from "lucide-react";
-import { type FormEvent, useRef } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -15,7 +15,7 @@ import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
 import { startImport } from "../start-import.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
-import { removeRow, severalStore } from "./several-draft.ts";
+import { removeRow, type SeveralRow, severalStore } from "./several-draft.ts";
 import { SeveralRowFields } from "./several-row.tsx";
 
 /** A row for each of the exports that were chosen together, and one button for all. */
@@ -31,27 +31,36 @@ export function SeveralImports() {
     recognitions.map(({ data }) => data),
     datastores,
   );
-  const ready = plans.filter(({ isReady }) => isReady);
+  const ready = plans.filter((plan) => plan.isReady);
+  const isReady = ready.length > 0;
   const isShown = useIsShown();
   const start = useMutation({
     async mutationFn() {
-      for (const plan of ready) {
-        await startPlanned(plan, vaultId);
-        removeRow(plan.row);
+      const started: SeveralRow[] = [];
+      try {
+        for (const plan of ready) {
+          await startPlanned(plan, vaultId);
+          started.push(plan.row);
+        }
+      } finally {
+        // Without a row, there would be nothing to show here.
+        if (started.length === rows.length && isShown.current) goTo("/imports", {}, { replace: true });
+        started.forEach(removeRow);
       }
-    },
-    onSuccess: () => {
-      if (isShown.current && severalStore.value.rows.length === 0) goTo("/imports", {}, { replace: true });
     },
   });
   const form = useRef<HTMLFormElement>(null);
   const submit = (event?: FormEvent) => {
     event?.preventDefault();
-    if (ready.length > 0 && !start.isPending) start.mutate();
+    if (isReady && !start.isPending) start.mutate();
   };
+  useEffect(() => {
+    const isBusy = document.activeElement?.matches("input, button");
+    if (isReady && !isBusy) form.current?.querySelector<HTMLElement>("[type=submit]")?.focus();
+  }, [isReady]);
   const label = ready.length > 1 ? `Import all ${ready.length}` : "Import";
   useCommands(
-    ready.length > 0
+    isReady
       ? [
           {
             ...{ id: "start-imports", title: label, group: "Import", icon: Download, shortcut: "Mod+Enter" },
@@ -84,14 +93,14 @@ export function SeveralImports() {
             </h2>
             <ul className="text-text-secondary wrap-anywhere">
               {refused.map(({ name, reason }) => (
-                <li key={name}>{reason}</li>
+                <li key={name}>{reason.includes(name) ? reason : `${name}: ${reason}`}</li>
               ))}
             </ul>
           </section>
         )}
         {start.isError && <Problem what="Not all imports could be started." error={start.error} />}
         <div>
-          <Button type="submit" kind="primary" autoFocus disabled={ready.length === 0} busy={start.isPending}>
+          <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>
             {label}
           </Button>
         </div>
