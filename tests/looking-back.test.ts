@@ -149,6 +149,7 @@ it("Looking back, a model reads nothing that is closed by now, and has no other 
   await ada.click("switch", "The assistant may read this");
   await ada.read("For the assistant this source doesn’t exist.");
   await ada.click("link", "Ask");
+  await ada.click("link", "New");
   const lookBack = (type: string) => call("agent_introspect_query", { type });
   const seen = await say("What was found?", lookBack("agent.tool.result"), { text: "Nothing of that." });
   expect(seen).toContain("vault.search.lexical");

@@ -20,6 +20,7 @@ import { queryClient } from "./queries/query-client.ts";
 import { activeVaultQuery } from "./queries/vaults.ts";
 import { followQuestions } from "./questions/use-questions.ts";
 import { followLinks } from "./routing/follow-links.ts";
+import { followPlaces } from "./routing/places.ts";
 import { followRebuilds } from "./vaults/vault-rebuilds.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
@@ -37,6 +38,7 @@ followImports();
 followExports();
 followRebuilds();
 followLinks();
+followPlaces();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
 // React would show nothing for a third of a second if it had to wait for them itself.

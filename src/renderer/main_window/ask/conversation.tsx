@@ -8,6 +8,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
+import { useListInstead } from "../routing/places.ts";
 import { goTo } from "../routing/route.ts";
 import { AskLayout } from "./ask-layout.tsx";
 import { Composer } from "./composer/composer.tsx";
@@ -34,7 +35,9 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
   }, [unread, threadId]);
   const open = useAnswerStates(threadId).filter(isOpen);
   const running = open.find(({ state }) => state !== "waiting") ?? open[0];
-  if (thread === null && open.length === 0) {
+  const isGone = thread === null && open.length === 0;
+  useListInstead(isGone);
+  if (isGone) {
     return (
       <AskLayout title="Ask">
         <EmptyState

@@ -12,7 +12,8 @@ import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
-import { goTo, hrefTo, useRoute } from "../routing/route.ts";
+import { returnTo } from "../routing/places.ts";
+import { hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { askAboutCollection, collectionQuestion } from "./collection-question.ts";
 import { useCollections } from "./use-collections.ts";
@@ -32,7 +33,7 @@ export function CollectionSection() {
     ...collections.map(({ _id, name }) => ({
       ...{ id: `collection-${_id}`, title: name, group: "Collections", icon: Album },
       isPlace: true as const,
-      run: () => goTo(`/collections/${_id}`),
+      run: () => returnTo(`/collections/${_id}`),
     })),
   ]);
   return (

@@ -2,12 +2,14 @@ import { FileX } from "lucide-react";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { DocumentView } from "../reading/document/document-view.tsx";
+import { useListInstead } from "../routing/places.ts";
 import { useMembers } from "./members.ts";
 
 /** The text of an entry, at the part that the collection holds. */
 export function OpenMember({ uid }: { uid: string }) {
   const { members, error } = useMembers([uid]);
   const member = members.get(uid);
+  useListInstead(member === null);
   if (error) {
     return (
       <div className="mx-auto max-w-xl px-6 py-16">

@@ -1,5 +1,5 @@
 import { SearchX } from "lucide-react";
-import { Suspense, useEffect } from "react";
+import { Suspense, useEffect, useLayoutEffect } from "react";
 import { useStore } from "../bridge/store.ts";
 import { ExportWatch } from "../exports/export-watch.tsx";
 import { DropArea } from "../imports/drop-area.tsx";
@@ -10,9 +10,12 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
+import { useVault } from "../queries/vault-context.ts";
 import { suggestionRequest } from "../reading/suggestions/suggestion-request.ts";
 import { textRequest } from "../reading/written-texts/text-request.ts";
+import { enterVault } from "../routing/places.ts";
 import { goTo, useRoute } from "../routing/route.ts";
+import { useLostPlaces } from "../routing/use-lost-places.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
@@ -32,6 +35,9 @@ export function Frame() {
   useSettingsCommands();
   useReadingMemory();
   useAppStateNotice();
+  useLostPlaces();
+  const { id: vaultId } = useVault();
+  useLayoutEffect(() => enterVault(vaultId), [vaultId]);
   const {
     path,
     parts: [part = ""],

@@ -1,4 +1,5 @@
 import { notify } from "../notifications/notify.ts";
+import { forgetAddresses } from "../routing/kept-addresses.ts";
 
 const KEY = "kestrune.page-life";
 const SHORT_TIME_MS = 60_000;
@@ -13,7 +14,7 @@ interface PageLife {
 
 /**
  * After a crash the window is opened again where it was. Twice in short time means that the screen is to blame: then it
- * begins at home. To be called before anything is shown.
+ * begins at home, and the way back to its place doesn't lead there again. To be called before anything is shown.
  */
 export function leaveCrashingScreen(): void {
   const { isOpen, crashes } = read();
@@ -22,6 +23,8 @@ export function leaveCrashingScreen(): void {
   write({ isOpen: true, crashes: recent });
   window.addEventListener("pagehide", () => write({ isOpen: false, crashes: recent }));
   if (!isOpen || recent.length < 2) return;
+  const { hash } = window.location;
+  forgetAddresses(({ address }) => address === hash);
   window.history.replaceState(null, "", "#/");
   notify(
     "warning",

@@ -1,5 +1,5 @@
 import { Plus, Search } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { type MouseEvent, useEffect, useRef } from "react";
 import { useStore } from "../bridge/store.ts";
 import { CollectionSection } from "../collections/collection-section.tsx";
 import { openPalette } from "../palette/palette-state.ts";
@@ -8,7 +8,9 @@ import { IconButton } from "../primitives/icon-button.tsx";
 import { Shortcut } from "../primitives/shortcut.tsx";
 import { ProjectSection } from "../projects/project-section.tsx";
 import { useDatastores } from "../queries/datastores.ts";
-import { goTo, hrefTo, useRoute } from "../routing/route.ts";
+import { usePlace } from "../routing/place-of.ts";
+import { returnTo } from "../routing/places.ts";
+import { goTo, hrefTo, parseRoute, useRoute } from "../routing/route.ts";
 import { SourceList } from "../sources/source-list.tsx";
 import { VaultSwitcher } from "../vaults/vault-switcher.tsx";
 import { SCREENS, type ScreenEntry } from "./screens.ts";
@@ -16,7 +18,15 @@ import { leastHeight } from "./sidebar-section.tsx";
 import { sidebarCollapsed } from "./sidebar-state.ts";
 
 const ROW =
-  "flex h-8 w-full items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors hover:bg-sidebar-accent hover:text-text-primary collapsed:justify-center";
+  "flex h-8 w-full items-center gap-2.5 rounded-md px-2 text-text-secondary transition-colors low:h-7 hover:bg-sidebar-accent hover:text-text-primary collapsed:justify-center";
+
+/** Links that only name a place show it as it was left. */
+function leadBack(event: MouseEvent): void {
+  const href = (event.target as Element).closest("a")?.getAttribute("href");
+  if (!href || href.includes("?")) return;
+  event.preventDefault();
+  returnTo(parseRoute(href).path);
+}
 
 const WITHIN_ITS_LIST = { block: "nearest", container: "nearest" } as const;
 
@@ -31,11 +41,13 @@ export function Sidebar() {
     nav.current!.querySelector("section [aria-current]")?.scrollIntoView(WITHIN_ITS_LIST);
   }, [path, isListed]);
   return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard clicks its links, too
     <nav
       ref={nav}
+      onClick={leadBack}
       aria-label="Main"
       data-collapsed={isCollapsed}
-      className="sidebar flex flex-col gap-3 overflow-x-hidden overflow-y-auto border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2 text-left [scrollbar-width:none] *:shrink-0 tight:px-1"
+      className="sidebar flex flex-col gap-3 overflow-hidden border-r border-border-subtle bg-sidebar px-2 pt-2 pb-2 text-left *:shrink-0 tight:px-1 low:gap-1.5"
     >
       <VaultSwitcher />
       <button
@@ -53,10 +65,10 @@ export function Sidebar() {
       <ul className="flex flex-col gap-px">
         <Places at="top" />
       </ul>
-      <div className="-mx-2 flex min-h-28 flex-1 flex-col gap-3 overflow-y-auto px-2 collapsed:[scrollbar-width:none]">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-2">
         <section
           aria-label="Sources"
-          className="flex flex-col"
+          className="flex flex-col low:shrink-0 collapsed:shrink-0"
           style={{ minHeight: leastHeight(sources.length || 1) }}
         >
           <header className="flex items-center justify-between pl-2 collapsed:justify-center collapsed:pl-0">
@@ -73,7 +85,7 @@ export function Sidebar() {
               onClick={() => goTo("/imports/new")}
             />
           </header>
-          <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5 collapsed:[scrollbar-width:none]">
+          <div className="-mx-2 min-h-0 overflow-y-auto px-2 pt-0.5">
             <SourceList />
           </div>
         </section>
@@ -91,8 +103,7 @@ const Places = ({ at }: { readonly at: ScreenEntry["sidebar"] }) =>
   SCREENS.filter(({ sidebar }) => sidebar === at).map((screen) => <Place key={screen.part} {...screen} />);
 
 function Place({ part, icon: Icon, title }: ScreenEntry) {
-  const [currentPart = ""] = useRoute().parts;
-  const isHere = part === currentPart;
+  const isHere = part === usePlace();
   return (
     <li>
       <a

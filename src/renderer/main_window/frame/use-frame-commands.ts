@@ -1,6 +1,7 @@
 import { Keyboard, PanelLeft, Plus, Search } from "lucide-react";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { openPalette, openShortcuts } from "../palette/palette-state.ts";
+import { returnTo } from "../routing/places.ts";
 import { goTo } from "../routing/route.ts";
 import { SCREENS } from "./screens.ts";
 import { sidebarCollapsed } from "./sidebar-state.ts";
@@ -18,7 +19,7 @@ const COMMANDS: readonly Command[] = [
   },
   ...SCREENS.map(({ part, title, icon, shortcut, keywords }) => ({
     ...{ id: part || "home", title, group: "Go to", icon, shortcut, keywords },
-    run: () => goTo(`/${part}`),
+    run: () => returnTo(`/${part}`),
   })),
   {
     ...{ id: "import", title: "Import something", group: "Actions", icon: Plus, shortcut: "Mod+I" },

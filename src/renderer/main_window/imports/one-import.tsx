@@ -9,6 +9,7 @@ import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
+import { useListInstead } from "../routing/places.ts";
 import { goTo } from "../routing/route.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { ActiveImport } from "./active-import.tsx";
@@ -25,6 +26,7 @@ const ImportDetails = lazySoon(() => import("./import-details.tsx"));
 export function OneImport({ importId }: { importId: string }) {
   const runs = useStore(runStore);
   const { run, isPending } = useImportRun(importId);
+  useListInstead(!run && !isPending);
   const datastores = useDatastores();
   const datastore = run && datastores.data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const all = <Button onClick={() => goTo("/imports")}>All imports</Button>;

@@ -4,6 +4,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Problem } from "../problems/problem.tsx";
+import { useListInstead } from "../routing/places.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { OnePackage } from "./one-package.tsx";
 import { PackageRow } from "./package-row.tsx";
@@ -13,6 +14,9 @@ import { usePackages } from "./packages.ts";
 export default function PackagesScreen() {
   const [, jobId] = useRoute().parts;
   const { data: packages, error, refetch } = usePackages();
+  const chosen = packages?.find((summary) => summary.jobId === jobId);
+  const isGone = packages !== undefined && jobId !== undefined && !chosen;
+  useListInstead(isGone);
   if (error) {
     return (
       <Screen title="Packages for AIs" width="text">
@@ -21,9 +25,8 @@ export default function PackagesScreen() {
     );
   }
   if (!packages) return <ScreenSkeleton />;
-  const chosen = packages.find((summary) => summary.jobId === jobId);
   if (chosen?.status === "succeeded") return <OnePackage key={chosen.jobId} summary={chosen} />;
-  if (jobId !== undefined && !chosen) {
+  if (isGone) {
     return (
       <Screen title="Packages for AIs" width="full">
         <EmptyState

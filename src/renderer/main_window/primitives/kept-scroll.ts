@@ -1,11 +1,10 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-
-const offsets = new Map<string, number>();
+import { findPosition, keepPosition } from "../bridge/kept-positions.ts";
 
 /** How far this place was scrolled when it was left, in pixels. */
-export const offsetOf = (place: string): number => offsets.get(place) ?? 0;
+export const offsetOf = (place: string): number => findPosition<number>(place) ?? 0;
 
-export const keepOffset = (place: string, offset: number): void => void offsets.set(place, offset);
+export const keepOffset = (place: string, offset: number): void => keepPosition(place, offset);
 
 /** Whoever does something below does not wait for the way back any more. */
 const OWN_STEPS = ["wheel", "pointerdown", "keydown"];

@@ -9,7 +9,8 @@ import { cx } from "../primitives/cx.ts";
 import { lazySoon } from "../primitives/lazy-part.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
-import { goTo, hrefTo, useRoute } from "../routing/route.ts";
+import { returnTo } from "../routing/places.ts";
+import { hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { askAboutProject, projectQuestion } from "./project-question.ts";
 import { useActiveProjects } from "./use-projects.ts";
@@ -28,7 +29,7 @@ export function ProjectSection() {
     ...projects.map(({ _id, name }) => ({
       ...{ id: `project-${_id}`, title: name, group: "Projects", icon: FolderKanban },
       isPlace: true as const,
-      run: () => goTo(`/projects/${_id}`),
+      run: () => returnTo(`/projects/${_id}`),
     })),
   ]);
   return (

@@ -14,7 +14,8 @@ import { Skeleton } from "../primitives/skeleton.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
 import { useDatastores } from "../queries/datastores.ts";
-import { hrefTo, useRoute } from "../routing/route.ts";
+import { usePlace } from "../routing/place-of.ts";
+import { hrefTo } from "../routing/route.ts";
 import { useClosedToAssistant } from "./ai-access.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
 import { followDeletions } from "./deletions.ts";
@@ -68,8 +69,8 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
   const counts = useEntryCounts();
   // The menus tell whether the assistant may read a source.
   useClosedToAssistant();
-  const { parts } = useRoute();
-  const hereId = parts[0] === "browse" || parts[0] === "sources" ? Number(parts[1]) : undefined;
+  const place = usePlace();
+  const hereId = datastores.find(({ _id }) => place === `browse/${_id}`)?._id;
   const hasFilter = datastores.length >= FILTERED_FROM;
   const wanted = hasFilter ? filter.trim().toLowerCase() : "";
   const shown = datastores.filter(({ name }) => name.toLowerCase().includes(wanted));

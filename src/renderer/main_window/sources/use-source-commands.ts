@@ -1,7 +1,7 @@
 import { BookOpen, Info } from "lucide-react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
-import { goTo } from "../routing/route.ts";
+import { returnTo } from "../routing/places.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { goToAbout } from "./source-place.ts";
 
@@ -18,7 +18,7 @@ function toCommands(datastore: UiDatastore): Command[] {
     {
       ...{ id: `read-${_id}`, title: name, group, keywords, icon: BookOpen },
       isPlace: true,
-      run: () => goTo(`/browse/${_id}`),
+      run: () => returnTo(`/browse/${_id}`),
     },
     {
       ...{ id: `about-${_id}`, title: `About ${name}`, group, keywords, icon: Info },

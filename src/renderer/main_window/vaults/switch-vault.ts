@@ -6,7 +6,7 @@ import { ask } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
-import { goTo, parseRoute } from "../routing/route.ts";
+import { leaveVault } from "../routing/places.ts";
 
 export type SwitchFailure = NonNullable<VaultActivation["error"]> | "unknown";
 
@@ -31,7 +31,7 @@ export async function switchVault(to: VaultInfo): Promise<boolean> {
     vaultSwitch.set({ to, problem: { failure: error ?? "unknown", message: details?.message ?? "" } });
     return false;
   }
-  leaveContent();
+  leaveVault();
   await queryClient.cancelQueries({ queryKey: [QueryFamily.VAULTS] });
   queryClient.setQueryData([QueryFamily.VAULTS, "active"], { vault });
   forgetSwitch();
@@ -52,10 +52,4 @@ async function activate({ id: vaultId }: VaultInfo): Promise<VaultActivation> {
   } catch (error) {
     return { success: false, details: { message: error instanceof Error ? error.message : String(error) } };
   }
-}
-
-/** What the route names within a screen belongs to the vault that is left. */
-function leaveContent(): void {
-  const [screen = ""] = parseRoute(window.location.hash).parts;
-  if (screen !== "settings") goTo(`/${screen}`, {}, { replace: true });
 }

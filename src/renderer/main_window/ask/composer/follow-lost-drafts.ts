@@ -8,6 +8,8 @@ import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { accountQuery } from "../../queries/account.ts";
 import { queryClient } from "../../queries/query-client.ts";
+import { forgetAddresses, listKeptAddresses } from "../../routing/kept-addresses.ts";
+import { parseRoute } from "../../routing/route.ts";
 import { markRead, unreadThreads } from "../live/unread.ts";
 import { draftKey, draftOf, forgetDraft, listDraftKeys } from "./draft.ts";
 import { dropFilesExcept } from "./kept-files.ts";
@@ -15,26 +17,32 @@ import { dropFilesExcept } from "./kept-files.ts";
 /** The first screen has all it needs by then. */
 const AFTER_START_MS = 5000;
 
-/** What was written for a conversation goes with it, wherever it was deleted, and so does the note that it has news. */
+/** What was written for a conversation goes with it, wherever it was deleted, and so does what else is kept of it. */
 export function followLostDrafts(): void {
   bridge.on<PushedEvent<{ readonly threadId?: string }>>(AgentEventType.MEMORY_CLEARED, ({ data }) => {
     if (!data.threadId) return void forgetLostDrafts();
-    forgetDraft(data.threadId);
-    markRead(data.threadId);
+    forgetConversation(data.threadId);
   });
   // Data may have been cleared while no window was open.
   setTimeout(() => void forgetLostDrafts(), AFTER_START_MS);
 }
 
+function forgetConversation(threadId: string): void {
+  forgetDraft(threadId);
+  markRead(threadId);
+  forgetAddresses(({ address }) => address.includes(threadId));
+}
+
 async function forgetLostDrafts(): Promise<void> {
   try {
-    const keys = listDraftKeys();
-    const places = keys.length > 0 ? await listNewConversations() : [];
-    for (const key of keys) {
-      const isThere = places.includes(key) || (await findThread(key)) !== null;
-      if (!isThere) forgetDraft(key);
+    const vaultIds = await listVaults();
+    forgetAddresses(({ vaultId }) => !vaultIds.includes(vaultId));
+    const notBegun = vaultIds.map((id) => draftKey(id, undefined));
+    const known = new Set([...listDraftKeys(), ...unreadThreads.value, ...listOpenConversations()]);
+    for (const key of known) {
+      const isThere = notBegun.includes(key) || (await findThread(key)) !== null;
+      if (!isThere) forgetConversation(key);
     }
-    for (const threadId of unreadThreads.value) if (!(await findThread(threadId))) markRead(threadId);
     const attached = listDraftKeys().flatMap((key) => draftOf(key).value.attachments);
     await dropFilesExcept(new Set(attached.map(({ id }) => id)));
   } catch (error) {
@@ -42,11 +50,18 @@ async function forgetLostDrafts(): Promise<void> {
   }
 }
 
-async function listNewConversations(): Promise<readonly string[]> {
+/** Those to which places lead back. */
+const listOpenConversations = (): string[] =>
+  listKeptAddresses().flatMap(({ address }) => {
+    const [screen, threadId] = parseRoute(address).parts;
+    return screen === "ask" && threadId ? [threadId] : [];
+  });
+
+async function listVaults(): Promise<readonly string[]> {
   const { user } = await queryClient.ensureQueryData(accountQuery);
   const request = { userId: user.id };
   const { vaults } = await ask<{ vaults: { id: string }[] }>(VaultIpcChannel.GET_USER_VAULTS, request);
-  return vaults.map(({ id }) => draftKey(id, undefined));
+  return vaults.map(({ id }) => id);
 }
 
 const findThread = (threadId: string) =>

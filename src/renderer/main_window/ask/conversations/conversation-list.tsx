@@ -1,8 +1,7 @@
 import { Archive, Ellipsis, Plus } from "lucide-react";
 import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
-import { remembered } from "../../bridge/remembered.ts";
-import { useStore } from "../../bridge/store.ts";
+import { Store, useStore } from "../../bridge/store.ts";
 import { menuOf } from "../../deeds/menu-of.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
@@ -14,8 +13,10 @@ import { Skeleton } from "../../primitives/skeleton.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useActiveProjects } from "../../projects/use-projects.ts";
+import { useVault } from "../../queries/vault-context.ts";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { hrefTo } from "../../routing/route.ts";
+import { rememberedPerVault } from "../../search/remembered-per-vault.ts";
 import { useRovingFocus } from "../../sources/roving-focus.ts";
 import { liveAnswers } from "../live/follow-answers.ts";
 import { unreadThreads } from "../live/unread.ts";
@@ -25,13 +26,18 @@ import { nameTime } from "./name-time.ts";
 import { useConversations } from "./use-conversations.ts";
 
 /** Which conversations are listed: "all", "archive", or those of a project by its id. */
-const shownConversations = remembered<string>("ask-conversations", "all");
+const shownConversations = rememberedPerVault<string>("ask-conversations", "all");
+/** What is looked for in them. It must not outlive them, and so it isn't kept for longer. */
+const soughtWords = new Store({ vaultId: "", text: "" });
 
 /** All conversations, the latest first. */
 export function ConversationList({ threadId }: { readonly threadId: string | undefined }) {
-  const [search, setSearch] = useState("");
+  const { id: vaultId } = useVault();
+  const words = useStore(soughtWords);
+  const search = words.vaultId === vaultId ? words.text : "";
+  const setSearch = (text: string) => soughtWords.set({ vaultId, text });
   const sought = useDeferredValue(search.trim());
-  const shown = useStore(shownConversations);
+  const shown = useStore(shownConversations(vaultId));
   const { data: projects = [] } = useActiveProjects();
   const project = projects.find(({ _id }) => String(_id) === shown);
   const isArchived = shown === "archive";
@@ -52,7 +58,7 @@ export function ConversationList({ threadId }: { readonly threadId: string | und
           label="Which conversations"
           value={project || isArchived ? shown : "all"}
           options={choices}
-          onChange={shownConversations.set}
+          onChange={shownConversations(vaultId).set}
           className="w-full"
         />
       </div>

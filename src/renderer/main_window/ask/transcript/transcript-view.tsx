@@ -6,9 +6,11 @@ import { Button } from "../../primitives/button.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Spinner } from "../../primitives/spinner.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { isAsLeft } from "../../routing/places.ts";
 import { useRoute } from "../../routing/route.ts";
 import { useAnswerStates } from "../live/use-live-answers.ts";
 import { refetchFigures } from "../side/use-figures.ts";
+import { findLeftTurn, keepTurn } from "./left-turn.ts";
 import { listTurns, type Turn } from "./list-turns.ts";
 import { textOfMessage } from "./text-of-message.ts";
 import type { Transcript } from "./transcript.ts";
@@ -88,8 +90,10 @@ interface TurnsProps {
 
 function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
   const scroller = useRef<HTMLDivElement>(null);
-  const isSought = useRoute().params.at !== undefined;
-  const [isAtEnd, setAtEnd] = useState(!isSought);
+  const { at, q } = useRoute().params;
+  const [left] = useState(() => findLeftTurn(threadId));
+  const sought = left !== undefined && isAsLeft() ? { ...left } : { at, q };
+  const [isAtEnd, setAtEnd] = useState(!sought.at);
   const virtualizer = useVirtualizer({
     count: turns.length,
     getScrollElement: () => scroller.current,
@@ -133,7 +137,12 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
     observer.observe(scroller.current!);
     return () => observer.disconnect();
   }, []);
-  useSoughtMessage({ turns, hasOlder, onReadOlder: onTop, virtualizer });
+  useSoughtMessage({ turns, hasOlder, onReadOlder: onTop, virtualizer }, sought);
+  const onScroll = () => {
+    const isNowAtEnd = isNearEnd(scroller.current!);
+    setAtEnd(isNowAtEnd);
+    keepTurn(threadId, turns, virtualizer, isNowAtEnd);
+  };
   return (
     <div className="relative min-h-0 flex-1">
       <div
@@ -143,7 +152,7 @@ function Turns({ threadId, turns, hasOlder, onTop }: TurnsProps) {
         role="log"
         aria-label="Conversation"
         aria-live="off"
-        onScroll={({ currentTarget }) => setAtEnd(isNearEnd(currentTarget))}
+        onScroll={onScroll}
         className="h-full overflow-y-auto outline-none [overflow-anchor:none] [scrollbar-gutter:stable_both-edges]"
       >
         <div className="relative mx-auto max-w-3xl" style={{ height }}>

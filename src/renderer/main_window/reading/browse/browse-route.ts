@@ -1,5 +1,4 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
-import { remembered } from "../../bridge/remembered.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
 import type { TimeField } from "./month-marks.ts";
 
@@ -17,6 +16,7 @@ export interface BrowseRoute {
   /** The list goes over all sources, whatever is open. */
   readonly isAll: boolean;
   readonly view: BrowseViewName;
+  readonly order: EntryOrder;
   /** What the listed entries hold. */
   readonly filter: string;
   /** The days from which and up to which entries are listed: "2024-03-01", or empty. */
@@ -33,6 +33,7 @@ export function useBrowseRoute(): BrowseRoute {
     at: params.at === undefined ? undefined : toId(params.at),
     isAll: datastoreId === undefined || params.in === "all",
     view: params.view === "table" || params.view === "about" ? params.view : "list",
+    order: isOrder(params.order) ? params.order : "edited",
     filter: params.filter ?? "",
     from: params.from ?? "",
     to: params.to ?? "",
@@ -73,7 +74,9 @@ export const ENTRY_ORDERS: Readonly<Record<EntryOrder, { label: string; sorts: r
   source: { label: "As in the source", sorts: [] },
 };
 
-export const entryOrder = remembered<EntryOrder>("browse-order", "edited");
+const isOrder = (name = ""): name is EntryOrder => Object.hasOwn(ENTRY_ORDERS, name);
+
+export const setOrder = (route: BrowseRoute, order: EntryOrder): void => changeView(route, { order });
 
 /** Narrows a list to what holds the text and was edited within these days, or whatever else the time tells. */
 export function toFilters(

@@ -1,12 +1,11 @@
 import { SlidersHorizontal } from "lucide-react";
-import { useStore } from "../../bridge/store.ts";
 import { dayBefore } from "../../formats/times.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Labelled, TextField } from "../../primitives/field.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Popover } from "../../primitives/popover.tsx";
 import { Select } from "../../primitives/select.tsx";
-import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder, entryOrder } from "./browse-route.ts";
+import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder, setOrder } from "./browse-route.ts";
 
 const ORDERS = Object.entries(ENTRY_ORDERS).map(([value, { label }]) => ({
   value: value as EntryOrder,
@@ -21,8 +20,7 @@ const PERIODS = [
 
 /** The order of the list, and the time that it covers. */
 export function ListOptions({ route }: { route: BrowseRoute }) {
-  const order = useStore(entryOrder);
-  const { from, to } = route;
+  const { order, from, to } = route;
   const hasPeriod = from !== "" || to !== "";
   const setPeriod = (period: { from?: string; to?: string }) => changeView(route, period);
   return (
@@ -34,7 +32,9 @@ export function ListOptions({ route }: { route: BrowseRoute }) {
     >
       <div className="flex flex-col gap-4">
         <Labelled label="Order">
-          {({ id }) => <Select id={id} value={order} options={ORDERS} onChange={entryOrder.set} />}
+          {({ id }) => (
+            <Select id={id} value={order} options={ORDERS} onChange={(next) => setOrder(route, next)} />
+          )}
         </Labelled>
         <fieldset className="flex flex-col gap-2">
           <legend className="mb-1.5 font-medium">Edited</legend>

@@ -7,6 +7,7 @@ import { useCommands } from "../../palette/commands.ts";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
+import { useListInstead } from "../../routing/places.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
 import { useBlockPath } from "./block-path.ts";
@@ -16,7 +17,7 @@ import {
   closeEntry,
   ENTRY_ORDERS,
   type EntryOrder,
-  entryOrder,
+  setOrder,
 } from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
 import { FilterField } from "./filter-field.tsx";
@@ -34,11 +35,11 @@ const MAILS: readonly string[] = ["mbox", "outlook-pst"];
 
 /** The list, and beside it the open document. Where there is no room for both, they take turns. */
 export function Reader({ route, datastore }: ReaderProps) {
-  const { rootId, at } = route;
-  const order = useStore(entryOrder);
+  const { rootId, at, order } = route;
   const width = useStore(listWidth);
   const filterInput = useRef<HTMLInputElement>(null);
   const path = useBlockPath(at ?? rootId);
+  useListInstead(path?.length === 0);
   // A block inside a folder belongs to its note or file, not to all that the folder holds.
   const entry = path && documentOf(path);
   const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
@@ -56,7 +57,7 @@ export function Reader({ route, datastore }: ReaderProps) {
     },
     ...Object.entries(ENTRY_ORDERS).map(([name, { label }]) => ({
       ...{ id: `browse-order-${name}`, title: `Order the list: ${label.toLowerCase()}`, group: "Browse" },
-      run: () => entryOrder.set(name as EntryOrder),
+      run: () => setOrder(route, name as EntryOrder),
     })),
   ]);
   return (

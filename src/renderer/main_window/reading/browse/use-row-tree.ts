@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { type RefObject, useEffect, useRef, useState } from "react";
+import { findPosition, keepPosition } from "../../bridge/kept-positions.ts";
 import { Store } from "../../bridge/store.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -28,6 +29,9 @@ interface ListState<Row extends AnyRow> {
   /** Of the cell that the keyboard acts on. */
   readonly column: RefObject<number>;
 }
+
+/** What stood at the upper edge of a list. None for its beginning. */
+type KeptPlace = { readonly path: readonly RowId[]; readonly hidden: number } | null;
 
 export interface ShownList<Row extends AnyRow> extends ListState<Row> {
   /** What was asked for last isn't here yet: the earlier list is still shown. */
@@ -74,7 +78,17 @@ export function useRowTree<Row extends AnyRow>(name: string, open: () => RowTree
     });
   }, [key, contentReadAt, shown]);
 
+  useEffect(() => {
+    const { place } = shown;
+    if (place.value !== LIST_START) return;
+    void findKeptPlace(shown).then((kept) => {
+      if (!kept || place.value !== LIST_START) return;
+      setShown((list) => (list.place === place ? { ...list, place: new Store(kept) } : list));
+    });
+  }, [shown]);
+
   useEffect(() => remember(shown), [shown]);
+  useEffect(() => shown.place.subscribe(() => keepPlace(shown)), [shown]);
   useRowChanges(shown.tree, shapeOf);
   return { ...shown, isStale: shown.key !== key };
 }
@@ -120,6 +134,22 @@ function remember<Row extends AnyRow>(list: ListState<Row>): void {
 }
 
 const recall = <Row extends AnyRow>(key: string) => leftLists.get(key) as ListState<Row> | undefined;
+
+function keepPlace<Row extends AnyRow>({ key, tree, place: { value } }: ListState<Row>): void {
+  const path = tree.pathAt(value.index);
+  if (value === LIST_START) keepPosition(key, null);
+  else if (path) keepPosition(key, { path, hidden: value.hidden } satisfies KeptPlace);
+}
+
+/** Where the list was left before a restart. */
+async function findKeptPlace<Row extends AnyRow>({
+  key,
+  tree,
+}: ListState<Row>): Promise<RowPlace | undefined> {
+  const kept = findPosition<KeptPlace>(key);
+  const index = kept ? await tree.reveal(kept.path) : undefined;
+  return kept && index !== undefined ? { index, hidden: kept.hidden } : undefined;
+}
 
 /** Changes whenever the vault's content does. */
 function useContentTime(vaultId: string): number {

@@ -1,6 +1,8 @@
+import { findPosition, keepPosition } from "../../bridge/kept-positions.ts";
+import { isAsLeft } from "../../routing/places.ts";
 import type { ReadingPlace } from "./document-window.ts";
 
-/** Where documents were left, as long as the window lives: last of all, and at each step of the way through the window. */
+/** Where documents were left at each step of the way through the window. Where they were left last is kept for longer. */
 const places = new Map<string, ReadingPlace>();
 
 export interface Visit {
@@ -16,12 +18,13 @@ export function beginVisit(database: string, rootId: number, at: number | undefi
 
 /** Going back leads to where one was, a new link to a block leads to that block. */
 export function findReadingPlace(visit: Visit): ReadingPlace | undefined {
-  return places.get(keyOf(visit)) ?? (visit.at === undefined ? places.get(visit.document) : undefined);
+  const isLink = visit.at !== undefined && !isAsLeft();
+  return places.get(keyOf(visit)) ?? (isLink ? undefined : findPosition(visit.document));
 }
 
 export function keepReadingPlace(visit: Visit, place: ReadingPlace): void {
   places.set(keyOf(visit), place);
-  places.set(visit.document, place);
+  keepPosition(visit.document, place);
 }
 
 const keyOf = ({ document, step, at }: Visit): string => `${document}/${step}/${at ?? ""}`;

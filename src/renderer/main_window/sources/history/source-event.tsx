@@ -6,6 +6,7 @@ import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Screen } from "../../primitives/screen.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { useListInstead } from "../../routing/places.ts";
 import { goTo, hrefTo } from "../../routing/route.ts";
 import { askToGoBack } from "../source-question.ts";
 import { StateNotice } from "../state-notice.tsx";
@@ -23,6 +24,7 @@ const IMPORTS: readonly string[] = ["import", "update", "reparse"];
 /** What one import, update or other event did to a source. */
 export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; eventId: number }) {
   const { data: event, isPending, isError, error, refetch } = useTimelineEvent(datastore, eventId);
+  useListInstead(!event && !isPending && !isError);
   const state = useSourceState(datastore);
   const source = (
     <a href={hrefTo(`/sources/${datastore._id}`)} className="rounded text-text-link hover:underline">
