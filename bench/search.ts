@@ -113,6 +113,7 @@ function listQuestions(): { readonly kind: string; readonly query: string }[] {
   const kinds: Readonly<Record<string, () => string>> = {
     "rare word": () => wordOf(10_000 + upTo(40_000)),
     "common word": () => wordOf(20 + upTo(500)),
+    "word that nobody spells like that": () => wordOf(upTo(40_000)).replace(/[aeiou]/, "$&\u0301"),
     "two words": () => `${wordOf(200 + upTo(2000))} ${wordOf(200 + upTo(2000))}`,
     "beginning of a word": () => `${wordOf(10_000 + upTo(40_000)).slice(0, 4)}*`,
     "either word": () => `${wordOf(500 + upTo(5000))} OR ${wordOf(500 + upTo(5000))}`,
@@ -176,7 +177,7 @@ function createAsker(table: Table) {
     const bareMs = await timeOf(findBare);
     const usedBefore = process.threadCpuUsage();
     const pagination = { limit: 50, offset: 0 };
-    const byWord = { database: VAULT, query, pagination, sorts: [], snippetTokens: 1 };
+    const byWord = { database: VAULT, query, pagination, sorts: [], snippetTokens: 1, isForPeople: true };
     const search = async () => {
       const request = { vaultId: VAULT, query, limit: LIMIT, semanticWeight: 0.5 };
       const { limitations } = (await service.search(userContext(VAULT), request)).meta;

@@ -1,5 +1,5 @@
 import { sql } from "kysely";
-import { accentedFormsOf, withoutAccents } from "../../../../../shared/search/accents.ts";
+import { type AccentedForms, accentedFormsOf, withoutAccents } from "../../../../../shared/search/accents.ts";
 import { anyAccentPatternOf, compose, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
@@ -7,7 +7,7 @@ import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 import { toExpression } from "./search-plan.ts";
-import { join, replaceTerms, type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { join, listWords, replaceTerms, type SearchTree } from "./search-tree.ts";
 
 interface StoredText {
   readonly _id: number;
@@ -19,13 +19,11 @@ const APOSTROPHES: readonly string[] = ["'", "’"];
 const PIECE_LENGTH = 3;
 /** More of them find hardly less. */
 const PIECES_OF_TERM = 3;
-/** The longest words of a sentence lead to few texts. */
-const TERMS_LOOKED_UP = 5;
 /** To see whether the index knows so many takes some hundredths of a second. */
 const MANY_FORMS = 2000;
 const PORTION = 2000;
 /** Texts that hold the pieces in other words only. */
-const MOST_PORTIONS = 20;
+const MOST_PORTIONS = 5;
 
 /**
  * The same search, with its words as the texts of the vault spell them, whatever accents they have: "munchen" becomes
@@ -36,6 +34,8 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
   if (!pieces) return undefined;
   const spellings = new Map(listTerms(tree).map((term) => [term, new Set<string>()]));
   const patterns = new Map([...spellings.keys()].map((term) => [term, anyAccentPatternOf(term)]));
+  // Most texts lack one of the words.
+  const required = listWords(tree).map((word) => new RegExp(patterns.get(word)!.source, "iu"));
   const respell = () =>
     replaceTerms(tree, (term) => {
       const found = Array.from(spellings.get(term.text)!, (text) => ({ kind: "term", text }) as const);
@@ -48,6 +48,7 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
     const texts = readTexts(db, `(${pieces}) NOT (${toExpression(respell())})`, before);
     for (const { content, property_text: properties } of texts) {
       const text = compose(`${content}\n${properties}`);
+      if (required.some((pattern) => !pattern.test(text))) continue;
       for (const [term, pattern] of patterns) {
         for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(found!.toLowerCase());
       }
@@ -84,6 +85,7 @@ function readTexts(db: QueryConnection, expression: string, before: number): Sto
 /** Looks up which forms of pieces the index knows: of the many that accents allow, a vault has few. */
 class PieceFinder {
   readonly #isKnown: (form: string) => boolean;
+  #lookedUpCount = 0;
 
   constructor(db: QueryConnection) {
     const find = db.raw.prepare("SELECT 1 FROM fts_block WHERE fts_block MATCH ? LIMIT 1");
@@ -107,44 +109,57 @@ class PieceFinder {
     }
   }
 
+  /** Some words of a sentence lead to few texts already. */
   #joinAll(parts: readonly SearchTree[]): string | null | undefined {
-    const lengthOf = (part: SearchTree) => Math.max(0, ...wantedTermsOf(part).map(({ length }) => length));
+    const costOf = (part: SearchTree) =>
+      part.kind === "term" && isIndexed(part.text) ? listPieces(part.text)[0]!.formCount : MANY_FORMS;
     const found: string[] = [];
-    for (const part of parts.toSorted((one, other) => lengthOf(other) - lengthOf(one))) {
+    for (const part of parts.toSorted((one, other) => costOf(one) - costOf(other))) {
+      if (found.length > 0 && !this.#mayLookUp(costOf(part))) break;
       const pieces = this.findPieces(part);
       if (pieces === null) return null;
       if (pieces) found.push(`(${pieces})`);
-      if (found.length === TERMS_LOOKED_UP) break;
     }
     return found.join(" AND ") || undefined;
   }
 
-  /** Those with the fewest accented forms. */
   #findPiecesOfTerm(term: string): string | null {
-    const letters = Array.from(withoutAccents(term), (letter) =>
-      APOSTROPHES.includes(letter)
-        ? { composed: APOSTROPHES, decomposed: APOSTROPHES }
-        : accentedFormsOf(letter),
-    );
-    const pieces = Array.from({ length: letters.length - PIECE_LENGTH + 1 }, (_, start) => {
-      const piece = letters.slice(start, start + PIECE_LENGTH);
-      return { piece, formCount: piece.reduce((count, { composed }) => count * composed.length, 1) };
-    }).toSorted((one, other) => one.formCount - other.formCount);
     const found: string[] = [];
-    let formCount = 0;
-    for (const { piece, formCount: count } of pieces.slice(0, PIECES_OF_TERM)) {
-      formCount += count;
-      if (found.length > 0 && formCount > MANY_FORMS) break;
-      const forms = [...listForms(piece)].filter(this.#isKnown);
+    for (const { letters, formCount } of listPieces(term).slice(0, PIECES_OF_TERM)) {
+      if (found.length > 0 && !this.#mayLookUp(formCount)) break;
+      this.#lookedUpCount += formCount;
+      const forms = [...listForms(letters)].filter(this.#isKnown);
       if (forms.length === 0) return null;
       found.push(`(${forms.map(quoteFtsText).join(" OR ")})`);
     }
     return found.join(" AND ");
   }
+
+  #mayLookUp(formCount: number): boolean {
+    return this.#lookedUpCount + formCount <= MANY_FORMS;
+  }
+}
+
+interface AccentedPiece {
+  readonly letters: readonly AccentedForms[];
+  readonly formCount: number;
+}
+
+/** Those with the fewest accented forms first. */
+function listPieces(term: string): AccentedPiece[] {
+  const letters = Array.from(withoutAccents(term), (letter) =>
+    APOSTROPHES.includes(letter)
+      ? { composed: APOSTROPHES, decomposed: APOSTROPHES }
+      : accentedFormsOf(letter),
+  );
+  return Array.from({ length: letters.length - PIECE_LENGTH + 1 }, (_, start) => {
+    const piece = letters.slice(start, start + PIECE_LENGTH);
+    return { letters: piece, formCount: piece.reduce((count, { composed }) => count * composed.length, 1) };
+  }).toSorted((one, other) => one.formCount - other.formCount);
 }
 
 /** How texts with these letters may begin, where an accent counts as a letter of its own if it stands behind one. */
-function listForms(letters: readonly ReturnType<typeof accentedFormsOf>[]): Set<string> {
+function listForms(letters: readonly AccentedForms[]): Set<string> {
   const combine = (forms: readonly (readonly string[])[]) =>
     forms.reduce<string[]>(
       (beginnings, next) => [

@@ -7,7 +7,7 @@ import { isFindable } from "./is-findable.ts";
 import { orderForPeople } from "./order-for-people.ts";
 import { type BlockSearch, isInScope, type MatchPage, type PageRange } from "./search-matches.ts";
 import { toExpression } from "./search-plan.ts";
-import { type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { listWords, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 import { findRarestPieces, type Piece } from "./term-pieces.ts";
 import { countInTexts, type RankedBlock, rankCounted, readTotals } from "./text-ranking.ts";
 
@@ -131,13 +131,6 @@ function estimateFinds(
     densities.push(oldest.length / oldest.at(-1)!._id);
   }
   return (end * densities.reduce((sum, density) => sum + density, 0)) / densities.length;
-}
-
-/** None where the search is more than a list of words. */
-function listWords(tree: SearchTree | undefined): string[] {
-  const isList =
-    tree?.kind === "term" || (tree?.kind === "all" && tree.parts.every(({ kind }) => kind === "term"));
-  return isList ? wantedTermsOf(tree) : [];
 }
 
 /** Where an accent may be stored in two ways, a piece of either. */

@@ -81,6 +81,13 @@ export function wantedTermsOf(tree: SearchTree): string[] {
   }
 }
 
+/** None where the search is more than a list of words. */
+export function listWords(tree: SearchTree | undefined): string[] {
+  const isList =
+    tree?.kind === "term" || (tree?.kind === "all" && tree.parts.every(({ kind }) => kind === "term"));
+  return isList ? wantedTermsOf(tree) : [];
+}
+
 export function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchTree {
   const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
   // A pasted text repeats its words, and each would be looked up as often.
