@@ -14,6 +14,7 @@ import { EmptyVault } from "./empty-vault.tsx";
 import { useLatestEntries } from "./entry-queries.ts";
 import { findPlaces } from "./find-places.ts";
 import { useBegun } from "./go-on.ts";
+import { GoOnTile } from "./go-on-tile.tsx";
 import { TileGrid } from "./tile-grid.tsx";
 import { tilePlaces } from "./tiles.ts";
 import { UnreadableVault } from "./unreadable-vault.tsx";
@@ -32,11 +33,13 @@ export default function DashboardScreen() {
   const [container, { width }] = useSize<HTMLDivElement>();
   const [isArranging, setIsArranging] = useState(false);
   const begun = useBegun();
-  const places = findPlaces(useStore(tilePlaces), isArranging || begun.data?.length !== 0);
+  const hasBegun = begun.data !== undefined && begun.data.length > 0;
+  const places = findPlaces(useStore(tilePlaces), isArranging || hasBegun);
   const isNarrow = width < NARROWEST_GRID_PX;
   const isEmpty = sources.data?.items.length === 0;
-  const isOnTheWay = sources.isPending || (!isEmpty && begun.isPending);
-  const isFilled = sources.data !== undefined && !isEmpty && !isOnTheWay;
+  const hasSources = sources.data !== undefined && !isEmpty;
+  const isOnTheWay = sources.isPending || (hasSources && begun.isPending);
+  const isFilled = hasSources && !isOnTheWay;
   const canArrange = !isNarrow && isFilled;
   useCommands(
     canArrange
@@ -82,6 +85,11 @@ export default function DashboardScreen() {
         {isOnTheWay && <TilesOnTheirWay />}
         {sources.isLoadingError && (
           <UnreadableVault error={sources.error} onRetry={() => void sources.refetch()} />
+        )}
+        {isEmpty && hasBegun && (
+          <div className="@container mb-4 h-49">
+            <GoOnTile />
+          </div>
         )}
         {isEmpty && <EmptyVault />}
         {isFilled &&
