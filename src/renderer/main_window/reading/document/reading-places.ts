@@ -8,12 +8,17 @@ const places = new Map<string, ReadingPlace>();
 export interface Visit {
   readonly document: string;
   readonly step: string;
-  /** The block to which a link led. */
+  /** The block in the document to which a link led. */
   readonly at: number | undefined;
 }
 
 export function beginVisit(database: string, rootId: number, at: number | undefined): Visit {
-  return { document: `${database}/${rootId}`, step: window.navigation?.currentEntry?.key ?? "", at };
+  return {
+    document: `${database}/${rootId}`,
+    step: window.navigation?.currentEntry?.key ?? "",
+    // A link to a note in a notebook names it like this, and means all of it.
+    at: at === rootId ? undefined : at,
+  };
 }
 
 /** Going back leads to where one was, a new link to a block leads to that block. */

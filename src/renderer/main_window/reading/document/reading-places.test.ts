@@ -1,0 +1,21 @@
+import { expect, it, vi } from "vitest";
+
+const navigation = { currentEntry: { key: "first" } };
+const kestrune = { on: vi.fn(), request: vi.fn() };
+vi.stubGlobal("window", {
+  kestrune,
+  navigation,
+  history: {},
+  location: { hash: "#/browse" },
+  addEventListener: vi.fn(),
+});
+vi.stubGlobal("localStorage", { setItem: vi.fn() });
+const { beginVisit, findReadingPlace, keepReadingPlace } = await import("./reading-places.ts");
+
+it("Whoever opens a text again goes on where it was left, and a link to a part of it leads there", () => {
+  const place = { id: 7, offset: 20 };
+  keepReadingPlace(beginVisit("vault", 1, undefined), place);
+  navigation.currentEntry.key = "second";
+  const visits = [undefined, 1, 4].map((at) => beginVisit("vault", 1, at));
+  expect(visits.map(findReadingPlace)).toEqual([place, place, undefined]);
+});
