@@ -60,16 +60,29 @@ export function useMemberChanges(collectionId: number) {
         () => moveInCollection(vaultId, collectionId, from, to),
       ),
 
-    remove: (items: Items, place: number) => {
-      const item = items[place]!;
+    /** Some of the items, in their order. */
+    remove: (gone: Items, items: Items) => {
+      const ids = new Set(gone.map(({ _id }) => _id));
+      const isOne = gone.length === 1;
       change(
-        "The entry could not be taken out.",
-        ({ liveItems }) => ({ liveItems: liveItems.filter(({ _id }) => _id !== item._id) }),
-        () => removeFromCollection(vaultId, collectionId, item.blockSourceUid),
+        `${isOne ? "The entry" : "The entries"} could not be taken out.`,
+        ({ liveItems }) => ({ liveItems: liveItems.filter(({ _id }) => !ids.has(_id)) }),
+        async () => {
+          for (const { blockSourceUid } of gone) {
+            await removeFromCollection(vaultId, collectionId, blockSourceUid);
+          }
+        },
       );
-      notify("success", "Taken out of the collection", {
-        action: { label: "Undo", run: () => putBack(item, place, items.length - 1) },
-      });
+      const undo = () => {
+        const places = new Map(items.map(({ _id }, place) => [_id, place]));
+        for (const [index, item] of gone.entries()) {
+          putBack(item, places.get(item._id)!, items.length - gone.length + index);
+        }
+      };
+      const what = isOne
+        ? "Taken out of the collection"
+        : `Took ${countOf(gone.length, "entry", "entries")} out`;
+      notify("success", what, { action: { label: "Undo", run: undo } });
     },
 
     /** A vanished entry that the vault has again. */

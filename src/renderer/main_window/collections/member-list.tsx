@@ -11,12 +11,15 @@ import {
   useRef,
   useState,
 } from "react";
+import { countOf } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
 import { scaled } from "../primitives/scaled.ts";
+import { SelectionBar } from "../primitives/selection-bar.tsx";
+import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { walkRows } from "../reading/browse/walk-rows.ts";
-import { entryMenu } from "../reading/entry-menu.ts";
+import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
 import type { MemberChanges } from "./member-changes.ts";
 import { MemberRow } from "./member-row.tsx";
 import { useMembers } from "./members.ts";
@@ -64,6 +67,13 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
 
   const [activeUid, setActiveUid] = useState(activeUids.get(place) ?? openUid);
   const active = all.findIndex(({ blockSourceUid }) => blockSourceUid === activeUid);
+  // What has vanished is good for nothing but being taken out.
+  const selection = useSelection({
+    ...selectableRows(liveItems),
+    openId: liveItems.find(({ blockSourceUid }) => blockSourceUid === openUid)?._id,
+  });
+  const isSelected = (index: number) => selection.has(liveItems[index]?._id);
+  const isForSelected = (index: number) => selection.covers(liveItems[index]?._id);
   const leave = useEffectEvent(() => {
     keepOffset(place, rows.scrollOffset ?? 0);
     if (activeUid) activeUids.set(place, activeUid);
@@ -78,6 +88,7 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
   const open = (index: number) => {
     const uid = all[index]?.blockSourceUid;
     setActiveUid(uid);
+    selection.begin(index);
     if (uid && (isLive(index) || memberAt(index))) onOpen(uid);
   };
   const move = (from: number, to: number) => {
@@ -88,8 +99,12 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
   };
   const remove = (index: number) => {
     if (index < 0) return;
-    setActiveUid((all[index + 1] ?? all[index - 1])?.blockSourceUid);
-    if (isLive(index)) changes.remove(liveItems, index);
+    const gone = liveItems.filter((_, place) => (isForSelected(index) ? isSelected(place) : place === index));
+    const ids = new Set([all[index]!, ...gone].map(({ _id }) => _id));
+    const stays = ({ _id }: { readonly _id: number }) => !ids.has(_id);
+    const next = all.slice(index).find(stays) ?? all.slice(0, index).findLast(stays);
+    setActiveUid(next?.blockSourceUid);
+    if (isLive(index)) changes.remove(gone, liveItems);
     else changes.forget([all[index]!], items);
   };
   const { drag, listeners } = useDraggedRow({ scroller, rows, count: liveItems.length, onMove: move });
@@ -101,6 +116,8 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     const pageRows = Math.floor((scroller.current?.clientHeight ?? 0) / ROW_HEIGHT) - 1;
     const to = { ArrowUp: active - 1, ArrowDown: active + 1, Home: 0, End: last }[key];
     const next = { Home: 0, End: all.length - 1 }[key] ?? walkRows(event, active, all.length, pageRows);
+    if (!altKey && selection.press(event, active, next)) event.preventDefault();
+    if (event.defaultPrevented) return;
     if (altKey && to !== undefined) move(active, to);
     else if (altKey) return;
     else if (next !== undefined) goTo(next);
@@ -113,7 +130,19 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index ?? -1);
 
   const [clicked, setClicked] = useState(-1);
+  const takeOut = (index: number) => ({
+    ...{ label: "Take out of the collection", icon: ListMinus, shortcut: "Del" },
+    onSelect: () => remove(index),
+  });
+  const menuOfSelected = (): MenuGroups => {
+    const uids = liveItems
+      .filter((_, index) => isSelected(index))
+      .map(({ blockSourceUid }) => blockSourceUid);
+    const entries = { what: countOf(uids.length, "entry", "entries"), readUids: async () => uids };
+    return [gatheringMenu(entries), [takeOut(liveItems.findIndex((_, index) => isSelected(index)))]];
+  };
   const menuOf = (index: number): MenuGroups => {
+    if (isForSelected(index)) return menuOfSelected();
     const last = liveItems.length - 1;
     const orders = [
       { label: "Move up", icon: ArrowUp, shortcut: "Alt+↑", to: index - 1 },
@@ -132,81 +161,90 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
       ...(isLive(index) ? [orders.map(toItem), ...entryMenu(member)] : []),
       [
         ...(member && !isLive(index) ? [{ label: "Add again", icon: ListPlus, onSelect: addAgain }] : []),
-        {
-          ...{ label: "Take out of the collection", icon: ListMinus, shortcut: "Del" },
-          onSelect: () => remove(index),
-        },
+        takeOut(index),
       ],
     ];
   };
 
   return (
-    <RightClickMenu groups={clicked < 0 ? [] : menuOf(clicked)}>
-      <div
-        ref={scroller}
-        role="listbox"
-        tabIndex={0}
-        aria-label="Entries"
-        data-scrolls
-        aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
-        onKeyDown={onKeyDown}
-        onFocus={() => active < 0 && setActiveUid(all[shown[0]?.index ?? 0]?.blockSourceUid)}
-        onMouseDown={(event) => {
-          // The browser would give the row the focus, and lose it when that is scrolled away.
-          event.preventDefault();
-          scroller.current?.focus({ preventScroll: true });
-        }}
-        onClick={(event) => {
-          const isOnControl = (event.target as Element).closest("[data-grip], button");
-          if (!isOnControl && indexOf(event) >= 0) open(indexOf(event));
-        }}
-        onContextMenuCapture={(event) => {
-          // The menu key means the row where the keys have led.
-          const index = indexOf(event) >= 0 ? indexOf(event) : active;
-          if (index >= 0) return setClicked(index);
-          event.preventDefault();
-          event.stopPropagation();
-        }}
-        {...listeners}
-        className={cx(
-          "group/list h-full overflow-y-auto overscroll-contain px-2 outline-none",
-          drag && "cursor-grabbing select-none",
-        )}
-      >
-        <div className="relative" style={{ height: rows.getTotalSize() }}>
-          {shown.map(({ index, key, start }) => (
-            <div
-              key={key}
-              ref={rows.measureElement}
-              data-index={index}
-              className="absolute inset-x-0 top-0"
-              style={{ transform: `translateY(${start}px)` }}
-            >
-              {drag?.before === index && <DropMark />}
-              {index < liveItems.length ? (
-                <MemberRow
-                  id={`${id}-${index}`}
-                  {...{ index, count: all.length }}
-                  member={memberAt(index)}
-                  isActive={index === active}
-                  isCurrent={all[index]!.blockSourceUid === openUid}
-                  isDragged={drag?.from === index}
-                />
-              ) : (
-                <VanishedRow
-                  id={`${id}-${index}`}
-                  item={all[index]!}
-                  member={memberAt(index)}
-                  isActive={index === active}
-                  onAddAgain={() => changes.addAgain(all[index]!, liveItems)}
-                />
-              )}
-              {drag?.before === index + 1 && index === liveItems.length - 1 && <DropMark isBelow />}
-            </div>
-          ))}
+    <div className="relative h-full">
+      <RightClickMenu groups={clicked < 0 ? [] : menuOf(clicked)}>
+        <div
+          ref={scroller}
+          role="listbox"
+          tabIndex={0}
+          aria-label="Entries"
+          aria-multiselectable
+          data-scrolls
+          aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
+          onKeyDown={onKeyDown}
+          onFocus={() => active < 0 && setActiveUid(all[shown[0]?.index ?? 0]?.blockSourceUid)}
+          onMouseDown={(event) => {
+            // The browser would give the row the focus, and lose it when that is scrolled away.
+            event.preventDefault();
+            scroller.current?.focus({ preventScroll: true });
+          }}
+          onClick={(event) => {
+            const index = indexOf(event);
+            if (index < 0 || (event.target as Element).closest("[data-grip], button")) return;
+            if (isLive(index) && selection.click(index, event)) setActiveUid(all[index]!.blockSourceUid);
+            else open(index);
+          }}
+          onContextMenuCapture={(event) => {
+            // The menu key means the row where the keys have led.
+            const index = indexOf(event) >= 0 ? indexOf(event) : active;
+            if (index >= 0 && !isSelected(index)) selection.clear();
+            if (index >= 0) return setClicked(index);
+            event.preventDefault();
+            event.stopPropagation();
+          }}
+          {...listeners}
+          className={cx(
+            "group/list h-full overflow-y-auto overscroll-contain px-2 outline-none",
+            drag && "cursor-grabbing select-none",
+          )}
+        >
+          <div className="relative" style={{ height: rows.getTotalSize() }}>
+            {shown.map(({ index, key, start }) => (
+              <div
+                key={key}
+                ref={rows.measureElement}
+                data-index={index}
+                className="absolute inset-x-0 top-0"
+                style={{ transform: `translateY(${start}px)` }}
+              >
+                {drag?.before === index && <DropMark />}
+                {index < liveItems.length ? (
+                  <MemberRow
+                    id={`${id}-${index}`}
+                    {...{ index, count: all.length }}
+                    member={memberAt(index)}
+                    isActive={index === active}
+                    isCurrent={all[index]!.blockSourceUid === openUid}
+                    isSelected={selection.count > 0 ? isSelected(index) : undefined}
+                    isDragged={drag?.from === index}
+                  />
+                ) : (
+                  <VanishedRow
+                    id={`${id}-${index}`}
+                    item={all[index]!}
+                    member={memberAt(index)}
+                    isActive={index === active}
+                    onAddAgain={() => changes.addAgain(all[index]!, liveItems)}
+                  />
+                )}
+                {drag?.before === index + 1 && index === liveItems.length - 1 && <DropMark isBelow />}
+              </div>
+            ))}
+          </div>
         </div>
-      </div>
-    </RightClickMenu>
+      </RightClickMenu>
+      <SelectionBar
+        count={selection.count}
+        groups={selection.count > 0 ? menuOfSelected() : []}
+        onClear={selection.clear}
+      />
+    </div>
   );
 }
 

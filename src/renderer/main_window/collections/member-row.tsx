@@ -1,9 +1,7 @@
 import { GripVertical } from "lucide-react";
 import { memo } from "react";
-import { formatDay } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
-import { textOf } from "../search/hits.ts";
-import { DatastoreIcon } from "../sources/datastore-icon.tsx";
+import { HitLines } from "../search/hit-lines.tsx";
 import type { Member } from "./members.ts";
 
 interface MemberRowProps {
@@ -15,29 +13,33 @@ interface MemberRowProps {
   readonly isActive: boolean;
   /** Its text is open. */
   readonly isCurrent: boolean;
+  /** Unknown as long as none is. */
+  readonly isSelected: boolean | undefined;
   readonly isDragged: boolean;
 }
 
 /** An entry in its place. */
 export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, ...row }: MemberRowProps) {
+  const isMarked = row.isSelected ?? isCurrent;
   return (
     <div
       id={row.id}
       role="option"
       tabIndex={-1}
-      aria-selected={isCurrent}
+      aria-selected={isMarked}
       aria-posinset={row.index + 1}
       aria-setsize={row.count}
       className={cx(
         "group/row flex min-h-12 items-center gap-2.5 rounded-md py-1 pl-2",
-        isCurrent ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+        isMarked ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
+        isCurrent && !isMarked && "bg-surface-2",
         isActive &&
           "group-focus-visible/list:outline-2 group-focus-visible/list:-outline-offset-2 outline-focus",
         row.isDragged && "opacity-40",
       )}
     >
       {member ? (
-        <MemberText member={member} isCurrent={isCurrent} />
+        <HitLines hit={member} />
       ) : (
         <span className="flex-1">
           <span className="block h-3 w-3/5 animate-pending rounded bg-surface-2" />
@@ -53,21 +55,3 @@ export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, 
     </div>
   );
 });
-
-function MemberText({ member, isCurrent }: { member: Member; isCurrent: boolean }) {
-  const { datasourceName, document, excerpt, isTitle, sourceName, time } = member;
-  const title = textOf(document.title);
-  const text = isTitle ? title : textOf(excerpt) || title;
-  const notes = [!isTitle && title, sourceName, time !== undefined && formatDay(time)];
-  return (
-    <>
-      <DatastoreIcon datastore={{ datasourceName, metadata: null }} className="text-text-tertiary" />
-      <span className="min-w-0 flex-1 text-left">
-        <span title={text} className={cx("block truncate", isCurrent && "font-medium")}>
-          {text}
-        </span>
-        <span className="block truncate text-xs text-text-tertiary">{notes.filter(Boolean).join(" · ")}</span>
-      </span>
-    </>
-  );
-}

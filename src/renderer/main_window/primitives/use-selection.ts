@@ -10,16 +10,16 @@ export function useSelection<Row extends { readonly _id: RowId }>(rows: Selectab
   return selection;
 }
 
-/** The rows of a list that is here as a whole. */
+/** The rows of a list that is here as a whole. Those that can't be selected are undefined. */
 export function selectableRows<Row extends { readonly _id: RowId }>(
-  rows: readonly Row[],
+  rows: readonly (Row | undefined)[],
 ): SelectableRows<Row> {
   let places: ReadonlyMap<RowId, number> | undefined;
   return {
     count: rows.length,
     at: (index) => rows[index],
     indexOf: (id) => {
-      places ??= new Map(rows.map(({ _id }, index) => [_id, index]));
+      places ??= new Map(rows.flatMap((row, index) => (row ? [[row._id, index]] : [])));
       return places.get(id);
     },
   };

@@ -24,44 +24,59 @@ interface EntryLinesProps {
 /** How an entry looks in every list: its title, who it is from, what it says, its source and its date. */
 export function EntryLines({ title, from, text, source, time, ...props }: EntryLinesProps) {
   const { icon, fullTitle, isPassage, formatTime = formatDay } = props;
-  const hasSecond = Boolean(from) || text !== "";
-  const lines = (
-    <span className="grid min-w-0 flex-1 grid-cols-[minmax(0,1fr)_fit-content(45%)] gap-x-2.5 text-left">
-      <span title={fullTitle} className="truncate font-medium">
-        {title}
-      </span>
-      {/* Who listens hears who it is from before the date. */}
-      {hasSecond && (
+  // In narrow lists, the title needs the room.
+  const isSourceBelow = source !== undefined && !isPassage;
+  return (
+    <span className="@container flex min-w-0 flex-1 gap-2.5 text-left">
+      {icon && <span className="flex h-5 shrink-0 items-center text-text-tertiary">{icon}</span>}
+      <span className="grid min-w-0 flex-1 grid-cols-[minmax(0,1fr)_fit-content(35%)_auto] gap-x-2.5">
         <span
+          title={fullTitle}
           className={cx(
-            "col-span-2 row-start-2 min-h-5 text-text-secondary",
-            isPassage ? "line-clamp-3 break-words" : "truncate",
+            "col-start-1 row-start-1 truncate font-medium",
+            source === undefined ? "col-end-3" : isSourceBelow && "@max-md:col-end-3",
           )}
         >
-          {from && (
-            <span className="text-text-tertiary">
-              <bdi>{from}</bdi>
-              {text ? ": " : ""}
-            </span>
-          )}
-          {text}
+          {title}
         </span>
-      )}
-      <span className="col-start-2 row-start-1 flex min-w-0 justify-end text-xs leading-5 text-text-tertiary">
-        {source && <span className="truncate">{source}</span>}
-        {source && time ? <span className="shrink-0 whitespace-pre"> · </span> : null}
+        {/* Who listens hears who it is from before the date. */}
+        {(from || text !== "") && (
+          <span
+            className={cx(
+              "col-start-1 col-end-4 row-start-2 min-h-5 text-text-secondary",
+              isPassage ? "line-clamp-3 break-words" : "truncate",
+              isSourceBelow && "@max-md:col-end-2",
+            )}
+          >
+            {from && (
+              <span className="text-text-tertiary">
+                <bdi>{from}</bdi>
+                {text ? ": " : ""}
+              </span>
+            )}
+            {text}
+          </span>
+        )}
+        {source && (
+          <span
+            className={cx(
+              "col-start-2 row-start-1 truncate text-right text-xs leading-5 text-text-tertiary",
+              isSourceBelow &&
+                "@max-md:col-end-4 @max-md:row-start-2 @max-md:max-w-28 @max-md:justify-self-end",
+            )}
+          >
+            {source}
+          </span>
+        )}
         {time ? (
-          <time title={formatMoment(time)} className="shrink-0 tabular-nums">
+          <time
+            title={formatMoment(time)}
+            className="col-start-3 row-start-1 text-right text-xs leading-5 text-text-tertiary tabular-nums"
+          >
             {formatTime(time)}
           </time>
         ) : null}
       </span>
-    </span>
-  );
-  return (
-    <span className="flex min-w-0 flex-1 gap-2.5">
-      {icon && <span className="flex h-5 shrink-0 items-center text-text-tertiary">{icon}</span>}
-      {lines}
     </span>
   );
 }

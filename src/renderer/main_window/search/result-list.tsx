@@ -1,18 +1,22 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { type MouseEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { cx } from "../primitives/cx.ts";
-import { RightClickMenu } from "../primitives/menu.tsx";
+import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
 import { scaled } from "../primitives/scaled.ts";
-import { entryMenu } from "../reading/entry-menu.ts";
-import type { Hit } from "./hits.ts";
+import { SelectionBar } from "../primitives/selection-bar.tsx";
+import { chooseSelected } from "../reading/choose-selected.ts";
+import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
 import { ResultLine } from "./result-line.tsx";
 import type { ResultRow } from "./result-rows.ts";
+import type { SelectedHits } from "./selected-hits.ts";
 import { findVisit, keepVisit, type Selection } from "./visits.ts";
 
 interface ResultListProps {
   readonly id: string;
   readonly rows: readonly ResultRow[];
   readonly selection: Selection;
+  /** Together, for whatever is to be done with them. */
+  readonly selected: SelectedHits;
   readonly previewedId: string | undefined;
   /** The rows belong to the search before, until the new ones are there. */
   readonly isEarlier: boolean;
@@ -34,6 +38,7 @@ export function ResultList({
   id,
   rows,
   selection,
+  selected,
   previewedId,
   isEarlier,
   hasMore,
@@ -86,67 +91,85 @@ export function ResultList({
   );
   useEffect(() => () => leave(), []);
 
-  const [clicked, setClicked] = useState<Hit>();
+  const [clicked, setClicked] = useState<ResultRow>();
+  const readSelected = selected.hold();
+  const menuOfSelected = (): MenuGroups => [
+    gatheringMenu(chooseSelected(selected.count, async () => (await readSelected()).map(({ hit }) => hit))),
+  ];
+  const menu = selected.covers(clicked?.id)
+    ? menuOfSelected()
+    : entryMenu(clicked?.kind === "hit" ? clicked.hit : undefined);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const rowAt = ({ target }: MouseEvent) =>
     rows[Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index)];
   return (
-    <RightClickMenu groups={entryMenu(clicked)}>
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys */}
-      <div
-        ref={box}
-        id={id}
-        role="listbox"
-        aria-label="Results"
-        aria-busy={isEarlier}
-        tabIndex={-1}
-        onMouseDown={keepFocus}
-        onClick={(event) => {
-          const row = rowAt(event);
-          if (row) events.onRun(row);
-        }}
-        onContextMenuCapture={(event) => {
-          const row = rowAt(event);
-          if (row?.kind === "hit") setClicked(row.hit);
-          else {
-            event.preventDefault();
-            event.stopPropagation();
-          }
-        }}
-        onPointerMove={(event) => {
-          clearTimeout(rest.current);
-          const row = rowAt(event);
-          if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
-        }}
-        onPointerLeave={() => clearTimeout(rest.current)}
-        className={cx(
-          "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
-          isEarlier && "opacity-60 delay-150",
-        )}
-      >
-        <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
-          {items.map(({ index, start }) => {
-            const row = rows[index]!;
-            return (
-              <div
-                key={row.id}
-                ref={virtualizer.measureElement}
-                data-index={index}
-                className="absolute inset-x-0 top-0"
-                style={{ transform: `translateY(${start}px)` }}
-              >
-                <ResultLine
-                  row={row}
-                  position={index + 1}
-                  count={hasMore ? -1 : rows.length}
-                  isChosen={row.id === selection.chosenId}
-                  isPreviewed={row.id === previewedId}
-                />
-              </div>
-            );
-          })}
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <RightClickMenu groups={menu}>
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field has the focus and hears the keys */}
+        <div
+          ref={box}
+          id={id}
+          role="listbox"
+          aria-label="Results"
+          aria-multiselectable
+          aria-busy={isEarlier}
+          tabIndex={-1}
+          onMouseDown={keepFocus}
+          onClick={(event) => {
+            const row = rowAt(event);
+            if (row && !selected.click(rows.indexOf(row), event)) events.onRun(row);
+          }}
+          onContextMenuCapture={(event) => {
+            const row = rowAt(event);
+            if (row?.kind === "hit") {
+              setClicked(row);
+              if (!selected.has(row.id)) selected.clear();
+            } else {
+              event.preventDefault();
+              event.stopPropagation();
+            }
+          }}
+          onPointerMove={(event) => {
+            clearTimeout(rest.current);
+            const row = rowAt(event);
+            if (row?.kind === "hit") rest.current = setTimeout(() => events.onPoint(row), REST_MS);
+          }}
+          onPointerLeave={() => clearTimeout(rest.current)}
+          className={cx(
+            "min-h-0 flex-1 overflow-y-auto px-3 outline-none transition-opacity",
+            isEarlier && "opacity-60 delay-150",
+          )}
+        >
+          <div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+            {items.map(({ index, start }) => {
+              const row = rows[index]!;
+              return (
+                <div
+                  key={row.id}
+                  ref={virtualizer.measureElement}
+                  data-index={index}
+                  className="absolute inset-x-0 top-0"
+                  style={{ transform: `translateY(${start}px)` }}
+                >
+                  <ResultLine
+                    row={row}
+                    position={index + 1}
+                    count={hasMore ? -1 : rows.length}
+                    isChosen={row.id === selection.chosenId}
+                    isSelected={selected.count > 0 ? selected.has(row.id) : undefined}
+                    isPreviewed={row.id === previewedId}
+                  />
+                </div>
+              );
+            })}
+          </div>
         </div>
-      </div>
-    </RightClickMenu>
+      </RightClickMenu>
+      <SelectionBar
+        count={selected.count}
+        groups={selected.count > 0 ? menuOfSelected() : []}
+        onClear={selected.clear}
+      />
+    </div>
   );
 }

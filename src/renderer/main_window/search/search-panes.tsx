@@ -30,6 +30,7 @@ import { SearchStart } from "./search-start.tsx";
 import { SearchStopped } from "./search-stopped.tsx";
 import { SearchSummary } from "./search-summary.tsx";
 import { SearchWait } from "./search-wait.tsx";
+import { isForResults, useSelectedHits } from "./selected-hits.ts";
 import { isSearchable, useFindCount, useJoinedAnswer, useSearch } from "./use-search.ts";
 import { useTypedText } from "./use-typed-text.ts";
 import { findVisit, type Selection } from "./visits.ts";
@@ -90,6 +91,7 @@ export function SearchPanes() {
     [hits, openedDocuments, isSearch, isStopped, groups],
   );
   const chosen = rows.findIndex(({ id }) => id === selection.chosenId);
+  const selected = useSelectedHits(name, rows);
   const previewed = rows.find(({ id }) => id === selection.previewedId) ?? rows[0];
   const hasMore = data?.pages.at(-1)?.nextOffset !== undefined;
   const isCounted = isSearch && search.near === undefined && !isEarlier && data !== undefined;
@@ -149,6 +151,10 @@ export function SearchPanes() {
     if (event.nativeEvent.isComposing) return;
     const next = walkList(event, chosen, rows.length);
     const row = rows[chosen];
+    if (isForResults(event, chosen) && selected.press(event, chosen, next ?? undefined)) {
+      event.preventDefault();
+      return;
+    }
     if (next !== null) select({ chosenId: rows[next]!.id, previewedId: rows[next]!.id });
     else if (event.key === "Enter" && row && !isEarlier) run(row);
     else if (event.key === "Enter") {
@@ -222,6 +228,7 @@ export function SearchPanes() {
               id={LIST_ID}
               rows={rows}
               selection={selection}
+              selected={selected}
               previewedId={previewed?.id}
               isEarlier={isEarlier}
               hasMore={hasMore}

@@ -5,14 +5,15 @@ const PAGE = 8;
  * first entry stands -1.
  */
 export function walkList(
-  { key, ctrlKey, metaKey }: KeyboardLike,
+  { key, ctrlKey, metaKey, shiftKey }: KeyboardLike,
   index: number,
   count: number,
 ): number | null {
   if (count === 0) return null;
   const last = count - 1;
-  if (key === "ArrowDown") return index >= last ? 0 : index + 1;
-  if (key === "ArrowUp") return index <= 0 ? last : index - 1;
+  // Whoever selects doesn't mean all others when the end is reached.
+  if (key === "ArrowDown") return index >= last ? (shiftKey ? last : 0) : index + 1;
+  if (key === "ArrowUp") return index <= 0 ? (shiftKey ? 0 : last) : index - 1;
   if (key === "PageDown") return Math.min(last, index + PAGE);
   if (key === "PageUp") return Math.max(0, index - PAGE);
   if (key === "Home" && (ctrlKey || metaKey)) return 0;
@@ -20,4 +21,4 @@ export function walkList(
   return null;
 }
 
-type KeyboardLike = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey">;
+type KeyboardLike = Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "shiftKey">;
