@@ -1,13 +1,12 @@
-import { Ellipsis, PanelRight, SearchX } from "lucide-react";
+import { PanelRight, SearchX } from "lucide-react";
 import { useEffect, useMemo } from "react";
 import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import { useStore } from "../bridge/store.ts";
 import { type PushedEvent, usePushed } from "../bridge/use-pushed.ts";
-import { menuOf } from "../deeds/menu-of.ts";
+import { ThingMenu } from "../deeds/thing-menu.tsx";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu } from "../primitives/menu.tsx";
 import { useListInstead } from "../routing/places.ts";
 import { goTo } from "../routing/route.ts";
 import { AskLayout } from "./ask-layout.tsx";
@@ -62,9 +61,7 @@ export function Conversation({ threadId }: { readonly threadId: string }) {
               aria-pressed={isSideOpen}
               onClick={() => setSideOpen(!isSideOpen)}
             />
-            <Menu groups={menuOf("conversation", thread)}>
-              <IconButton icon={Ellipsis} label="More for this conversation" />
-            </Menu>
+            <ThingMenu kind="conversation" thing={thread} />
           </>
         )
       }

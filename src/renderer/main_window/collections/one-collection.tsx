@@ -1,12 +1,11 @@
-import { ArrowLeft, Ellipsis, MousePointerClick } from "lucide-react";
+import { ArrowLeft, MousePointerClick } from "lucide-react";
 import { type KeyboardEvent, useRef } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
-import { useDeeds } from "../deeds/use-deeds.ts";
+import { ThingMenu } from "../deeds/thing-menu.tsx";
 import { cx } from "../primitives/cx.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { useProjects } from "../projects/use-projects.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -26,7 +25,6 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const width = useStore(listWidth);
   const { read: openUid } = useRoute().params;
   const list = useRef<HTMLElement>(null);
-  const menu = useDeeds("collection", collection);
   const { data: links = [] } = useProjectLinks();
   const linked = links.filter(({ collectionId }) => collectionId === _id).map(({ projectId }) => projectId);
   const projects = (useProjects().data ?? []).filter((project) => linked.includes(project._id));
@@ -56,11 +54,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
         />
       }
       width="full"
-      actions={
-        <Menu groups={menu}>
-          <IconButton icon={Ellipsis} label="More for this collection" />
-        </Menu>
-      }
+      actions={<ThingMenu kind="collection" thing={collection} />}
     >
       <div className="@container flex h-full">
         <section

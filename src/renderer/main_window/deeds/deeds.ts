@@ -9,6 +9,7 @@ import {
   ExternalLink,
   Eye,
   EyeOff,
+  FileInput,
   FileText,
   FolderInput,
   FolderKanban,
@@ -96,6 +97,11 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     },
   ],
   [
+    {
+      ...{ label: "Import as a source of its own", icon: FileInput },
+      does: { file: ({ onImport }) => onImport?.() },
+      unless: { file: ({ onImport }) => !onImport },
+    },
     {
       ...{ label: "Ask about this", icon: MessageCircleQuestionMark },
       does: {

@@ -48,12 +48,19 @@ export function Menu({ groups, align = "end", children }: MenuProps) {
   );
 }
 
+interface RightClickMenuProps extends Omit<MenuProps, "align"> {
+  /** While there is nothing to choose from. */
+  readonly disabled?: boolean;
+}
+
 /** Opens where its element is clicked with the right button, or by the menu key. */
-export function RightClickMenu({ groups, children }: Omit<MenuProps, "align">) {
+export function RightClickMenu({ groups, disabled = false, children }: RightClickMenuProps) {
   const choice = useChoice();
   return (
     <ContextMenu.Root>
-      <ContextMenu.Trigger asChild>{children}</ContextMenu.Trigger>
+      <ContextMenu.Trigger asChild disabled={disabled}>
+        {children}
+      </ContextMenu.Trigger>
       <ContextMenu.Portal>
         <ContextMenu.Content collisionPadding={8} onCloseAutoFocus={choice.carryOut} className={PANEL}>
           <Groups of={ContextMenu} groups={groups} onChoose={choice.choose} />

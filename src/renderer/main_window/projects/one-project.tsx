@@ -1,13 +1,10 @@
-import { Ellipsis } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { NamedPlaces } from "../collections/named-places.tsx";
 import { useCollections } from "../collections/use-collections.ts";
 import { useProjectLinks } from "../collections/use-project-links.ts";
-import { useDeeds } from "../deeds/use-deeds.ts";
+import { ThingMenu } from "../deeds/thing-menu.tsx";
 import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
-import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu } from "../primitives/menu.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { Segments } from "../primitives/segments.tsx";
 import { useVault } from "../queries/vault-context.ts";
@@ -32,7 +29,6 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
   const { _id, guid, name, description, status } = project;
   const view = VIEWS.find(({ value }) => value === part)?.value ?? "documents";
   const show = (next: string) => goTo(next === "documents" ? `/projects/${_id}` : `/projects/${_id}/${next}`);
-  const menu = useDeeds("project", project);
   const { data: links = [] } = useProjectLinks();
   const linked = links.filter(({ projectId }) => projectId === _id).map(({ collectionId }) => collectionId);
   const collections = (useCollections().data ?? []).filter((collection) => linked.includes(collection._id));
@@ -59,9 +55,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
       actions={
         <>
           <Segments label="Show" value={view} options={VIEWS} onChange={show} />
-          <Menu groups={menu}>
-            <IconButton icon={Ellipsis} label="More for this project" />
-          </Menu>
+          <ThingMenu kind="project" thing={project} />
         </>
       }
     >

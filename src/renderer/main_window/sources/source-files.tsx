@@ -1,26 +1,27 @@
 import { keepPreviousData, useInfiniteQuery, useMutation } from "@tanstack/react-query";
-import { FolderOpen, SquareArrowOutUpRight, TextSearch } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type {
   DataGridQueryRequest,
   DataGridQueryResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
+import type { ResolveResourceResponse } from "../../../main/services/datastore/inspection/event-package-records.ts";
 import type { ShellTarget } from "../../../main/services/shell/shell-target.ts";
-import { ask, askToDo } from "../bridge/ask.ts";
-import { openFile } from "../content/media/open-file.ts";
+import { ask } from "../bridge/ask.ts";
+import type { AnyFile } from "../content/media/any-file.ts";
+import { openInProgram } from "../content/media/file-deeds.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
-import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
+import { RightClickMenu } from "../primitives/menu.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
-import { explainMissing } from "../problems/explain-missing.ts";
-import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
+import { explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { findFirst } from "../queries/find-first.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -113,19 +114,6 @@ function useFiles({ guid }: UiDatastore, text: string) {
 function Files({ files, datastore }: { files: readonly UiResource[]; datastore: UiDatastore }) {
   const [clicked, setClicked] = useState<UiResource>();
   const { itemProps, onKeyDown } = useRovingFocus(files.map(({ _id }) => _id));
-  const { mutate: open } = useMutation({
-    mutationFn: (file: UiResource) => openFile(targetOf(file)),
-    onError: (error, { originalName }) =>
-      notify(
-        "error",
-        explainMissing(error) ?? `“${originalName}” could not be opened. ${explainBriefly(error)}`,
-      ),
-  });
-  const { mutate: reveal } = useMutation({
-    mutationFn: (file: UiResource) => askToDo(ShellIpcChannel.REVEAL, { target: targetOf(file) }),
-    onError: (error) =>
-      notify("error", explainMissing(error) ?? `The folder could not be shown. ${explainBriefly(error)}`),
-  });
   const { mutate: goToUse } = useMutation({
     mutationFn: (file: UiResource) => findUse(file, datastore),
     onSuccess: (place) => {
@@ -134,13 +122,12 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
     onError: (error) => notify("error", explainProblem(error).reason),
   });
 
-  const menuOf = (file: UiResource): readonly MenuItem[] => [
-    { label: "Open", icon: SquareArrowOutUpRight, onSelect: () => open(file) },
-    { label: "Show in its folder", icon: FolderOpen, onSelect: () => reveal(file) },
-    ...(file.referencedBy
-      ? [{ label: "Read where it is used", icon: TextSearch, onSelect: () => goToUse(file) }]
-      : []),
-  ];
+  const toFile = (file: UiResource): AnyFile => ({
+    ...{ name: file.originalName, fileName: file.originalName },
+    findTarget: async () => targetOf(file),
+    findPath: () => findPath(file),
+    onShowUse: file.referencedBy ? () => goToUse(file) : undefined,
+  });
   const chooseClicked = (event: MouseEvent) => {
     const id = (event.target as Element).closest<HTMLElement>("[data-file]")?.dataset.file;
     const file = files.find(({ _id }) => _id === id);
@@ -148,7 +135,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
     else event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? [menuOf(clicked)] : []}>
+    <RightClickMenu groups={clicked ? menuOf("file", toFile(clicked)) : []}>
       <ul
         onContextMenu={chooseClicked}
         onKeyDown={onKeyDown}
@@ -159,7 +146,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
             <button
               type="button"
               {...itemProps(file._id)}
-              onClick={() => open(file)}
+              onClick={() => void openInProgram(toFile(file))}
               title={`Open ${file.originalName}`}
               className="group w-full rounded-lg text-left"
             >
@@ -180,6 +167,13 @@ const targetOf = ({ vaultId, datastoreGuid, rootPath, path }: UiResource): Shell
   datastoreGuid,
   resourcePath: `${rootPath}${path}`,
 });
+
+async function findPath({ vaultId, datastoreGuid, _id: filename }: UiResource): Promise<string> {
+  const request = { vaultId, datastoreGuid, filename };
+  const found = await ask<ResolveResourceResponse>(DatastoreIpcChannel.RESOLVE_RESOURCE, request);
+  if (!found.found) throw new Error("It is not in the vault any more.");
+  return found.absolutePath;
+}
 
 /** The address of the block that shows the file. Another import of the same export has a block of the same id. */
 async function findUse({ vaultId, referencedBy }: UiResource, { _id }: UiDatastore): Promise<string> {

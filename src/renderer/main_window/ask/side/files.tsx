@@ -4,7 +4,9 @@ import type { ConversationFile } from "../../../../../shared/agent/conversation-
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
-import { fileActions } from "../../content/media/file-actions.ts";
+import { fileAt } from "../../content/media/any-file.ts";
+import { openInProgram } from "../../content/media/file-deeds.ts";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu } from "../../primitives/menu.tsx";
@@ -75,16 +77,16 @@ export function WrittenFiles({ projectId, latestMessageId }: WrittenFilesProps) 
     <SideSection title="Written for this project">
       <ul>
         {files.map(({ name, path, sizeBytes }) => {
-          const actions = fileActions({ path, target: { type: "physical", path } }, name);
+          const file = fileAt({ path, target: { type: "physical", path } }, name);
           return (
             <SideRow
               key={path}
               icon={FileText}
               name={name}
               note={sizeBytes !== null && formatBytes(sizeBytes)}
-              onOpen={() => actions[0]?.onSelect?.()}
+              onOpen={() => void openInProgram(file)}
             >
-              <Menu groups={[actions]}>
+              <Menu groups={menuOf("file", file)}>
                 <IconButton icon={Ellipsis} label={`More for ${name}`} />
               </Menu>
             </SideRow>

@@ -1,5 +1,5 @@
 import { Check, Copy, Ellipsis, RotateCw } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { type MouseEvent, useMemo, useRef } from "react";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
@@ -8,8 +8,9 @@ import { nameSources } from "../../../../../shared/agent/name-sources.ts";
 import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import { useStore } from "../../bridge/store.ts";
 import { CitedEntriesContext, ReadEntriesContext } from "../../content/links/entry-mention.tsx";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
+import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
 import { Moment } from "../../primitives/moment.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { QuestionCard } from "../../questions/question-card.tsx";
@@ -18,8 +19,8 @@ import { returnToWriting } from "../composer/use-field-focus.ts";
 import { isOpen } from "../live/live-answers.ts";
 import { useLiveAnswer } from "../live/use-live-answers.ts";
 import { grades } from "../looking-back/grade.ts";
-import { lookBackMenu } from "../looking-back/looked-at-answer.ts";
 import { AnswerText } from "./answer-text.tsx";
+import type { AnyAnswer } from "./any-answer.ts";
 import { Failure } from "./failure.tsx";
 import { findFailure } from "./find-failure.ts";
 import { findKeptAnswer } from "./find-kept-answer.ts";
@@ -70,41 +71,48 @@ export function Answer({ threadId, executionId = "", message: kept, onAskAgain }
   const failure = isGrowing ? undefined : findFailure(live, artifacts);
   const cost = tellCost(artifacts);
   const isStopped = live ? live.state === "stopped" : message?.id.endsWith(":unfinished-answer");
+  const isDone = !isGrowing && !failure;
+  const answer: AnyAnswer = {
+    text: text && nameSources(text, cited),
+    executionId: text && isRunKnown ? executionId : undefined,
+    onAskAgain,
+  };
+  const menu = isDone ? menuOf("answer", answer) : [];
   return (
     <CitedEntriesContext value={cited}>
-      <div ref={body} tabIndex={-1} className="flex flex-col gap-3 outline-none">
-        <ReadEntriesContext value={read}>
-          {pieces.map((piece, index) => {
-            const isLast = isGrowing && index === pieces.length - 1;
-            return piece.kind === "text" ? (
-              <AnswerText key={piece.id} text={piece.text} isGrowing={isLast} />
-            ) : (
-              <Steps key={piece.id} steps={piece.steps} isGrowing={isLast} />
-            );
-          })}
-          {wholeText && <AnswerText text={wholeText} />}
-        </ReadEntriesContext>
-        {asked.map((question) => (
-          <QuestionCard key={question.id} question={question} />
-        ))}
-        {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
-        {failure && <Failure failure={failure} cost={cost} onAskAgain={onAskAgain} />}
-        {!failure && !isGrowing && (isStopped || !text) && (
-          <p className="text-text-tertiary">{isStopped ? "Stopped" : "There is no answer to this."}</p>
-        )}
-        <Notices artifacts={artifacts} />
-        {!isGrowing && <Sources entries={cited} />}
-        {!isGrowing && !failure && (
-          <Footer
-            text={text && nameSources(text, cited)}
-            answeredAt={message?.timestamp}
-            cost={cost}
-            grade={grade}
-            menu={text && isRunKnown ? lookBackMenu(executionId) : []}
-            onAskAgain={onAskAgain}
-          />
-        )}
-      </div>
+      <RightClickMenu groups={menu} disabled={!isDone}>
+        <div
+          ref={body}
+          tabIndex={-1}
+          onContextMenuCapture={leaveSelection}
+          className="flex flex-col gap-3 outline-none"
+        >
+          <ReadEntriesContext value={read}>
+            {pieces.map((piece, index) => {
+              const isLast = isGrowing && index === pieces.length - 1;
+              return piece.kind === "text" ? (
+                <AnswerText key={piece.id} text={piece.text} isGrowing={isLast} />
+              ) : (
+                <Steps key={piece.id} steps={piece.steps} isGrowing={isLast} />
+              );
+            })}
+            {wholeText && <AnswerText text={wholeText} />}
+          </ReadEntriesContext>
+          {asked.map((question) => (
+            <QuestionCard key={question.id} question={question} />
+          ))}
+          {isGrowing && asked.length === 0 && <ProgressLine answer={live} />}
+          {failure && <Failure failure={failure} cost={cost} onAskAgain={onAskAgain} />}
+          {!failure && !isGrowing && (isStopped || !text) && (
+            <p className="text-text-tertiary">{isStopped ? "Stopped" : "There is no answer to this."}</p>
+          )}
+          <Notices artifacts={artifacts} />
+          {!isGrowing && <Sources entries={cited} />}
+          {isDone && (
+            <Footer answer={answer} menu={menu} answeredAt={message?.timestamp} {...{ cost, grade }} />
+          )}
+        </div>
+      </RightClickMenu>
     </CitedEntriesContext>
   );
 }
@@ -124,16 +132,20 @@ function useQuestionsOf(executionId: string): readonly HITLRequest[] {
   return open?.questions.filter(isOfAnswer) ?? [];
 }
 
+/** The browser's own menu copies what is selected. */
+function leaveSelection(event: MouseEvent): void {
+  if (!getSelection()?.isCollapsed) event.stopPropagation();
+}
+
 interface FooterProps {
-  readonly text: string;
+  readonly answer: AnyAnswer;
   readonly answeredAt: number | undefined;
   readonly cost: string | undefined;
   readonly grade: string | undefined;
   readonly menu: MenuGroups;
-  readonly onAskAgain: (() => void) | undefined;
 }
 
-function Footer({ text, answeredAt, cost, grade, menu, onAskAgain }: FooterProps) {
+function Footer({ answer: { text, onAskAgain }, answeredAt, cost, grade, menu }: FooterProps) {
   const [isCopied, copy] = useCopy();
   const figures = [cost, grade && `Grade ${grade}`].filter(Boolean).join(" · ");
   return (
@@ -142,7 +154,7 @@ function Footer({ text, answeredAt, cost, grade, menu, onAskAgain }: FooterProps
         <IconButton icon={isCopied ? Check : Copy} label="Copy the answer" onClick={() => copy(text)} />
       )}
       {onAskAgain && <IconButton icon={RotateCw} label="Ask again" onClick={onAskAgain} />}
-      {menu.length > 0 && (
+      {(text || onAskAgain) && (
         <Menu groups={menu} align="start">
           <IconButton icon={Ellipsis} label="More for this answer" />
         </Menu>

@@ -1,7 +1,9 @@
 import { BookOpenText, FileImage, FileText, type LucideIcon } from "lucide-react";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { formatBytes } from "../../formats/numbers.ts";
-import { openAttached } from "./open-attached.ts";
+import { RightClickMenu } from "../../primitives/menu.tsx";
+import { openAttached, toFile } from "./open-attached.ts";
 
 /** What went with a question. Each opens. */
 export const AttachedThings = ({ attachments }: { readonly attachments: readonly MessageAttachment[] }) => (
@@ -26,20 +28,22 @@ function AttachedThing({ attachment }: { readonly attachment: MessageAttachment 
   const { name, sizeBytes } = attachment;
   const Icon = iconOf(attachment);
   return (
-    <button
-      type="button"
-      title={name}
-      onClick={() => void openAttached(attachment)}
-      className="flex h-7 max-w-64 items-center gap-1.5 rounded-md border border-border-default px-2 text-sm text-text-secondary transition-colors hover:bg-surface-3 hover:text-text-primary"
-    >
-      <Icon aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
-      <span dir="auto" className="truncate">
-        {name}
-      </span>
-      {sizeBytes !== undefined && (
-        <span className="shrink-0 text-xs text-text-tertiary">{formatBytes(sizeBytes)}</span>
-      )}
-    </button>
+    <RightClickMenu groups={menuOf("file", toFile(attachment))} disabled={!attachment.grantId}>
+      <button
+        type="button"
+        title={name}
+        onClick={() => void openAttached(attachment)}
+        className="flex h-7 max-w-64 items-center gap-1.5 rounded-md border border-border-default px-2 text-sm text-text-secondary transition-colors hover:bg-surface-3 hover:text-text-primary"
+      >
+        <Icon aria-hidden className="size-3.5 shrink-0 text-text-tertiary" />
+        <span dir="auto" className="truncate">
+          {name}
+        </span>
+        {sizeBytes !== undefined && (
+          <span className="shrink-0 text-xs text-text-tertiary">{formatBytes(sizeBytes)}</span>
+        )}
+      </button>
+    </RightClickMenu>
   );
 }
 

@@ -1,4 +1,5 @@
 import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
+import type { StoredFile } from "./stored-file.ts";
 
 /** A file that the vault holds, or that an import has left where it lies. */
 export interface AnyFile {
@@ -12,4 +13,19 @@ export interface AnyFile {
   readonly findPath: () => Promise<string>;
   /** Leads to the entry that shows it, from a list of files alone. */
   readonly onShowUse?: (() => void) | undefined;
+  /** Imports the records that it holds, such as those of a calendar. */
+  readonly onImport?: (() => void) | undefined;
 }
+
+/** For whoever knows already where it is. */
+export const fileAt = ({ path, target }: Pick<StoredFile, "path" | "target">, name: string): AnyFile => ({
+  ...{ name, fileName: path },
+  findTarget: async () => target,
+  findPath: async () => path,
+});
+
+/** For a file outside of the vault's own folders. */
+export const fileOutside = (name: string, findPath: () => Promise<string>): AnyFile => ({
+  ...{ name, fileName: name, findPath },
+  findTarget: async () => ({ type: "physical", path: await findPath() }),
+});

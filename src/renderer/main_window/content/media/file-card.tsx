@@ -12,7 +12,7 @@ import { type ComponentType, lazy, Suspense, useState } from "react";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
+import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
 import { Lightbox } from "./lightbox.tsx";
 import { describeKind, type MediaFile, type MediaKind } from "./media-file.ts";
 
@@ -68,49 +68,51 @@ export function FileCard({
     isMissing && "not in the vault",
   ];
   return (
-    <div className="content-file">
-      <Icon aria-hidden className="size-5 shrink-0 text-text-tertiary" />
-      <div className="min-w-0 flex-[1_1_5rem]">
-        <div className="truncate font-medium" title={file.name}>
-          {file.name}
+    <RightClickMenu groups={actions} disabled={isMissing || !open}>
+      <div className="content-file">
+        <Icon aria-hidden className="size-5 shrink-0 text-text-tertiary" />
+        <div className="min-w-0 flex-[1_1_5rem]">
+          <div className="truncate font-medium" title={file.name}>
+            {file.name}
+          </div>
+          <div className="truncate text-xs text-text-tertiary">{facts.filter(Boolean).join(" · ")}</div>
         </div>
-        <div className="truncate text-xs text-text-tertiary">{facts.filter(Boolean).join(" · ")}</div>
+        {!isMissing && (
+          <>
+            {Reader && !onShow ? (
+              <Button size="small" disabled={!address} onClick={() => setReading(true)}>
+                Read
+              </Button>
+            ) : (
+              <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>
+                {onShow ? SHOW_LABELS[file.kind] : "Open"}
+              </Button>
+            )}
+            {onImport && (
+              <Button size="small" onClick={onImport}>
+                Import as a source of its own
+              </Button>
+            )}
+            {onShowAlways && (
+              <Button size="small" kind="quiet" onClick={onShowAlways}>
+                Always show
+              </Button>
+            )}
+            {open && (
+              <Menu groups={actions}>
+                <IconButton icon={Ellipsis} label={`More actions for ${file.name}`} />
+              </Menu>
+            )}
+          </>
+        )}
+        {Reader && isReading && address && (
+          <Lightbox name={file.name} actions={actions} onClose={() => setReading(false)}>
+            <Suspense>
+              <Reader address={address} />
+            </Suspense>
+          </Lightbox>
+        )}
       </div>
-      {!isMissing && (
-        <>
-          {Reader && !onShow ? (
-            <Button size="small" disabled={!address} onClick={() => setReading(true)}>
-              Read
-            </Button>
-          ) : (
-            <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>
-              {onShow ? SHOW_LABELS[file.kind] : "Open"}
-            </Button>
-          )}
-          {onImport && (
-            <Button size="small" onClick={onImport}>
-              Import as a source of its own
-            </Button>
-          )}
-          {onShowAlways && (
-            <Button size="small" kind="quiet" onClick={onShowAlways}>
-              Always show
-            </Button>
-          )}
-          {open && (
-            <Menu groups={actions}>
-              <IconButton icon={Ellipsis} label={`More actions for ${file.name}`} />
-            </Menu>
-          )}
-        </>
-      )}
-      {Reader && isReading && address && (
-        <Lightbox name={file.name} actions={actions} onClose={() => setReading(false)}>
-          <Suspense>
-            <Reader address={address} />
-          </Suspense>
-        </Lightbox>
-      )}
-    </div>
+    </RightClickMenu>
   );
 }

@@ -37,7 +37,8 @@ export const saveCopy = ({ name, findPath }: AnyFile): Promise<void> =>
     else if (!answer.canceled) throw new Error(answer.message);
   });
 
-async function attempt(done: string, work: () => Promise<void>): Promise<void> {
+/** Tells why it could not be done, if it could not. */
+export async function attempt(done: string, work: () => Promise<void>): Promise<void> {
   try {
     await work();
   } catch (error) {

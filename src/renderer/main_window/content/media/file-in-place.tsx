@@ -1,26 +1,22 @@
 import { useQuery } from "@tanstack/react-query";
-import { Copy, ExternalLink, FolderOpen } from "lucide-react";
 import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
-import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
-import { canCopyFile } from "../../../../../shared/copied-files.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
-import type { ShellTarget } from "../../../../main/services/shell/shell-target.ts";
-import { askToDo } from "../../bridge/ask.ts";
 import { runAction } from "../../bridge/run-action.ts";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { draftStore, EMPTY_DRAFT } from "../../imports/import-draft.ts";
-import type { MenuItem } from "../../primitives/menu.tsx";
+import type { MenuGroups } from "../../primitives/menu.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useAccount } from "../../queries/account.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { goTo } from "../../routing/route.ts";
 import { useContentScope } from "../content-scope.ts";
-import { attempt, copyFile } from "./file-actions.ts";
+import { fileOutside } from "./any-file.ts";
 import { FileCard, READERS } from "./file-card.tsx";
+import { attempt } from "./file-deeds.ts";
 import { Lightbox } from "./lightbox.tsx";
 import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
 import type { ShownMediaProps } from "./media-frame.ts";
 import { isShownAtOnce, type MediaRendering } from "./media-rule.ts";
-import { openFile } from "./open-file.ts";
 import { Picture } from "./picture.tsx";
 import { Sound, Video } from "./players.tsx";
 import { offerShowAlways } from "./show-always.ts";
@@ -61,18 +57,19 @@ export function FileInPlace({ blockId, properties, isText, importerId }: FileInP
   const isAtOnce = isShort || (isMedia && isShownAtOnce(rendering, "filesystem", file));
   const [isAskedFor, setAskedFor] = useState<boolean>();
   const isWanted = canShow && (isAskedFor ?? isAtOnce);
-  const actions = fileActionsInPlace(vaultId, blockId, file.name);
+  const onImport =
+    importerId === undefined
+      ? undefined
+      : () => void attempt("read", () => importByItself(importerId, vaultId, blockId));
+  const place = fileOutside(file.name, () => findPath(vaultId, blockId));
+  const actions = menuOf("file", { ...place, onImport });
   const card = (
     <FileCard
       file={file}
-      actions={[actions]}
+      actions={actions}
       onShow={canShow && !isShort ? () => setAskedFor(true) : undefined}
       onShowAlways={isMedia && !isAtOnce ? offerShowAlways(rendering, "filesystem", file) : undefined}
-      onImport={
-        importerId === undefined
-          ? undefined
-          : () => attempt("read", importByItself(importerId, vaultId, blockId))
-      }
+      onImport={onImport}
     />
   );
   if (!isWanted) return card;
@@ -88,7 +85,7 @@ interface ContentProps {
   readonly vaultId: string;
   readonly file: MediaFile;
   readonly isText: boolean;
-  readonly actions: readonly MenuItem[];
+  readonly actions: MenuGroups;
   readonly onClose: () => void;
   /** Stands for the file as long as it can't be shown. */
   readonly children: ReactNode;
@@ -138,7 +135,7 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
     return (
       <>
         {children}
-        <Lightbox name={file.name} actions={[actions]} onClose={onClose}>
+        <Lightbox name={file.name} actions={actions} onClose={onClose}>
           <Suspense>
             <Reader address={address} />
           </Suspense>
@@ -148,7 +145,7 @@ function Content({ blockId, vaultId, file, isText, actions, onClose, children }:
   }
   const Shown = SHOWN[file.kind];
   if (!Shown) return children;
-  return <Shown file={file} address={address} actions={[actions]} onUnreadable={onClose} />;
+  return <Shown file={file} address={address} actions={actions} onUnreadable={onClose} />;
 }
 
 /** Under which the page finds the bytes as long as they are shown. */
@@ -172,39 +169,4 @@ async function findPath(vaultId: string, blockId: number): Promise<string> {
 async function importByItself(kind: string, vaultId: string, blockId: number): Promise<void> {
   draftStore.set({ ...EMPTY_DRAFT, paths: [await findPath(vaultId, blockId)] });
   goTo("/imports/new", { kind });
-}
-
-function fileActionsInPlace(vaultId: string, blockId: number, name: string): MenuItem[] {
-  const hand = async (take: (target: Extract<ShellTarget, { type: "physical" }>) => Promise<unknown>) => {
-    await take({ type: "physical", path: await findPath(vaultId, blockId) });
-  };
-  return [
-    {
-      label: "Open in its program",
-      icon: ExternalLink,
-      onSelect: () => attempt("opened", hand(openFile)),
-    },
-    {
-      label: "Show in folder",
-      icon: FolderOpen,
-      onSelect: () =>
-        attempt(
-          "shown",
-          hand((target) => askToDo(ShellIpcChannel.REVEAL, { target })),
-        ),
-    },
-    ...(canCopyFile(name)
-      ? [
-          {
-            label: "Copy",
-            icon: Copy,
-            onSelect: () =>
-              attempt(
-                "copied",
-                hand(({ path }) => copyFile(path)),
-              ),
-          },
-        ]
-      : []),
-  ];
 }

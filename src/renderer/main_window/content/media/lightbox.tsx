@@ -2,7 +2,7 @@ import { Ellipsis, X } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { type ReactNode, useState } from "react";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
+import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
 
 interface LightboxProps {
   readonly name: string;
@@ -43,7 +43,9 @@ export function Lightbox({ name, actions = [], onClose, children }: LightboxProp
             )}
             <IconButton icon={X} label="Close" shortcut="Esc" onClick={onClose} />
           </header>
-          <div className="lightbox">{children}</div>
+          <RightClickMenu groups={actions} disabled={actions.length === 0}>
+            <div className="lightbox">{children}</div>
+          </RightClickMenu>
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>

@@ -1,6 +1,7 @@
 import { type ComponentType, useState } from "react";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { useAccount } from "../../queries/account.ts";
-import { fileActions } from "./file-actions.ts";
+import { fileAt } from "./any-file.ts";
 import { FileCard } from "./file-card.tsx";
 import { type MediaFile, type MediaKind, readMediaFile } from "./media-file.ts";
 import type { ShownMediaProps } from "./media-frame.ts";
@@ -35,7 +36,7 @@ function LocalMedia({ file }: { file: MediaFile }) {
   const { data: stored, isError } = useStoredFile(file.storedUri);
   const isMissing = id === "" || stored === null || isError;
   const address = file.data ?? stored?.address;
-  const actions = stored ? [fileActions(stored, file.name)] : [];
+  const actions = stored ? menuOf("file", fileAt(stored, file.name)) : [];
 
   const Shown = isUnreadable || isMissing ? undefined : SHOWN[file.kind];
   if (Shown && (asked !== "never" || isShownAtOnce(rendering, datasourceName, file))) {

@@ -1,12 +1,14 @@
 import { useState } from "react";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
+import { fileAt } from "../../content/media/any-file.ts";
 import { Attachments } from "../../content/media/attachments.tsx";
-import { fileActions } from "../../content/media/file-actions.ts";
 import { Lightbox } from "../../content/media/lightbox.tsx";
 import { readMediaFile } from "../../content/media/media-file.ts";
 import { useStoredFile } from "../../content/media/stored-file.ts";
+import { menuOf } from "../../deeds/menu-of.ts";
 import { cx } from "../../primitives/cx.ts";
+import { RightClickMenu } from "../../primitives/menu.tsx";
 import type { DocumentRow } from "../document/document-row.ts";
 import type { Contact, ContactDetail } from "./contact.ts";
 
@@ -59,19 +61,27 @@ function Photo({ name, uri }: { readonly name: string; readonly uri: string | un
     );
   }
   const alt = `Photo of ${name}`;
+  const actions = menuOf("file", fileAt(stored, alt));
   return (
     <>
-      <button type="button" aria-label={`Show ${alt} large`} className={ROUND} onClick={() => setLarge(true)}>
-        <img
-          src={stored.address}
-          alt={alt}
-          decoding="async"
-          className="size-full object-cover"
-          onError={() => setUnreadable(true)}
-        />
-      </button>
+      <RightClickMenu groups={actions}>
+        <button
+          type="button"
+          aria-label={`Show ${alt} large`}
+          className={ROUND}
+          onClick={() => setLarge(true)}
+        >
+          <img
+            src={stored.address}
+            alt={alt}
+            decoding="async"
+            className="size-full object-cover"
+            onError={() => setUnreadable(true)}
+          />
+        </button>
+      </RightClickMenu>
       {isLarge && (
-        <Lightbox name={alt} actions={[fileActions(stored, alt)]} onClose={() => setLarge(false)}>
+        <Lightbox name={alt} actions={actions} onClose={() => setLarge(false)}>
           <img src={stored.address} alt={alt} />
         </Lightbox>
       )}

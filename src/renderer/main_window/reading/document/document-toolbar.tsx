@@ -1,4 +1,4 @@
-import { Braces, Ellipsis, FileDown, Search, Sheet } from "lucide-react";
+import { Braces, FileDown, Search, Sheet } from "lucide-react";
 import type { ReactNode } from "react";
 import { DocumentIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type {
@@ -6,13 +6,12 @@ import type {
   ExportDocumentResponse,
 } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import { ask } from "../../bridge/ask.ts";
-import { useDeeds } from "../../deeds/use-deeds.ts";
+import { ThingMenu } from "../../deeds/thing-menu.tsx";
 import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { useCommands } from "../../palette/commands.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import type { DocumentRow } from "./document-row.ts";
 import type { OpenDocument } from "./open-document.ts";
@@ -45,7 +44,6 @@ export function DocumentToolbar({
       rootId: String(rootId),
       ...{ action: "save", format, documentTitle: root?.source.slice(0, MOST_TITLE_CHARS) },
     });
-  const menu = useDeeds("entry", { _id: rootId, datastoreId: place.datastoreId, openIn: document });
   // “Export” has all formats; the ways to a single file are in the palette alone.
   const commands = [
     { id: "document-find", title: "Find in this document", icon: Search, shortcut: "Mod+F", run: onFind },
@@ -67,9 +65,7 @@ export function DocumentToolbar({
       </p>
       {children}
       <IconButton icon={Search} label="Find in this document" shortcut="Mod+F" onClick={onFind} />
-      <Menu groups={menu}>
-        <IconButton icon={Ellipsis} label="More for this entry" />
-      </Menu>
+      <ThingMenu kind="entry" thing={{ _id: rootId, datastoreId: place.datastoreId, openIn: document }} />
     </header>
   );
 }

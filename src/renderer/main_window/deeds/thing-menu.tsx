@@ -1,10 +1,17 @@
+import { Ellipsis } from "lucide-react";
 import { useCommands } from "../palette/commands.ts";
-import type { MenuGroups } from "../primitives/menu.tsx";
+import { IconButton } from "../primitives/icon-button.tsx";
+import { Menu } from "../primitives/menu.tsx";
 import type { Things } from "./deed.ts";
 import { menuOf } from "./menu-of.ts";
 
-/** The menu of what is open, whose items are commands, too, as long as it is shown. */
-export function useDeeds<Kind extends keyof Things>(kind: Kind, thing: Things[Kind]): MenuGroups {
+interface ThingMenuProps<Kind extends keyof Things> {
+  readonly kind: Kind;
+  readonly thing: Things[Kind];
+}
+
+/** The menu on the page of a thing. As long as that is shown, each of its items is a command, too. */
+export function ThingMenu<Kind extends keyof Things>({ kind, thing }: ThingMenuProps<Kind>) {
   const groups = menuOf(kind, thing);
   useCommands(
     groups.flat().map(({ label, icon, onSelect }) => ({
@@ -12,7 +19,11 @@ export function useDeeds<Kind extends keyof Things>(kind: Kind, thing: Things[Ki
       run: onSelect,
     })),
   );
-  return groups;
+  return (
+    <Menu groups={groups}>
+      <IconButton icon={Ellipsis} label={`More for this ${kind}`} />
+    </Menu>
+  );
 }
 
 /** Among all commands, it has to say what it is about: "Delete this source", "Copy text: this entry". */
