@@ -12,15 +12,6 @@ import { useVault } from "../queries/vault-context.ts";
 
 const LATEST_EVENTS = 12;
 
-function useOfVault<Answer>(channel: string, request: object = {}): UseQueryResult<Answer> {
-  const { id: vaultId } = useVault();
-  return useQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, channel, request],
-    queryFn: () => ask<Answer>(channel, { vaultId, ...request }),
-    placeholderData: keepPreviousData,
-  });
-}
-
 /** How much each source holds. */
 export function useSources(): UseQueryResult<DatastoreBreakdown> {
   const { id: vaultId } = useVault();
@@ -39,7 +30,14 @@ export function useSources(): UseQueryResult<DatastoreBreakdown> {
     placeholderData: keepPreviousData,
   });
 }
-export const useLatestActivity = () =>
-  useOfVault<ActivityFeed>(VaultIpcChannel.ACTIVITY_FEED, {
-    pagination: { limit: LATEST_EVENTS, offset: 0 },
+
+/** What the vault has recorded last. */
+export function useLatestActivity(): UseQueryResult<ActivityFeed> {
+  const { id: vaultId } = useVault();
+  const channel = VaultIpcChannel.ACTIVITY_FEED;
+  return useQuery({
+    queryKey: [QueryFamily.CONTENT, vaultId, channel],
+    queryFn: () => ask<ActivityFeed>(channel, { vaultId, pagination: { limit: LATEST_EVENTS, offset: 0 } }),
+    placeholderData: keepPreviousData,
   });
+}
