@@ -1,4 +1,6 @@
 import type { VirtualItem } from "@tanstack/react-virtual";
+import { findPosition, keepPosition } from "../bridge/kept-positions.ts";
+import { isAsLeft } from "../routing/places.ts";
 
 /** What the reader did with the results of a search. */
 export interface Selection {
@@ -19,14 +21,22 @@ export interface Visit extends Selection {
   readonly measurements: VirtualItem[];
 }
 
+type KeptVisit = Pick<Visit, "chosenId" | "previewedId" | "isJoined" | "offset">;
+
 const KEPT_VISITS = 20;
 
 const visits = new Map<string, Visit>();
 
-export const findVisit = (name: string): Visit | undefined => visits.get(name);
+/** After a restart, only whoever comes back to the search finds it so. */
+export function findVisit(name: string): Visit | undefined {
+  const kept = isAsLeft() ? findPosition<KeptVisit>(name) : undefined;
+  return visits.get(name) ?? (kept && { ...kept, name, openedDocuments: new Set(), measurements: [] });
+}
 
 export function keepVisit(visit: Visit): void {
   visits.delete(visit.name);
   visits.set(visit.name, visit);
+  const { name, chosenId, previewedId, isJoined, offset } = visit;
+  keepPosition(name, { chosenId, previewedId, isJoined, offset } satisfies KeptVisit);
   if (visits.size > KEPT_VISITS) visits.delete(visits.keys().next().value!);
 }
