@@ -216,7 +216,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               isInside={!found.files && !paths.includes(found.path)}
             />
           )}
-          {found && importer.id === "evernote" && <ExportInventory found={found} />}
+          {found && !found.isPacked && importer.id === "evernote" && <ExportInventory found={found} />}
         </div>
         {found && (
           <>

@@ -1,4 +1,4 @@
-import { createWriteStream } from "node:fs";
+import { createWriteStream, mkdirSync, writeFileSync } from "node:fs";
 import { mkdir, rm, stat, statfs } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -13,6 +13,8 @@ const GB = 1024 ** 3;
 /** No export packs its text so tightly. What stays small may. */
 const MOST_GROWTH = 100;
 const HARMLESS_BYTES = GB;
+/** An archive may hold a hundred thousand such files, each of which would take a stream of its own. */
+const SMALL_BYTES = 1024 * 1024;
 /** What an archive leaves free on the disk. */
 const SPARED_BYTES = GB;
 
@@ -80,7 +82,7 @@ async function extract(
 ): Promise<void> {
   const name = nameOfEntry(file);
   const target = join(destination, name);
-  await mkdir(dirname(target), { recursive: true });
+  mkdirSync(dirname(target), { recursive: true });
   async function* decode() {
     try {
       yield* archive.read(file);
@@ -89,5 +91,8 @@ async function extract(
       throw new ZipExtractionError(message, { cause: error });
     }
   }
-  await pipeline(decode, createWriteStream(target));
+  if (file.sizeBytes > SMALL_BYTES) return pipeline(decode, createWriteStream(target));
+  const chunks: Buffer[] = [];
+  for await (const chunk of decode()) chunks.push(chunk);
+  writeFileSync(target, Buffer.concat(chunks));
 }

@@ -1,7 +1,10 @@
 import { isUtf8 } from "node:buffer";
+import { closeSync, fstatSync, open } from "node:fs";
 import type { Readable } from "node:stream";
+import { promisify } from "node:util";
 import { crc32 } from "node:zlib";
-import { type Entry, getFileNameLowLevel, openPromise, type ZipFile } from "yauzl";
+import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from "yauzl";
+import { WindowedFileReader } from "./windowed-file-reader.ts";
 
 /** An entry of an archive. */
 export interface ZipEntry {
@@ -23,7 +26,7 @@ export class ZipArchive {
   }
 
   static async open(path: string): Promise<ZipArchive> {
-    const file = await openPromise(path, { autoClose: false, lazyEntries: true, decodeStrings: false });
+    const file = await openFile(path);
     try {
       const entries: ZipEntry[] = [];
       for await (const entry of file.eachEntry()) entries.push(describeEntry(entry));
@@ -48,6 +51,18 @@ export class ZipArchive {
 
   close(): void {
     this.#file.close();
+  }
+}
+
+async function openFile(path: string): Promise<ZipFile> {
+  const fd = await promisify(open)(path, "r");
+  try {
+    const { size } = fstatSync(fd);
+    const options = { autoClose: false, lazyEntries: true, decodeStrings: false };
+    return await fromRandomAccessReaderPromise(new WindowedFileReader(fd), size, options);
+  } catch (error) {
+    closeSync(fd);
+    throw error;
   }
 }
 
