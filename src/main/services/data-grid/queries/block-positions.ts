@@ -9,7 +9,7 @@ import { completeSorts } from "./block-sorts.ts";
 import { countRows } from "./count-rows.ts";
 import { findRememberedPlace } from "./read-sorted-ids.ts";
 import { allOf, anyOf, buildExpressionCondition, type MaybeCondition } from "./ui-filters.ts";
-import { UNDATED_TITLE_FIELD, undatedTitle } from "./undated-title.ts";
+import { isUndatedTitle, undatedTitleOf } from "./undated-titles.ts";
 
 export interface BlockPosition {
   /** From 0; -1 for a block that isn't in the list. */
@@ -73,7 +73,7 @@ export function findPositionAmong(
 
 function isSortable({ field }: UiSort): boolean {
   if (
-    field === UNDATED_TITLE_FIELD ||
+    isUndatedTitle(field) ||
     isDateField(field) ||
     Object.hasOwn(BLOCK_ENTITY.table.columns, toBlockColumn(field))
   )
@@ -111,7 +111,7 @@ function readValues(
 
 function toKey(sort: UiSort): SortKey {
   if (isDateField(sort.field)) return toDateKey(sort);
-  if (sort.field === UNDATED_TITLE_FIELD) return toValueKey(sort, undatedTitle, true);
+  if (isUndatedTitle(sort.field)) return toValueKey(sort, undatedTitleOf(sort.field), true);
   const name = toBlockColumn(sort.field);
   const column = BLOCK_ENTITY.table.columns[name]!;
   // The plus keeps SQLite from counting along the table itself, the slowest way.

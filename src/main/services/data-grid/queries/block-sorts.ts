@@ -3,7 +3,7 @@ import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { dateValueOf, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
 import { buildOrderByClause, inDirection } from "./ui-sorts.ts";
-import { UNDATED_TITLE_FIELD, undatedTitle } from "./undated-title.ts";
+import { isUndatedTitle, undatedTitleOf } from "./undated-titles.ts";
 
 const { table, allowedColumns, defaultSort } = BLOCK_ENTITY;
 
@@ -25,7 +25,7 @@ export function completeSorts(sorts: readonly UiSort[]): readonly UiSort[] {
 export function buildBlockOrder(sorts: readonly UiSort[], isBackwards = false): RawBuilder<unknown>[] {
   return sorts.flatMap(({ field, direction: stated }) => {
     const direction = isBackwards ? OPPOSITE[stated] : stated;
-    if (field === UNDATED_TITLE_FIELD) return inDirection(undatedTitle, direction);
+    if (isUndatedTitle(field)) return inDirection(undatedTitleOf(field), direction);
     if (!isDateField(field)) {
       return buildOrderByClause(table, [{ field: toBlockColumn(field), direction }], allowedColumns);
     }

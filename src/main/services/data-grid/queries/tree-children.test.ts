@@ -99,24 +99,27 @@ describe("executeBlocksTreeChildrenUiQuery", () => {
   });
 });
 
-it("what has no date comes by title, after what has one", () => {
+it.each([
+  ["desc", [5, 4, 6]],
+  ["asc", [6, 4, 5]],
+] as const)("what has no date comes by title, after what has one (%s)", (direction, dated) => {
   const db = tempVault();
   const datastore = addRow(db, "datastore", { datasource: addRow(db, "datasource", {}) });
-  const add = (content: string, time: number) =>
-    addRow(db, "block", {
-      ...{ datastore, content, sequence: 0, mtime: time, ctime: time },
-      ...{ id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" },
-    });
-  const sorts: UiSort[] = [NEWEST, { field: "undatedTitle", direction: "asc" }];
-  const [zebra, apple, berry, earlier, later] = [
-    ...[add("Zebra", 0), add("apple", 0), add("Berry", 0), add("z", 5), add("a", 5)],
+  const undated = ["Zebra", "apple", "Berry"].map((title) => [title, 0] as const);
+  for (const [content, mtime] of [...undated, ["b", 5], ["a", 9], ["before 1970", -5]] as const) {
+    const texts = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
+    addRow(db, "block", { datastore, content, mtime, sequence: 0, ...texts });
+  }
+  const sorts: UiSort[] = [
+    { field: "titleWithoutEditedTime", direction: "asc" },
+    { field: "editedTime", direction },
   ];
-  const ids = [earlier, later, apple, berry, zebra];
+  const ids = [...dated, 2, 3, 1];
   const top = { scopeKind: "top-level", parentIds: [null] } as const;
   const { rows } = executeBlocksTreeChildrenUiQuery(db, [], sorts, {}, top);
   expect(rows.map(({ _id }) => _id)).toEqual(ids);
   const places = ids.map((targetId) => findBlocksTreeScopePosition(db, [], sorts, { ...top, targetId }));
-  expect(places.map(({ offset }) => offset)).toEqual([0, 1, 2, 3, 4]);
+  expect(places.map(({ offset }) => offset)).toEqual([0, 1, 2, 3, 4, 5]);
 });
 
 describe("findBlocksTreeScopePosition", () => {

@@ -29,7 +29,7 @@ export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren" | "boo
 /** Blocks that hold others can be opened. */
 export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {
   const scopeKind = parentId === null ? "top-level" : "children";
-  const sorts = withUndatedByTitle(list.sorts);
+  const sorts = withUndatedLast(list.sorts);
   const scope = { ...list, sorts, entity: "blocks", scopeKind, parentIds: [parentId] } as const;
   return {
     async read(offset, limit, purpose = "") {
@@ -50,8 +50,12 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
   };
 }
 
-const withUndatedByTitle = (sorts: readonly UiSort[]): readonly UiSort[] =>
-  timeFieldOf(sorts) ? [...sorts, { field: "undatedTitle", direction: "asc" }] : sorts;
+/** What has no date comes last, by title. */
+function withUndatedLast(sorts: readonly UiSort[]): readonly UiSort[] {
+  const field = { editedTime: "titleWithoutEditedTime", createdTime: "titleWithoutCreatedTime" };
+  const timeField = timeFieldOf(sorts);
+  return timeField ? [{ field: field[timeField], direction: "asc" }, ...sorts] : sorts;
+}
 
 /** All blocks that pass the filters, whatever holds them. */
 export function flatRows(list: BlockList, view = "browse-table"): RowSource<UiBlock> {

@@ -89,6 +89,8 @@ export function toFilters(
     ...(filter.trim() ? [{ field: "content", operator: "contains", value: filter.trim() }] : []),
     ...(since !== undefined ? [{ field, operator: "gte", value: since }] : []),
     ...(until !== undefined ? [{ field, operator: "lt", value: until }] : []),
+    // What has no date is stored with the beginning of all time.
+    ...(until !== undefined && since === undefined ? [{ field, operator: "neq", value: 0 }] : []),
   ];
 }
 

@@ -10,7 +10,7 @@ export const timeFieldOf = ([sort]: readonly UiSort[]): TimeField | undefined =>
   sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
 
 /** The month of what has no date. */
-const NONE = -1;
+const NONE = Number.NEGATIVE_INFINITY;
 
 /** Where a new month begins in a list that is ordered by time, as far as its rows have been seen. */
 export class MonthMarks {
@@ -44,7 +44,7 @@ export class MonthMarks {
 }
 
 /** Sources without times give the beginning of all time. */
-const isDate = (time: number): boolean => time > 0;
+const isDate = (time: number): boolean => time !== 0;
 
 function monthOf(time: number): number {
   if (!isDate(time)) return NONE;
