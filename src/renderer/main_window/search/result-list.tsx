@@ -7,7 +7,7 @@ import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { chooseSelected } from "../reading/choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
 import { ResultLine } from "./result-line.tsx";
-import type { ResultRow } from "./result-rows.ts";
+import { type ResultRow, subjectOf } from "./result-rows.ts";
 import type { SelectedHits } from "./selected-hits.ts";
 import { findVisit, keepVisit, type Selection } from "./visits.ts";
 
@@ -98,7 +98,7 @@ export function ResultList({
   ];
   const menu = selected.covers(clicked?.id)
     ? menuOfSelected()
-    : entryMenu(clicked?.kind === "hit" ? clicked.hit : undefined);
+    : entryMenu(clicked?.kind === "hit" ? subjectOf(clicked) : undefined);
   const rest = useRef<ReturnType<typeof setTimeout>>(undefined);
   const rowAt = ({ target }: MouseEvent) =>
     rows[Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index)];

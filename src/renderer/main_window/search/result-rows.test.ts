@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { Hit } from "./hits.ts";
-import { toResultRows, toSingleRows } from "./result-rows.ts";
+import { subjectOf, toResultRows, toSingleRows } from "./result-rows.ts";
 
 const hit = (_id: number, documentId: number, more: Partial<Hit> = {}): Hit => ({
   ...{
@@ -27,6 +27,17 @@ it("puts the finds of a document together, and most of many behind the last", ()
   const page = [hit(11, 1), hit(21, 2), hit(12, 1), hit(13, 1), hit(2, 2), hit(14, 1), hit(3, 3), hit(31, 3)];
   expect(write([page])).toEqual(["*11", "12", "13", "+1", "*21", "*31"]);
   expect(write([page], [1])).toEqual(["*11", "12", "13", "14", "*21", "*31"]);
+});
+
+it("what is done with an entry that was found by its title, too, is done with all of it", () => {
+  const rows = toResultRows([{ hits: [hit(1, 1), hit(11, 1), hit(12, 1), hit(21, 2)] }], new Set());
+  expect(rows.map((row) => row.kind === "hit" && [row.hit._id, subjectOf(row)._id])).toEqual([
+    ...[
+      [11, 1],
+      [12, 12],
+      [21, 21],
+    ],
+  ]);
 });
 
 it("a later page leaves the rows above it where they are", () => {

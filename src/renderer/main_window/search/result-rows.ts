@@ -8,6 +8,8 @@ export type ResultRow =
       readonly hit: Hit;
       /** It tells to which document all rows up to the next such row belong. */
       readonly isFirst: boolean;
+      /** The document itself, where it was found as well. */
+      readonly whole?: Hit;
     }
   /** Further finds in the document above. */
   | {
@@ -20,6 +22,9 @@ export type ResultRow =
     };
 
 const SHOWN_OF_DOCUMENT = 3;
+
+/** What the menu of a row is about: an entry that was found by its title, too, is meant as a whole. */
+export const subjectOf = ({ hit, whole }: Extract<ResultRow, { kind: "hit" }>): Hit => whole ?? hit;
 
 /** Each for itself. */
 export const toSingleRows = (pages: readonly { readonly hits: readonly Hit[] }[]): ResultRow[] =>
@@ -45,13 +50,17 @@ export function toResultRows(
     const passages = hits.filter((hit) => !(hit.isTitle || isFoundByTitle(hit)));
     const hasPassage = passages.some(({ _id }) => pageOf.get(_id) === pageOf.get(hits[0]!._id));
     const found = hasPassage ? passages : [hits[0]!, ...passages];
+    const whole = hits.find(({ _id }) => _id === documentId);
     const isOpened = openedDocuments.has(documentId);
     const shown = found.filter(
       ({ _id }, index) =>
         isOpened || (index < SHOWN_OF_DOCUMENT && pageOf.get(_id) === pageOf.get(found[0]!._id)),
     );
     const rows = shown.map(
-      (hit, index): ResultRow => ({ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: index === 0 }),
+      (hit, index): ResultRow => ({
+        ...{ kind: "hit", id: `hit-${hit._id}`, hit, isFirst: index === 0 },
+        ...(index === 0 && whole && { whole }),
+      }),
     );
     const hidden = found.filter((hit) => !shown.includes(hit));
     if (hidden.length === 0) return rows;

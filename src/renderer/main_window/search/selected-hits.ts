@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect } from "react";
 import type { Selection } from "../primitives/selection.ts";
 import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import type { Hit } from "./hits.ts";
-import type { ResultRow } from "./result-rows.ts";
+import { type ResultRow, subjectOf } from "./result-rows.ts";
 
 /** A row with a find, which can be selected with others. */
 interface SelectableHit {
@@ -15,7 +15,9 @@ export type SelectedHits = Selection<SelectableHit>;
 /** Another search begins with none. */
 export function useSelectedHits(search: string, rows: readonly ResultRow[]): SelectedHits {
   const selected = useSelection(
-    selectableRows(rows.map((row) => (row.kind === "hit" ? { _id: row.id, hit: row.hit } : undefined))),
+    selectableRows(
+      rows.map((row) => (row.kind === "hit" ? { _id: row.id, hit: subjectOf(row) } : undefined)),
+    ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: it stands for what was selected in its results
   useEffect(() => selected.clear, [selected, search]);
