@@ -75,7 +75,7 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await ada.click("button", "More for this collection");
   await ada.click("menuitem", "Pack for an AI program");
   await ada.read("Fits every model");
-  await ada.click("button", "Prepare");
+  await ada.click("button", "Pack");
   await ada.click("button", "Open");
   await ada.read("Tell me about this: Four days in Lisbon");
   await ada.read("The keeper counted ships the way others count sheep.");
@@ -136,7 +136,7 @@ itForAda(
     };
     for (const name of ["harbour", "mountain"]) {
       await choose(name, "Pack for an AI program");
-      await ada.click("button", "Prepare");
+      await ada.click("button", "Pack");
       await ada.click("button", "Open");
       await ada.read(`A walk to the ${name}.`);
     }

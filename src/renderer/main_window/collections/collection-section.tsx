@@ -69,7 +69,7 @@ function PackagesLink({ isBusy }: { readonly isBusy: boolean }) {
     <a
       href={hrefTo("/packages")}
       aria-current={isHere ? "page" : undefined}
-      title="Text that was prepared for an AI"
+      title="Text that was packed for an AI program"
       className={cx(ROW, isHere && HERE)}
     >
       <Package aria-hidden className="size-4 shrink-0" />

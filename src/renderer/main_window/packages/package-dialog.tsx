@@ -96,7 +96,7 @@ function PackageOf({
   const isEmpty = preview?.sourceAccounting.included === 0;
   return (
     <Dialog
-      title={`Prepare ${entries.what} for an AI`}
+      title={`Pack ${entries.what} for an AI program`}
       description="The text is put together with its sources. It stays on this computer until you copy it, or until an AI program that is connected to Kestrune reads it."
       onClose={close}
       actions={
@@ -109,7 +109,7 @@ function PackageOf({
             busy={making.isPending}
             onClick={() => making.mutate()}
           >
-            Prepare
+            Pack
           </Button>
         </>
       }

@@ -47,7 +47,7 @@ export default function PackagesScreen() {
           title="Text for an AI, with its sources"
           actions={<Button onClick={() => goTo("/browse")}>Browse</Button>}
         >
-          Choose “Prepare for an AI” in the menu of an entry, a collection, rows in a table or of what a
+          Choose “Pack for an AI program” in the menu of an entry, a collection, rows in a table or of what a
           search found. The text is put together here, to copy or to hand over.
         </EmptyState>
       </Screen>

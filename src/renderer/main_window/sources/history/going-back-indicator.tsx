@@ -10,7 +10,7 @@ export function GoingBackIndicator() {
   const { _id, name } = first.datastore;
   return (
     <a
-      href={hrefTo(`/sources/${_id}`)}
+      href={hrefTo(`/browse/${_id}`, { view: "about" })}
       className="flex h-6 min-w-0 items-center gap-1.5 rounded px-1.5 hover:bg-surface-3 hover:text-text-primary"
     >
       <Spinner className="size-3!" />

@@ -8,6 +8,7 @@ import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useListInstead } from "../../routing/places.ts";
 import { goTo, hrefTo } from "../../routing/route.ts";
+import { goToAbout } from "../source-place.ts";
 import { askToGoBack } from "../source-question.ts";
 import { StateNotice } from "../state-notice.tsx";
 import { useSourceState } from "../use-source-state.ts";
@@ -26,8 +27,9 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
   const { data: event, isPending, isError, error, refetch } = useTimelineEvent(datastore, eventId);
   useListInstead(!event && !isPending && !isError);
   const state = useSourceState(datastore);
+  const about = hrefTo(`/browse/${datastore._id}`, { view: "about" });
   const source = (
-    <a href={hrefTo(`/sources/${datastore._id}`)} className="rounded text-text-link hover:underline">
+    <a href={about} className="rounded text-text-link hover:underline">
       {datastore.name}
     </a>
   );
@@ -45,7 +47,7 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
         <EmptyState
           icon={SearchX}
           title="This is not in the history"
-          actions={<Button onClick={() => goTo(`/sources/${datastore._id}`)}>Show the source</Button>}
+          actions={<Button onClick={() => goToAbout(datastore)}>Show the source</Button>}
         />
       </Screen>
     );
