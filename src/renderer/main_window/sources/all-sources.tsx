@@ -7,11 +7,13 @@ import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
+import type { MenuItem } from "../primitives/menu.tsx";
 import { Progress } from "../primitives/progress.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Select } from "../primitives/select.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
+import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
@@ -20,7 +22,7 @@ import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sou
 import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
 import { KindsAccess } from "./kinds-access.tsx";
-import { clearSelection, selectedSources } from "./selected-sources.ts";
+import { selectedSources } from "./selected-sources.ts";
 import { askToDelete } from "./source-question.ts";
 import { SourcesTable } from "./sources-table.tsx";
 
@@ -67,11 +69,23 @@ const NoSources = () => (
 function Sources() {
   const { data: datastores = [] } = useDatastores();
   const { params } = useRoute();
-  const selection = useStore(selectedSources);
   const arrangement = readArrangement(params);
   const shown = arrangeSources(datastores, arrangement);
-  const selected = datastores.filter(({ guid }) => selection.has(guid));
+  const rows = shown.map((datastore) => ({ _id: datastore.guid, datastore }));
+  const selection = useSelection(selectableRows(rows), selectedSources);
+  const selected = shown.filter(({ guid }) => selection.has(guid));
   const ids = selected.map(({ _id }) => _id);
+  const deeds: MenuItem[] = [
+    {
+      ...{ label: "Let the assistant read", icon: Eye },
+      onSelect: () => changeAccess({ of: "sources", ids, mayRead: true }),
+    },
+    {
+      ...{ label: "Keep from the assistant", icon: EyeOff },
+      onSelect: () => changeAccess({ of: "sources", ids, mayRead: false }),
+    },
+    { label: "Delete", icon: Trash2, onSelect: () => askToDelete(selected) },
+  ];
   const arrange = (changed: Readonly<Record<string, string>>) =>
     goTo("/sources", { ...params, ...changed }, { replace: true });
   const orderBy = (order: SourceOrder) =>
@@ -80,7 +94,7 @@ function Sources() {
   useCommands([
     {
       ...{ id: "select-sources", title: "Select all sources", group: "Sources" },
-      run: () => selectedSources.set(new Set(shown.map(({ guid }) => guid))),
+      run: () => selection.selectAll(),
     },
     ...(selected.length > 0
       ? [
@@ -100,27 +114,15 @@ function Sources() {
       <div className="flex min-h-12 flex-wrap items-center gap-2 px-5 py-2">
         {selected.length > 0 ? (
           <>
-            <IconButton icon={X} label="Clear the selection" onClick={clearSelection} className="-ml-1.5" />
+            <IconButton icon={X} label="Clear the selection" onClick={selection.clear} className="-ml-1.5" />
             <span aria-live="polite" className="mr-2 font-medium">
               {countOf(selected.length, "source")} selected
             </span>
-            <Button
-              size="small"
-              icon={Eye}
-              onClick={() => changeAccess({ of: "sources", ids, mayRead: true })}
-            >
-              Let the assistant read
-            </Button>
-            <Button
-              size="small"
-              icon={EyeOff}
-              onClick={() => changeAccess({ of: "sources", ids, mayRead: false })}
-            >
-              Keep from the assistant
-            </Button>
-            <Button size="small" icon={Trash2} onClick={() => askToDelete(selected)}>
-              Delete
-            </Button>
+            {deeds.map(({ label, icon, onSelect }) => (
+              <Button key={label} size="small" icon={icon!} onClick={onSelect}>
+                {label}
+              </Button>
+            ))}
           </>
         ) : (
           <>
@@ -148,8 +150,8 @@ function Sources() {
           datastores={shown}
           arrangement={arrangement}
           onOrder={orderBy}
-          selected={selection}
-          onSelect={selectedSources.set}
+          selection={selection}
+          deeds={deeds}
         />
       ) : (
         <EmptyState

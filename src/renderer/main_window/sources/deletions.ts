@@ -20,7 +20,7 @@ import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { type Deletions, followDeletion, NO_DELETIONS } from "./follow-deletion.ts";
-import { clearSelection } from "./selected-sources.ts";
+import { selectedSources } from "./selected-sources.ts";
 
 /** What is being deleted now, whatever screen is shown. */
 export const deletionStore = new Store<Deletions>(NO_DELETIONS);
@@ -107,7 +107,7 @@ export async function deleteSources(
   if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
   bulkDeletion.set({ vaultId, datastoreGuids });
   deletionStore.set((deletions) => ({ ...deletions, queued: new Set(datastoreGuids) }));
-  clearSelection();
+  selectedSources.clear();
 }
 
 /** What could not be deleted is still there. The event says why, unless its list was too long to be sent. */

@@ -1,6 +1,11 @@
-import { Store } from "../bridge/store.ts";
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { Selection } from "../primitives/selection.ts";
 
-/** The GUIDs of the sources that are selected in the table. They stay so while another screen is looked at. */
-export const selectedSources = new Store<ReadonlySet<string>>(new Set());
+/** By its GUID, which no source of another vault has. */
+export interface SelectableSource {
+  readonly _id: string;
+  readonly datastore: UiDatastore;
+}
 
-export const clearSelection = (): void => selectedSources.set(new Set());
+/** The sources that are selected in the table. They stay so while another screen is looked at. */
+export const selectedSources = new Selection<SelectableSource>();

@@ -6,12 +6,15 @@ import { menuOf } from "../deeds/menu-of.ts";
 import { Checkbox } from "../primitives/checkbox.tsx";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
-import { RightClickMenu } from "../primitives/menu.tsx";
+import { type MenuItem, RightClickMenu } from "../primitives/menu.tsx";
+import type { Selection } from "../primitives/selection.ts";
 import { useFocusKept } from "../primitives/use-focus-kept.ts";
+import { selectLinks } from "../primitives/use-selection.ts";
 import { useVault } from "../queries/vault-context.ts";
 import type { Arrangement, SourceOrder } from "./arrange-sources.ts";
 import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
+import type { SelectableSource } from "./selected-sources.ts";
 import { askToDelete } from "./source-question.ts";
 import { CELL, ROW_PX, SourceRow } from "./source-row.tsx";
 
@@ -21,16 +24,15 @@ interface SourcesTableProps {
   readonly datastores: readonly UiDatastore[];
   readonly arrangement: Arrangement;
   readonly onOrder: (order: SourceOrder) => void;
-  /** GUIDs. */
-  readonly selected: ReadonlySet<string>;
-  readonly onSelect: (selected: ReadonlySet<string>) => void;
+  readonly selection: Selection<SelectableSource>;
+  /** For all that are selected. */
+  readonly deeds: readonly MenuItem[];
 }
 
-export function SourcesTable({ datastores, arrangement, onOrder, selected, onSelect }: SourcesTableProps) {
+export function SourcesTable({ datastores, arrangement, onOrder, selection, deeds }: SourcesTableProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const place = `${useVault().id}/sources`;
   useFocusKept(scroller, datastores.length);
-  const anchor = useRef<string>(undefined);
   const [clickedGuid, setClickedGuid] = useState<string>();
   const clicked = datastores.find(({ guid }) => guid === clickedGuid);
   const counts = useEntryCounts();
@@ -47,25 +49,20 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
   const visible = rows.getVirtualItems();
   const before = visible[0]?.start ?? 0;
   const after = rows.getTotalSize() - (visible.at(-1)?.end ?? 0);
-  const chosen = guids.filter((guid) => selected.has(guid));
+  const links = selectLinks(selection, (element) =>
+    guids.indexOf(element.closest<HTMLElement>("[data-guid]")?.dataset.guid ?? ""),
+  );
+  /** Also by the boxes, which need no key for it. */
+  const toggle = (index: number, shiftKey: boolean) =>
+    selection.click(index, { shiftKey, ctrlKey: true, metaKey: false });
 
-  const toggle = (guid: string, isRange: boolean) => {
-    const next = new Set(selected);
-    const isSelected = !selected.has(guid);
-    const [from, to] = [guids.indexOf(anchor.current ?? guid), guids.indexOf(guid)].toSorted((a, b) => a - b);
-    const touched = isRange && from! >= 0 ? guids.slice(from, to! + 1) : [guid];
-    for (const one of touched) isSelected ? next.add(one) : next.delete(one);
-    anchor.current = guid;
-    onSelect(next);
-  };
-
-  const onRowKey = (event: KeyboardEvent, datastore: UiDatastore) => {
-    if (event.key === " ") toggle(datastore.guid, event.shiftKey);
+  const onRowKey = (event: KeyboardEvent, index: number) => {
+    const datastore = datastores[index]!;
+    const isForSelected = selection.has(datastore.guid);
+    if (event.key === " ") toggle(index, event.shiftKey);
     else if (event.key === "Delete") {
-      askToDelete(
-        selected.has(datastore.guid) ? datastores.filter(({ guid }) => selected.has(guid)) : [datastore],
-      );
-    } else return;
+      askToDelete(isForSelected ? datastores.filter(({ guid }) => selection.has(guid)) : [datastore]);
+    } else return links.onKeyDown(event);
     event.preventDefault();
   };
 
@@ -75,6 +72,8 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
     else event.preventDefault();
   };
 
+  const menuOfClicked = clicked ? menuOf("source", clicked) : [];
+  const menu = selection.covers(clickedGuid) ? [deeds] : menuOfClicked;
   const heading = { arrangement, onOrder };
   return (
     <div
@@ -89,8 +88,8 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
               <Checkbox
                 className="align-middle"
                 aria-label="Select all sources"
-                checked={chosen.length === 0 ? false : chosen.length === guids.length || "mixed"}
-                onChange={(all) => onSelect(new Set(all ? guids : []))}
+                checked={selection.count === 0 ? false : selection.count === guids.length || "mixed"}
+                onChange={(all) => (all ? selection.selectAll() : selection.clear())}
               />
             </th>
             <Heading {...heading} order="name" label="Name" />
@@ -103,8 +102,15 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
             </th>
           </tr>
         </thead>
-        <RightClickMenu groups={clicked ? menuOf("source", clicked) : []}>
-          <tbody onContextMenu={chooseClicked} onKeyDown={onKeyDown}>
+        <RightClickMenu groups={menu}>
+          <tbody
+            onClickCapture={(event) => {
+              // Whoever opens one finds the others selected later.
+              if (event.ctrlKey || event.metaKey || event.shiftKey) links.onClickCapture(event);
+            }}
+            onContextMenu={chooseClicked}
+            onKeyDown={onKeyDown}
+          >
             {before > 0 && <tr aria-hidden style={{ height: before }} />}
             {visible.map(({ index }) => {
               const datastore = datastores[index]!;
@@ -114,9 +120,9 @@ export function SourcesTable({ datastores, arrangement, onOrder, selected, onSel
                   key={guid}
                   datastore={datastore}
                   entryCount={counts?.get(_id)}
-                  isSelected={selected.has(guid)}
-                  onToggle={(isRange) => toggle(guid, isRange)}
-                  onKeyDown={(event) => onRowKey(event, datastore)}
+                  isSelected={selection.has(guid)}
+                  onToggle={(isRange) => toggle(index, isRange)}
+                  onKeyDown={(event) => onRowKey(event, index)}
                   focus={itemProps(guid)}
                 />
               );

@@ -2,7 +2,7 @@ import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threa
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { deleteConversation } from "../conversations/change-conversation.ts";
+import { deleteConversations } from "../conversations/change-conversation.ts";
 import { liveAnswers, readOpenAnswers } from "../live/follow-answers.ts";
 import type { LiveAnswer } from "../live/live-answers.ts";
 import { stopNow } from "../stop-now.ts";
@@ -38,7 +38,7 @@ async function takeBackBeginning(threadId: string, { draft, begunAt }: SentDraft
   try {
     const thread = await ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
     if (thread?.messageCount !== 0) return false;
-    await deleteConversation(threadId);
+    await deleteConversations([threadId]);
   } catch (error) {
     writeLog("warn", "A conversation in which nothing was said could not be deleted", { error });
     return false;

@@ -2,6 +2,7 @@ import type { UpdateThreadRequest } from "../../../../../shared/agent/agent-requ
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ask } from "../../bridge/ask.ts";
+import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { goTo, parseRoute } from "../../routing/route.ts";
@@ -12,9 +13,9 @@ export async function changeConversation(change: UpdateThreadRequest): Promise<v
   await refetchConversations();
 }
 
-export async function deleteConversation(threadId: string): Promise<void> {
-  await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
-  leave(threadId);
+export async function deleteConversations(threadIds: readonly string[]): Promise<void> {
+  await ask(AgentIpcChannel.DELETE_THREADS, { threadIds });
+  for (const threadId of threadIds) leave(threadId);
   await refetchConversations();
 }
 
@@ -30,6 +31,30 @@ export async function setArchived({ id, title }: AgentThreadSummary, isArchived:
   } catch (error) {
     notify("error", `The conversation could not be moved. ${explainBriefly(error)}`);
   }
+}
+
+/** The same with several at once. */
+export async function setAllArchived(
+  threads: readonly AgentThreadSummary[],
+  isArchived: boolean,
+): Promise<void> {
+  const change = async (archived: boolean) => {
+    const status = archived ? "archived" : "active";
+    try {
+      for (const { id } of threads) await ask(AgentIpcChannel.UPDATE_THREAD, { threadId: id, status });
+      return true;
+    } catch (error) {
+      notify("error", `Not all conversations could be moved. ${explainBriefly(error)}`);
+      return false;
+    } finally {
+      await refetchConversations();
+    }
+  };
+  if (!(await change(isArchived))) return;
+  const what = countOf(threads.length, "conversation");
+  notify("success", `Moved ${what} ${isArchived ? "to the archive" : "back to the list"}`, {
+    action: { label: "Undo", run: () => void change(!isArchived) },
+  });
 }
 
 function leave(threadId: string): void {

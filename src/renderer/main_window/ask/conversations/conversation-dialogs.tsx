@@ -1,6 +1,7 @@
+import { countOf } from "../../formats/numbers.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { RenameDialog } from "../../primitives/rename-dialog.tsx";
-import { changeConversation, deleteConversation } from "./change-conversation.ts";
+import { changeConversation, deleteConversations } from "./change-conversation.ts";
 import type { ConversationQuestion } from "./conversation-question.ts";
 
 interface ConversationDialogProps {
@@ -9,7 +10,22 @@ interface ConversationDialogProps {
 }
 
 /** The dialog for what is asked about a conversation. */
-export function ConversationDialog({ question: { kind, thread }, onClose }: ConversationDialogProps) {
+export function ConversationDialog({ question, onClose }: ConversationDialogProps) {
+  if (question.kind === "delete-several") {
+    const { threads } = question;
+    const what = countOf(threads.length, "conversation");
+    return (
+      <ConfirmDialog
+        title={`Delete ${what}?`}
+        consequence="All that was said and attached in them goes. This can’t be undone. Your sources stay as they are."
+        confirmLabel={`Delete ${what}`}
+        failure="The conversations could not be deleted."
+        onConfirm={() => deleteConversations(threads.map(({ id }) => id))}
+        onClose={onClose}
+      />
+    );
+  }
+  const { kind, thread } = question;
   if (kind === "rename") {
     return (
       <RenameDialog
@@ -26,7 +42,7 @@ export function ConversationDialog({ question: { kind, thread }, onClose }: Conv
       consequence="All that was said and attached in it goes. This can’t be undone. Your sources stay as they are."
       confirmLabel="Delete conversation"
       failure="The conversation could not be deleted."
-      onConfirm={() => deleteConversation(thread.id)}
+      onConfirm={() => deleteConversations([thread.id])}
       onClose={onClose}
     />
   );

@@ -1,4 +1,4 @@
-import { Archive, Ellipsis, Plus } from "lucide-react";
+import { Archive, ArchiveRestore, Ellipsis, Plus, Trash2 } from "lucide-react";
 import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { Store, useStore } from "../../bridge/store.ts";
@@ -6,11 +6,13 @@ import { menuOf } from "../../deeds/menu-of.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu, RightClickMenu } from "../../primitives/menu.tsx";
+import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
 import { SearchField } from "../../primitives/search-field.tsx";
 import { Select } from "../../primitives/select.tsx";
+import { SelectionBar } from "../../primitives/selection-bar.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
+import { selectableRows, selectLinks, useSelection } from "../../primitives/use-selection.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useActiveProjects } from "../../projects/use-projects.ts";
 import { useVault } from "../../queries/vault-context.ts";
@@ -21,6 +23,8 @@ import { useRovingFocus } from "../../sources/roving-focus.ts";
 import { liveAnswers } from "../live/follow-answers.ts";
 import { unreadThreads } from "../live/unread.ts";
 import { useThreadStates } from "../live/use-live-answers.ts";
+import { setAllArchived } from "./change-conversation.ts";
+import { askAboutConversation } from "./conversation-question.ts";
 import { ConversationState, type StateOfConversation } from "./conversation-state.tsx";
 import { nameTime } from "./name-time.ts";
 import { useConversations } from "./use-conversations.ts";
@@ -123,63 +127,108 @@ function Rows({ threads, threadId }: RowsProps) {
     threads.map(({ id }) => id),
     threadId,
   );
+  const selection = useSelection({
+    ...selectableRows(threads.map((thread) => ({ _id: thread.id, thread }))),
+    openId: threadId,
+  });
+  const links = selectLinks(selection, (element) => {
+    const id = element.closest<HTMLElement>("[data-thread]")?.dataset.thread;
+    return threads.findIndex((thread) => thread.id === id);
+  });
+  const menuOfSelected = (): MenuGroups => {
+    const selected = threads.filter(({ id }) => selection.has(id));
+    const isArchived = selected.every(({ status }) => status === "archived");
+    return [
+      [
+        {
+          label: isArchived ? "Take out of the archive" : "Archive",
+          icon: isArchived ? ArchiveRestore : Archive,
+          onSelect: () => void setAllArchived(selected, !isArchived),
+        },
+      ],
+      [
+        {
+          ...{ label: "Delete", icon: Trash2, danger: true },
+          onSelect: () => askAboutConversation({ kind: "delete-several", threads: selected }),
+        },
+      ],
+    ];
+  };
   const [clickedId, setClickedId] = useState<string>();
   const clicked = threads.find(({ id }) => id === clickedId);
   const chooseClicked = (event: MouseEvent) => {
     const id = (event.target as Element).closest<HTMLElement>("[data-thread]")?.dataset.thread;
+    if (id && !selection.has(id)) selection.clear();
     if (id) setClickedId(id);
     else event.preventDefault();
   };
+  const menu = clicked ? menuOf("conversation", clicked) : [];
   return (
-    <RightClickMenu groups={clicked ? menuOf("conversation", clicked) : []}>
-      <ul
-        ref={list}
-        aria-label="Conversations"
-        onContextMenu={chooseClicked}
-        onKeyDown={onKeyDown}
-        className="outline-none"
-        tabIndex={-1}
-      >
-        {threads.map((thread, index) => {
-          const time = nameTime(thread.updated);
-          const before = threads[index - 1];
-          const isHere = thread.id === threadId;
-          return (
-            <li key={thread.id} data-thread={thread.id}>
-              {(!before || nameTime(before.updated) !== time) && (
-                <h2 className="px-2 pt-3 pb-1 text-xs font-medium text-text-tertiary">{time}</h2>
-              )}
-              <div
-                className={cx(
-                  "group/row relative flex h-8 items-center gap-2 rounded-md pr-1 pl-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary",
-                  isHere && "bg-surface-2 font-medium text-text-primary!",
+    <>
+      <RightClickMenu groups={selection.covers(clickedId) ? menuOfSelected() : menu}>
+        <ul
+          ref={list}
+          aria-label="Conversations"
+          onClickCapture={links.onClickCapture}
+          onContextMenu={chooseClicked}
+          onKeyDown={(event) => {
+            links.onKeyDown(event);
+            if (!event.defaultPrevented) onKeyDown(event);
+          }}
+          className="outline-none"
+          tabIndex={-1}
+        >
+          {threads.map((thread, index) => {
+            const time = nameTime(thread.updated);
+            const before = threads[index - 1];
+            const isHere = thread.id === threadId;
+            const isSelected = selection.has(thread.id);
+            return (
+              <li key={thread.id} data-thread={thread.id}>
+                {(!before || nameTime(before.updated) !== time) && (
+                  <h2 className="px-2 pt-3 pb-1 text-xs font-medium text-text-tertiary">{time}</h2>
                 )}
-              >
-                <a
-                  {...itemProps(thread.id)}
-                  href={hrefTo(`/ask/${thread.id}`)}
-                  aria-current={isHere ? "page" : undefined}
-                  title={thread.title}
-                  className="min-w-0 flex-1 truncate rounded after:absolute after:inset-0"
+                <div
+                  className={cx(
+                    "group/row relative flex h-8 items-center gap-2 rounded-md pr-1 pl-2 text-text-secondary hover:bg-surface-2 hover:text-text-primary",
+                    isHere && "bg-surface-2 font-medium text-text-primary!",
+                    isSelected && "bg-sidebar-accent! text-sidebar-active!",
+                  )}
                 >
-                  {thread.title}
-                </a>
-                <span className="relative flex size-6 shrink-0 items-center justify-center">
-                  <ConversationState state={stateOf(thread.id)} />
-                  <Menu groups={menuOf("conversation", thread)}>
-                    <IconButton
-                      icon={Ellipsis}
-                      label={`More for ${thread.title}`}
-                      className="absolute inset-0 size-6! bg-surface-2 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
-                    />
-                  </Menu>
-                </span>
-              </div>
-            </li>
-          );
-        })}
-      </ul>
-    </RightClickMenu>
+                  <a
+                    {...itemProps(thread.id)}
+                    href={hrefTo(`/ask/${thread.id}`)}
+                    aria-current={isHere ? "page" : undefined}
+                    title={thread.title}
+                    className="min-w-0 flex-1 truncate rounded after:absolute after:inset-0"
+                  >
+                    {thread.title}
+                    {isSelected && <span className="sr-only">, selected</span>}
+                  </a>
+                  <span className="relative flex size-6 shrink-0 items-center justify-center">
+                    <ConversationState state={stateOf(thread.id)} />
+                    <Menu groups={menuOf("conversation", thread)}>
+                      <IconButton
+                        icon={Ellipsis}
+                        label={`More for ${thread.title}`}
+                        className="absolute inset-0 size-6! bg-surface-2 opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100 data-[state=open]:opacity-100"
+                      />
+                    </Menu>
+                  </span>
+                </div>
+              </li>
+            );
+          })}
+        </ul>
+      </RightClickMenu>
+      <div className={cx("sticky bottom-0", selection.count > 0 && "h-14")}>
+        <SelectionBar
+          count={selection.count}
+          groups={selection.count > 0 ? menuOfSelected() : []}
+          onClear={selection.clear}
+        />
+      </div>
+    </>
   );
 }
 
