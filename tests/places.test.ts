@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, it, onTestFinished } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
@@ -21,12 +22,16 @@ ${text}
 
 `;
 
+/** By then, what was scrolled rests. */
+const SCROLLED_MS = 1000;
+const TRANSCRIPT = "[role=log]";
+
 /** How far the element that holds the role is scrolled. */
 const offsetIn = ({ page }: Person, selector: string): Promise<number> =>
   page.$eval(selector, (element) => Math.round(element.scrollTop));
 
 it("Each place is as one left it, also after a restart", { timeout: 180_000 }, async () => {
-  const services = await ModelServices.start(() => ({ text: "In the harbour." }));
+  const services = await ModelServices.start(() => ({ text: ["In the harbour.", ...LINES].join("\n") }));
   onTestFinished(() => services.close());
   const { environment } = services;
   const first = startApplication({ environment });
@@ -62,8 +67,14 @@ it("Each place is as one left it, also after a restart", { timeout: 180_000 }, a
   await ada.type("Where is the ferry?");
   await ada.press("Enter");
   await ada.read("In the harbour.");
+  await ada.find("button", "Send");
   await ada.click("textbox", "Message");
   await ada.type("And when");
+  await (await ada.page.$(TRANSCRIPT))!.hover();
+  await ada.page.mouse.wheel({ deltaY: -3000 });
+  await ada.find("button", "To the latest");
+  await wait(SCROLLED_MS);
+  const offset = await offsetIn(ada, TRANSCRIPT);
   await ada.click("link", "Settings");
   await ada.click("link", "Reading");
   first.process.kill("SIGTERM");
@@ -79,6 +90,7 @@ it("Each place is as one left it, also after a restart", { timeout: 180_000 }, a
   await later.click("link", "Ask");
   await later.read("In the harbour.");
   expect((await later.examine("textbox", "Message"))?.value).toBe("And when");
+  await expect.poll(async () => Math.abs((await offsetIn(later, TRANSCRIPT)) - offset)).toBeLessThan(50);
   await later.click("link", "Settings");
   await later.find("heading", "Reading, Settings");
 });
