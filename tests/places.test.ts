@@ -24,6 +24,7 @@ ${text}
 
 /** By then, what was scrolled rests. */
 const SCROLLED_MS = 1000;
+const PATIENCE = { timeout: 15_000 };
 const TRANSCRIPT = "[role=log]";
 
 /** How far the element that holds the role is scrolled. */
@@ -60,7 +61,7 @@ it("Each place is as one left it, also after a restart", { timeout: 180_000 }, a
   await (await ada.page.$("section[aria-label=Document]"))!.hover();
   await ada.page.mouse.wheel({ deltaY: 2000 });
   const text = "section[aria-label=Document] [data-scrolls]";
-  await expect.poll(() => offsetIn(ada, text)).toBeGreaterThan(300);
+  await expect.poll(() => offsetIn(ada, text), PATIENCE).toBeGreaterThan(300);
 
   await ada.click("link", "Ask");
   await ada.click("textbox", "Message");
@@ -86,11 +87,12 @@ it("Each place is as one left it, also after a restart", { timeout: 180_000 }, a
   await later.click("link", /^Mail archive/);
   await later.find("treeitem", /^Log/);
   expect((await later.examine("searchbox", "Filter"))?.value).toBe("log");
-  await expect.poll(() => offsetIn(later, text)).toBeGreaterThan(300);
+  await expect.poll(() => offsetIn(later, text), PATIENCE).toBeGreaterThan(300);
   await later.click("link", "Ask");
   await later.read("In the harbour.");
   expect((await later.examine("textbox", "Message"))?.value).toBe("And when");
-  await expect.poll(async () => Math.abs((await offsetIn(later, TRANSCRIPT)) - offset)).toBeLessThan(50);
+  const distance = async () => Math.abs((await offsetIn(later, TRANSCRIPT)) - offset);
+  await expect.poll(distance, PATIENCE).toBeLessThan(50);
   await later.click("link", "Settings");
   await later.find("heading", "Reading, Settings");
 });

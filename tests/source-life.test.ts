@@ -76,6 +76,8 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   await after.click("menuitem", "About");
   await after.read("This source is not complete");
   await after.click("button", "Import it again");
+  // First to what was open there, then to the list.
+  await after.click("link", "Imports");
   await after.click("link", "Imports");
   const told = () => after.page.evaluate(() => document.body.textContent!);
   await until(async () => (await told()).includes("Added 4,007 conversations"), 60_000);
