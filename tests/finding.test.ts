@@ -1,12 +1,13 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { expect, onTestFinished } from "vitest";
+import { onTestFinished } from "vitest";
 import { AgentIpcChannel } from "../shared/channels/agent.ts";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { ask } from "./support/ask.ts";
 import { importNotes } from "./support/import-notes.ts";
 import { itForAda } from "./support/settled-in.ts";
+import { until } from "./support/until.ts";
 
 const NOTES = {
   "pancakes.md": "My aunt’s recipe takes four eggs.",
@@ -26,12 +27,14 @@ itForAda("Who types a word and presses Enter reads about it", async ({ ada }) =>
     await ada.press("Control+1", "Control+K");
     await ada.type(word);
     await ada.press("Enter");
+    // The list of finds shows the sentence as well.
+    await until(async () => !(await ada.examine("combobox", "Search and commands")));
     await ada.see(sentence);
   }
   await ada.press("Control+K", "Control+A");
   await ada.type("sett");
   await ada.press("Enter");
-  await expect.poll(() => ada.page.title()).toMatch(/Settings/);
+  await until(async () => /Settings/.test(await ada.page.title()));
   await ada.press("Control+K");
   await ada.type("improt");
   await ada.press("Enter");
