@@ -61,8 +61,6 @@ it("An import that was cut off is done once more", { timeout: 120_000 }, async (
   const before = new Person(await first.mainPage());
   await settleIn(before);
   await before.drop(join(exported, "conversations.json"));
-  // Claude's export has such a file too.
-  await before.click("link", /^ChatGPT/);
   const isWriting = untilStage(before.page, "persistence");
   await before.click("button", "Import");
   await isWriting;
