@@ -72,7 +72,7 @@ it("writes conversations turn by turn", async () => {
     { id: 7, content: "Empty", metadata: CHAT },
   ]);
   expect(files.map(bodyOf)).toEqual([
-    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## Ann\n\nHi\n",
+    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## ann\n\nHi\n",
     "# Empty\n",
   ]);
   expect(result.markdownProjection!.lossinessNotes).toMatchObject([

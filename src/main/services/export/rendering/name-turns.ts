@@ -2,7 +2,7 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import type { ExportedTree } from "./exported-tree.ts";
 import { isConversation, ownTextOf, TURN_DEPTH } from "./projection/conversation-template.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
-import { inferTurnRole, roleLabel } from "./projection/turn-role.ts";
+import { speakerLabel, UNKNOWN_SPEAKER } from "./projection/turn-role.ts";
 import { timeOfTurn } from "./time-of.ts";
 import { TurnFiles } from "./turn-files.ts";
 
@@ -19,7 +19,7 @@ export function* nameTurns(
     (isChat && depth === TURN_DEPTH) || (depth > 0 && metadata !== null && MESSAGE.test(metadata));
   const writeName = (turn: DocumentRow): DocumentRow => {
     const metadata = parseProjectionMetadata(turn.metadata);
-    const name = toText(roleLabel(inferTurnRole(metadata)));
+    const name = toText(speakerLabel(metadata) ?? UNKNOWN_SPEAKER);
     const time = timeOfTurn(metadata);
     return { ...turn, content: time ? `${name} · ${time}` : name, transformed_content: null };
   };

@@ -39,6 +39,11 @@ export function escapeLineStarts(lines: string): string {
   );
 }
 
+/** Of a text that is no markup. Signs at its end would only close the heading. */
+export function writeMarkdownHeading(level: number, text: string): string {
+  return `${"#".repeat(level)} ${escapeMarkdownText(text).replace(/(?<=^|\s)#+$/, "\\$&")}`;
+}
+
 /** An address as the target of a link. */
 export function toMarkdownTarget(address: string): string {
   const escaped = address

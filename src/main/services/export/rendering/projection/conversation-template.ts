@@ -1,3 +1,4 @@
+import { writeMarkdownHeading } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import { timeOfTurn } from "../time-of.ts";
@@ -6,7 +7,7 @@ import type { MarkdownProjectionTemplate } from "./markdown-projection-template.
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
 import { type ProjectionRootMetadata, parseProjectionMetadata } from "./projection-metadata.ts";
-import { inferTurnRole, roleLabel } from "./turn-role.ts";
+import { speakerLabel, UNKNOWN_SPEAKER } from "./turn-role.ts";
 
 /** What importers write where a turn has no text of its own. */
 const PLACEHOLDER = /^\s*<\w*message>\s*$/;
@@ -29,7 +30,7 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
   priority: 100,
   matches: ({ rootMetadata }) => isConversation(rootMetadata),
   render({ tree, title, root }, document) {
-    document.write(`# ${title}`);
+    document.write(writeMarkdownHeading(1, title));
     let isEmpty = true;
     let childless: DocumentRow | undefined;
     let files: TurnFiles | undefined;
@@ -62,13 +63,13 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
 
 function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): void {
   const turn = parseProjectionMetadata(metadata);
-  const role = inferTurnRole(turn);
-  if (role === undefined) {
+  const speaker = speakerLabel(turn);
+  if (speaker === undefined) {
     const message = "Turn role could not be inferred from shape or processed data.";
     document.note("CHAT_ROLE_MISSING", message, _id);
   }
   document.gap();
-  document.write(`## ${roleLabel(role)}`);
+  document.write(writeMarkdownHeading(2, speaker ?? UNKNOWN_SPEAKER));
   const time = timeOfTurn(turn);
   if (time) writeText(time, document);
 }

@@ -1,4 +1,8 @@
-import { escapeLineStarts, escapeMarkdownText } from "../../transform/escape-markdown.ts";
+import {
+  escapeLineStarts,
+  escapeMarkdownText,
+  writeMarkdownHeading,
+} from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import { keepTablesWhole } from "../keep-tables-whole.ts";
@@ -42,7 +46,7 @@ function renderText(
   document: MarkdownWriter,
   isSection: (row: DocumentRow) => boolean,
 ): void {
-  document.write(`# ${escapeMarkdownText(title)}`);
+  document.write(writeMarkdownHeading(1, title));
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), writeLines), writeLines);
   let isBegun = false;

@@ -1,5 +1,8 @@
+import { readSpeaker } from "../../../../../../shared/reading/speaker.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
+
+export const UNKNOWN_SPEAKER = "Unknown";
 
 const LABELS: ReadonlyMap<string, string> = new Map([
   ["human", "User"],
@@ -12,20 +15,28 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ["broadcast", "Broadcast"],
 ]);
 
-/** Who speaks in a turn: by name where people talk with each other. */
-export function inferTurnRole({ shape, processedData, raw }: ProjectionRootMetadata): string | undefined {
-  const entity = isRecord(raw?.entity) ? raw.entity : {};
-  const properties = isRecord(entity.properties) ? entity.properties : {};
-  const speaker = firstText(properties.sender_name, processedData.speaker);
-  if (speaker !== undefined) return speaker;
+/** Who speaks in a turn, in the words that stand above it. Nothing when nobody knows. */
+export function speakerLabel(turn: ProjectionRootMetadata): string | undefined {
+  const { processedData, raw } = turn;
+  const { properties } = isRecord(raw?.entity) ? raw.entity : {};
+  const speaker = readSpeaker(raw);
+  const name =
+    firstText(isRecord(properties) && properties.sender_name, processedData.speaker) ??
+    // Of people in no address book, the source knows a number or an address.
+    (speaker?.side === "other" ? firstText(speaker.name) : undefined);
+  if (name !== undefined) return name.trim().replace(/\s+/g, " ");
+  const role = speaker?.side === "self" ? "user" : inferTurnRole(turn);
+  return role === undefined ? undefined : roleLabel(role);
+}
+
+function inferTurnRole({ shape, processedData }: ProjectionRootMetadata): string | undefined {
   if (processedData.isFromMe === true) return "user";
   const [view, part, kind, role] = shape;
   if (view === "chat" && part === "turn" && kind === "message" && role) return role;
   return firstText(processedData.author_role, processedData.role);
 }
 
-export function roleLabel(role: string | undefined): string {
-  if (role === undefined) return "Unknown";
+export function roleLabel(role: string): string {
   return (
     LABELS.get(role.toLowerCase()) ??
     role.replace(/\s+/g, " ").replace(/^\p{Ll}/u, (letter) => letter.toUpperCase())

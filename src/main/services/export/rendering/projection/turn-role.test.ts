@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import { parseProjectionMetadata } from "./projection-metadata.ts";
+import { speakerLabel } from "./turn-role.ts";
+
+const message = (kind: string, properties: object = {}, processed_data: object = {}) => ({
+  ...{ shape: ["chat", "turn", "message", kind], processed_data },
+  entity: { type: "Message", subtype: kind, properties },
+});
+
+it.each([
+  ["by name", message("group", { sender_name: "ann  lee", sender: "user12" }), "ann lee"],
+  ["by number, in no address book", message("group", { sender: "447700900112" }), "447700900112"],
+  ["by address", message("direct", { sender: "bo@a.example" }), "bo@a.example"],
+  ["the owner of the vault", message("direct", { sender: "self", is_from_me: true }), "User"],
+  ["nobody known", message("direct"), "Direct Message"],
+  ["an assistant", message("assistant"), "Assistant"],
+  ["in a recording", { processed_data: { speaker: "bo" } }, "bo"],
+  ["no turn", {}, undefined],
+])("tells who speaks: %s", (_what, metadata, expected) => {
+  expect(speakerLabel(parseProjectionMetadata(JSON.stringify(metadata)))).toBe(expected);
+});
