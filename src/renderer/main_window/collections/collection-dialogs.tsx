@@ -29,6 +29,23 @@ export default function CollectionDialogs({ question, onClose }: CollectionDialo
       />
     );
   }
+  if (question.kind === "delete-several") {
+    const { collections } = question;
+    const what = countOf(collections.length, "collection");
+    return (
+      <ConfirmDialog
+        title={`Delete ${what}?`}
+        consequence="Only the lists go, which can’t be undone. Their entries stay in your vault."
+        confirmLabel={`Delete ${what}`}
+        failure="Not all collections could be deleted."
+        onConfirm={async () => {
+          for (const collection of collections) await deleteCollection(vaultId, collection);
+          notify("success", `Deleted ${what}`);
+        }}
+        onClose={onClose}
+      />
+    );
+  }
   const { collection } = question;
   if (question.kind === "link") return <ProjectsDialog collection={collection} onClose={onClose} />;
   if (question.kind === "describe") {

@@ -7,6 +7,7 @@ import type { ChosenEntries } from "../reading/chosen-entries.ts";
 export type CollectionQuestion =
   | { readonly kind: "create" }
   | { readonly kind: "fill"; readonly entries: ChosenEntries }
+  | { readonly kind: "delete-several"; readonly collections: readonly ListedCollection[] }
   | { readonly kind: "describe" | "link" | "delete"; readonly collection: ListedCollection };
 
 export const collectionQuestion = new Store<CollectionQuestion | null>(null);
