@@ -23,9 +23,8 @@ interface ListState<Row extends AnyRow> {
   /** By how many rows those in sight have moved down, since the list is shown. */
   readonly moved: number;
   readonly place: Store<RowPlace>;
-  /** The row that the keyboard acts on, and the other end of what is selected. */
+  /** The row that the keyboard acts on. */
   readonly active: RefObject<KeptRow>;
-  readonly anchor: RefObject<KeptRow>;
   /** Of the cell that the keyboard acts on. */
   readonly column: RefObject<number>;
 }
@@ -122,7 +121,7 @@ function start<Row extends AnyRow>(key: string, tree: RowTree<Row>, readAt: numb
   return {
     ...{ key, tree, readAt, moved: 0 },
     place: new Store(LIST_START),
-    ...{ active: { current: NO_ROW }, anchor: { current: NO_ROW }, column: { current: 0 } },
+    ...{ active: { current: NO_ROW }, column: { current: 0 } },
   };
 }
 
