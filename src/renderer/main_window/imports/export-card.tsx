@@ -11,10 +11,12 @@ interface ExportCardProps {
   readonly found: FoundExport;
   /** It was found in a folder that was chosen. */
   readonly isInside: boolean;
+  /** Whether each of several files becomes a source. */
+  readonly isPerFile: boolean;
 }
 
 /** What was recognised as an export, and what is in it. */
-export function ExportCard({ importer, found, isInside }: ExportCardProps) {
+export function ExportCard({ importer, found, isInside, isPerFile }: ExportCardProps) {
   const { name, updatedAt, contents, isCertain, isDirectory, files, leftOut } = found;
   const Icon = isDirectory ? (isCertain ? FolderCheck : Folder) : isCertain ? FileCheck : FileText;
   const size = contents ? formatBytes(contents.totalBytes) : "Very large";
@@ -24,7 +26,9 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
         <Icon aria-hidden className="size-5" />
       </span>
       <div className="min-w-0 flex-1">
-        <p className="font-medium">{describe(importer, isCertain, files?.length)}</p>
+        <p className="font-medium">
+          {describe(importer, isCertain, files && { count: files.length, isPerFile })}
+        </p>
         <p className="truncate text-text-secondary">
           {size}, from {formatDay(updatedAt)}
           {isInside && (isDirectory ? `, in the folder “${name}”` : `, the file “${name}”`)}
@@ -38,8 +42,13 @@ export function ExportCard({ importer, found, isInside }: ExportCardProps) {
   );
 }
 
-function describe({ name, guide }: Importer, isCertain: boolean, fileCount: number | undefined): string {
-  if (fileCount) return `${countOf(fileCount, "file")} for one source`;
+function describe(
+  { name, guide }: Importer,
+  isCertain: boolean,
+  files: { readonly count: number; readonly isPerFile: boolean } | undefined,
+): string {
+  if (files)
+    return `${countOf(files.count, "file")} for ${files.isPerFile ? "as many sources" : "one source"}`;
   // Without a main file, the kind of a file is all there is to know it by. What lies in use here is no export.
   if (!guide.mainFile || guide.mainFile.isInUse) return name;
   return isCertain ? `${name} export` : `This may be an export of ${name}`;

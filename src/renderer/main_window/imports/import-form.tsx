@@ -214,6 +214,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               importer={importer}
               found={found}
               isInside={!found.files && !paths.includes(found.path)}
+              isPerFile={perFileNames !== undefined}
             />
           )}
           {found && !found.isPacked && importer.id === "evernote" && <ExportInventory found={found} />}
@@ -224,10 +225,12 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
             )}
             {targetGuid === null && found.files && (
-              <FilesMode
-                isPerFile={draft.isPerFile ?? false}
-                onChange={(isPerFile) => changeDraft({ isPerFile })}
-              />
+              <div>
+                <FilesMode
+                  isPerFile={draft.isPerFile ?? false}
+                  onChange={(isPerFile) => changeDraft({ isPerFile })}
+                />
+              </div>
             )}
             {targetGuid === null && !perFileNames && (
               <NewSourceFields name={name} nameError={nameError} description={draft.description} />

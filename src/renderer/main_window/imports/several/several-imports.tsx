@@ -56,7 +56,8 @@ export function SeveralImports() {
   };
   useEffect(() => {
     const isBusy = document.activeElement?.matches("input, button");
-    if (isReady && !isBusy) form.current?.querySelector<HTMLElement>("[type=submit]")?.focus();
+    if (isReady && !isBusy)
+      form.current?.querySelector<HTMLElement>("[type=submit]")?.focus({ preventScroll: true });
   }, [isReady]);
   const label = ready.length > 1 ? `Import all ${ready.length}` : "Import";
   useCommands(
