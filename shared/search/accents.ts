@@ -44,8 +44,8 @@ function groupAccentedLetters(): ReadonlyMap<string, readonly string[]> {
   const letters = ACCENTED_RANGES.flatMap(([start, end]) =>
     Array.from({ length: end - start }, (_, index) => String.fromCodePoint(start + index)),
   );
-  const accented = letters.filter(
-    (letter) => letter === letter.toLowerCase() && letter !== withoutAccents(letter),
-  );
+  // The small form of "İ" is two characters, and the index keeps it large.
+  const isSmall = (letter: string) => letter === letter.toLowerCase() || letter === "İ";
+  const accented = letters.filter((letter) => isSmall(letter) && letter !== withoutAccents(letter));
   return Map.groupBy(accented, withoutAccents);
 }

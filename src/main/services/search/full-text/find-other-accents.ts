@@ -50,7 +50,7 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
       const text = compose(`${content}\n${properties}`);
       if (required.some((pattern) => !pattern.test(text))) continue;
       for (const [term, pattern] of patterns) {
-        for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(found!.toLowerCase());
+        for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(found!);
       }
     }
     if (texts.length < PORTION) break;

@@ -93,6 +93,7 @@ describe("a search that finds nothing as it was typed", () => {
     "The café of Zoe",
     "A crème from Hanover",
     "مَدْرَسَة",
+    "Nach İstanbul",
   ];
 
   it.each([
@@ -111,6 +112,7 @@ describe("a search that finds nothing as it was typed", () => {
     ["cafe", [6, 7]],
     ["creme NOT hanover", []],
     ["munchhausen", []],
+    ["istanbul", [10]],
     ["مدرسة", []],
   ])("finds %s whatever the accents", (query, ids) => {
     const vault = vaultWith(TEXTS);
