@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { countOf } from "../formats/numbers.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
 import { HitLines } from "./hit-lines.tsx";
 import { type Hit, textOf } from "./hits.ts";
@@ -40,7 +40,7 @@ export const ResultLine = memo(function ResultLine(props: ResultLineProps) {
       {row.kind === "hit" ? (
         <Find hit={row.hit} isFirst={row.isFirst} />
       ) : (
-        <span className="pl-6.5 text-text-link">Show {countOf(row.count, "more match", "more matches")}</span>
+        <span className="pl-6.5 text-text-link">Show {formatCount(row.count)} more</span>
       )}
     </div>
   );

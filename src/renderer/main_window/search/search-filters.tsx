@@ -23,7 +23,7 @@ export function SearchFilters() {
       <TimeFilter params={params} />
       <IconButton
         icon={Layers}
-        label="Gather the matches in a document"
+        label="Group by entry"
         aria-pressed={groups}
         onClick={() => changeGrouping(vaultId, !groups)}
       />
