@@ -16,6 +16,11 @@ export const markdownProjectionRequestSchema = z.object({
 export type MarkdownProjectionRequest = z.infer<typeof markdownProjectionRequestSchema>;
 
 export const exportOptionsSchema = z.object({
+  /**
+   * What gets a document of its own: each tree, or each entry, in the folders of its source. Tables never ask. Without it,
+   * each tree does.
+   */
+  documentPer: z.enum(["root", "entry"]).optional(),
   /** Writes a manifest and a loss report beside the files, and front matter into Markdown. */
   includeMetadata: z.boolean().optional(),
   flattenHierarchy: z.boolean().optional(),

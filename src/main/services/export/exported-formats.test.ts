@@ -157,7 +157,7 @@ it("gives a note of Evernote back with its markup, times, tags and files", async
   const body = '<div><en-crypt hint="x">RU5D</en-crypt><en-media type="image/png" hash="ab"/></div>';
   add(2, 1, body, { format: "enml", component_entities: [{ entity_properties: file }] });
   const { outputPath, statistics } = await run("enex");
-  const path = join(outputPath, "Cats_&_dogs.enex");
+  const path = join(outputPath, "Cats & dogs.enex");
   expect(statistics.totalBytes).toBe(statSync(path).size);
   const text = readFileSync(path, "utf8");
   const note = new DOMParser().parseFromString(text, "text/xml").getElementsByTagName("note")[0]!;
@@ -187,7 +187,7 @@ it("gives a Markdown note back as it was, but takes in pictures from outside of 
   add(2, 1, "# About *cats*", { blockType: "heading", gapBefore: false });
   add(3, 2, "See ![](../cat.png)", { blockType: "paragraph", ...picture });
   const { outputPath } = await run("markdown");
-  expect(readFileSync(join(outputPath, "uid-1.md"), "utf8")).toBe(
+  expect(readFileSync(join(outputPath, "Cats.md"), "utf8")).toBe(
     `# About *cats*\n\nSee ![](resources/${PICTURE})\n`,
   );
   expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);

@@ -1,18 +1,15 @@
 import { safeFileName } from "../packaging/safe-file-name.ts";
-import type { DocumentRow } from "../working-database/rows.ts";
-import { generateFilename } from "./generate-filename.ts";
+import { documentFileName } from "./document-file-name.ts";
+import type { TitledRow } from "./document-title.ts";
 
 const EXTENSION = ".md";
 const NOTE = /\.(?:md|markdown)$/i;
 
 /** Notes link to each other by their places in a folder, so each one goes back to its own. */
-export function generateNotePath(
-  root: Pick<DocumentRow, "source_uid" | "content" | "metadata">,
-  position: number,
-): string {
+export function generateNotePath(root: TitledRow, position: number): string {
   const folders = root.source_uid.split("/");
   const name = folders.pop()!;
   const filename = NOTE.test(name) && safeFileName(name.replace(NOTE, ""), EXTENSION);
-  if (!filename) return generateFilename(root, position, EXTENSION);
+  if (!filename) return documentFileName(root, position, EXTENSION);
   return [...folders.map((folder) => safeFileName(folder)).filter(Boolean), filename].join("/");
 }

@@ -1,11 +1,11 @@
 import type { RootRow } from "../working-database/rows.ts";
+import { documentFileName } from "./document-file-name.ts";
 import type { ExportedTree } from "./exported-tree.ts";
 import type { ExportedNote } from "./formats/link-stored-files.ts";
 import { renderEnex } from "./formats/render-enex.ts";
 import { renderHtml } from "./formats/render-html.ts";
 import { renderMarkdown } from "./formats/render-markdown.ts";
 import { renderRoamJson } from "./formats/render-roam-json.ts";
-import { generateFilename } from "./generate-filename.ts";
 import { generateNotePath } from "./generate-note-path.ts";
 import type { TextOutput } from "./text-file.ts";
 
@@ -17,7 +17,7 @@ interface TreeFormat {
 }
 
 const nameWith = (extension: string) => (root: RootRow, position: number) =>
-  generateFilename(root, position, extension);
+  documentFileName(root, position, extension);
 
 /** Formats with a file for each root, without templates. */
 export const TREE_FORMATS: Readonly<Record<string, TreeFormat>> = {

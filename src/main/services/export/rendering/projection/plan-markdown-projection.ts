@@ -1,8 +1,9 @@
+import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import type { MarkdownProjectionContext } from "./markdown-projection-context.ts";
 import type { MarkdownProjectionRegistry } from "./markdown-projection-registry.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
-import { parseProjectionMetadata, resolveProjectionTitle } from "./projection-metadata.ts";
+import { parseProjectionMetadata } from "./projection-metadata.ts";
 
 export interface PlannedProjection extends ProjectionRenderInput {
   readonly template: MarkdownProjectionTemplate;
@@ -17,5 +18,5 @@ export function planMarkdownProjection(
   const { root } = tree;
   const rootMetadata = parseProjectionMetadata(root.metadata);
   const template = registry.resolve({ root, rootMetadata, context });
-  return { tree, root, rootMetadata, context, template, title: resolveProjectionTitle(root, rootMetadata) };
+  return { tree, root, rootMetadata, context, template, title: documentTitle(root, rootMetadata) };
 }

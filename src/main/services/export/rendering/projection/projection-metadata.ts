@@ -1,9 +1,6 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { SourceBlockRow } from "../../working-database/rows.ts";
-import { firstCharacters } from "../first-characters.ts";
-import { isKnownByTitle } from "../is-known-by-title.ts";
 
-const LONGEST_TITLE_CHARS = 120;
 const BLOCK_MARKER = "\uFFFC";
 
 /** What the import has told of a block. */
@@ -16,8 +13,6 @@ export interface ProjectionRootMetadata {
   readonly datasource?: string | undefined;
   readonly blockType?: string | undefined;
 }
-
-type TitledRow = Pick<SourceBlockRow, "_id" | "source_uid" | "content" | "metadata" | "annotations_text">;
 
 export function parseProjectionMetadata(json: string | null): ProjectionRootMetadata {
   const raw = parseRecord(json) ?? null;
@@ -33,24 +28,11 @@ export function parseProjectionMetadata(json: string | null): ProjectionRootMeta
   };
 }
 
-export function resolveProjectionTitle(
-  row: TitledRow,
-  metadata = parseProjectionMetadata(row.metadata),
-): string {
-  const { title, name, conversationTitle, conversation_title } = metadata.processedData;
-  const { title: rawTitle, name: rawName } = metadata.raw ?? {};
-  const given = firstText(title, name, conversationTitle, conversation_title, rawTitle, rawName);
-  if (given !== undefined) return given.trim().replace(/\s*[\r\n]+\s*/g, " ");
-  const [line = ""] = plainTextOf(row).split(/[\r\n]/, 1);
-  const beginning = firstCharacters(line.trim(), LONGEST_TITLE_CHARS);
-  return beginning || (isKnownByTitle(row) ? "Untitled" : row.source_uid || `Block ${row._id}`);
-}
-
 /** As people read it, without any marks. */
 export function plainTextOf({
   annotations_text,
   content,
-}: Pick<TitledRow, "annotations_text" | "content">): string {
+}: Pick<SourceBlockRow, "annotations_text" | "content">): string {
   return (annotations_text || content).replaceAll(BLOCK_MARKER, "").trim();
 }
 
