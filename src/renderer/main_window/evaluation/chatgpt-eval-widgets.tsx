@@ -38,13 +38,13 @@ export default function ChatGPTEvalWidgets() {
     >
       {missing.length > 0 && isFileAlone && (
         <>
-          Pictures and files lie beside the conversations in the unpacked export. If only the conversations
-          were imported,{" "}
+          Pictures and files lie beside the conversations in the export. If only the conversations were
+          imported,{" "}
           <a
             href={hrefTo("/imports/new", { source: datastoreId })}
             className="text-text-link underline underline-offset-2"
           >
-            update the source with the whole folder
+            update the source with the whole export
           </a>
           .
         </>
