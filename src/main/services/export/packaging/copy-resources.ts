@@ -1,10 +1,11 @@
-import { closeSync, openSync, readSync } from "node:fs";
-import { basename } from "node:path";
+import { closeSync, existsSync, openSync, readSync } from "node:fs";
+import { basename, join } from "node:path";
+import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { findStoredFileLinks } from "../transform/media-target.ts";
-import { giveUpWithoutDestination } from "./rendered-files.ts";
+import type { Destination } from "./destination.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
 
 const RESOURCES_FOLDER = "resources";
@@ -15,25 +16,23 @@ const MOST_NAMED = 20;
 /** Puts the pictures and files that documents show beside them. */
 export async function copyResources(
   context: ExportStageContext,
-  packageDir: string,
+  destination: Destination,
   documents: readonly string[],
 ): Promise<void> {
-  const { fsApi, stages } = context;
   // Most datastores have no files at all, which spares looking through all documents.
-  if (stages.transformation?.mentionsFiles === false) return;
+  if (context.stages.transformation?.mentionsFiles === false) return;
   const places = new Map(context.require("formatRendering").restoredFiles);
-  const documentPaths = documents.map((name) => fsApi.toPhysicalPath(fsApi.join(packageDir, name)));
+  const documentPaths = documents.map((name) => join(destination.path, name));
   for (const name of findResourceNames(documentPaths)) places.set(`${RESOURCES_FOLDER}/${name}`, name);
   if (places.size === 0) return;
   const find = createStoredFileFinder(context);
   const missing: string[] = [];
   for (const [place, name] of places) {
+    context.cancellationToken.throwIfCancelled();
     try {
-      const path = fsApi.join(packageDir, place);
-      await fsApi.copyFile(await find(name), path);
-      await makeWritable(fsApi.toPhysicalPath(path));
+      await copyResource(context.fsApi, await find(name), destination, place);
     } catch (error) {
-      giveUpWithoutDestination(error);
+      destination.giveUpIfLost(error);
       context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });
       missing.push(basename(place));
     }
@@ -45,6 +44,20 @@ export async function copyResources(
     message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });
+}
+
+async function copyResource(
+  fsApi: WorkerFsApi,
+  source: string,
+  destination: Destination,
+  name: string,
+): Promise<void> {
+  const place = destination.placeOf(name);
+  // An earlier export may have left the same file in a folder that somebody chose.
+  const isNew = !existsSync(place);
+  await fsApi.copyFile(source, place);
+  if (isNew) destination.noteNew(place);
+  await makeWritable(place);
 }
 
 // Documents are many or huge, and this thread has nothing else to do.

@@ -2,10 +2,8 @@ import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { logLossinessSummary } from "./log-lossiness-summary.ts";
 import { computeQualityScore } from "./quality-score.ts";
-import { writeLossReport } from "./write-loss-report.ts";
-import { writeManifest } from "./write-manifest.ts";
 
-/** Judges the export, and tells what it lost when the user wants to know. */
+/** Judges what was rendered, before it leaves. */
 export class FinalizationStage implements ExportPipelineStage {
   readonly name = "finalization";
   readonly requiresTables = ["export_queue"];
@@ -16,12 +14,9 @@ export class FinalizationStage implements ExportPipelineStage {
   async execute(context: ExportStageContext): Promise<void> {
     const { exportId, logger, tempDb, stages } = context;
     const { passed } = context.require("validation");
-    const writesFiles = context.input.options.includeMetadata === true;
     logger.info("Starting finalization");
     const qualityScore = computeQualityScore(context);
-    if (writesFiles) await writeManifest(context, qualityScore);
     const losses = tempDb.countLosses();
-    if (writesFiles && losses > 0) await writeLossReport(context, losses);
     logLossinessSummary(context);
     const { filesCreated = 0, totalBytes = 0 } = stages.formatRendering ?? {};
     logger.info("Export complete", {

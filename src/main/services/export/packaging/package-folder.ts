@@ -1,12 +1,16 @@
-import { mkdir } from "node:fs/promises";
-import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { mkdir, rename, rm } from "node:fs/promises";
+import { join } from "node:path";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
+import { outputFolderIsGone } from "../output-folder.ts";
+import { Destination } from "./destination.ts";
 import { safeFileName } from "./safe-file-name.ts";
 
 const NAMELESS = "export";
+const INCOMPLETE = " (incomplete)";
 
 export function packageFolderName(datastoreName: string): string {
-  return safeFileName(datastoreName) || NAMELESS;
+  return safeFileName(datastoreName, INCOMPLETE).slice(0, -INCOMPLETE.length) || NAMELESS;
 }
 
 /** The path itself or, when it is taken, the first free one with a number: "Notes-2". */
@@ -19,21 +23,53 @@ export async function firstFreePath(
   return candidate;
 }
 
-/** Creates a new folder for a datastore's files. Exports that run at the same time never get the same one. */
-export async function createPackageFolder(
-  fsApi: WorkerFsApi,
-  outputDir: string,
-  datastoreName: string,
-): Promise<string> {
-  await fsApi.mkdir(outputDir);
-  return firstFreePath(fsApi.join(outputDir, packageFolderName(datastoreName)), async (path) => {
-    fsApi.validateWritable(path);
-    try {
-      await mkdir(fsApi.toPhysicalPath(path));
-      return false;
-    } catch (error) {
-      if (hasErrorCode(error, "EEXIST")) return true;
-      throw error;
-    }
-  });
+/**
+ * A new folder for a datastore's files. Until all have arrived its name says so, whatever happens meanwhile. Exports that
+ * run at the same time never get the same one.
+ */
+export class PackageFolder extends Destination {
+  readonly #finalPath: string;
+
+  private constructor(path: string, outputDir: string, finalPath: string) {
+    super(path, outputDir);
+    this.#finalPath = finalPath;
+  }
+
+  static async create(outputDir: string, datastoreName: string): Promise<PackageFolder> {
+    const finalPath = join(outputDir, packageFolderName(datastoreName));
+    const free = await firstFreePath(
+      finalPath,
+      async (path) => !(await createNew(path + INCOMPLETE, outputDir)),
+    );
+    return new PackageFolder(free + INCOMPLETE, outputDir, finalPath);
+  }
+
+  override finish(): Promise<string> {
+    return firstFreePath(this.#finalPath, async (path) => {
+      if (await pathExists(path)) return true;
+      try {
+        await rename(this.path, path);
+        return false;
+      } catch (error) {
+        // Another export may have taken the name at this very moment.
+        if (await pathExists(path)) return true;
+        throw error;
+      }
+    });
+  }
+
+  override async discard(): Promise<void> {
+    await rm(this.path, { recursive: true, force: true });
+  }
+}
+
+/** False when there is something already. The folder around it has to be there: its drive may be away. */
+async function createNew(path: string, outputDir: string): Promise<boolean> {
+  try {
+    await mkdir(path);
+    return true;
+  } catch (error) {
+    if (hasErrorCode(error, "EEXIST")) return false;
+    throw hasErrorCode(error, "ENOENT") ? outputFolderIsGone(outputDir, error) : error;
+  }
 }

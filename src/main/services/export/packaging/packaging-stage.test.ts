@@ -1,12 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { expect, it } from "vitest";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, it, vi } from "vitest";
 import type { ExportInput } from "../pipeline/export-input.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
 import { DATASTORE, openExport } from "../testing/open-export.ts";
 import { CsvPackageBuilder } from "./csv-package-builder.ts";
 import { MarkdownPackageBuilder } from "./markdown-package-builder.ts";
 import { PackageBuilderRegistry } from "./package-builder-registry.ts";
+import { PackageFolder } from "./package-folder.ts";
 import { PackagingStage } from "./packaging-stage.ts";
 
 const PICTURE = `${"ab".repeat(32)}.png`;
@@ -19,10 +20,12 @@ const stage = new PackagingStage(builders, "1.2.3");
 
 /** Files that later stages have rendered; null for one that can't be found any more. */
 async function renderFiles(files: Readonly<Record<string, string | null>>, input: Partial<ExportInput> = {}) {
-  const { context, folder } = await openExport(input);
+  const { cancellationToken, context, folder } = await openExport(input);
   mkdirSync(context.renderDir);
   for (const [name, text] of Object.entries(files)) {
-    if (text !== null) writeFileSync(join(context.renderDir, name), text);
+    const path = join(context.renderDir, name);
+    mkdirSync(dirname(path), { recursive: true });
+    if (text !== null) writeFileSync(path, text);
   }
   const renderedFiles = Object.keys(files);
   const provide = (rendering: Partial<FormatRenderingResult> = {}) =>
@@ -34,7 +37,7 @@ async function renderFiles(files: Readonly<Record<string, string | null>>, input
   const trees = { totalBlocks: 7, rootCount: renderedFiles.length, maxTreeDepth: 1 };
   context.provide("sourceSelection", { ...trees, sourceFormat: "roam", datastoreId: DATASTORE });
   context.provide("finalization", { exportId: "export-1", completedAt: 0, qualityScore: 90 });
-  return { context, folder, provide };
+  return { cancellationToken, context, folder, provide };
 }
 
 it("puts documents with their pictures into a new folder, and describes it", async () => {
@@ -53,7 +56,7 @@ it("puts documents with their pictures into a new folder, and describes it", asy
   mkdirSync(stored, { recursive: true });
   writeFileSync(join(stored, PICTURE), "pixels");
   const earlier = join(context.outputDir, "Notes");
-  mkdirSync(earlier, { recursive: true });
+  mkdirSync(earlier);
 
   await stage.execute(context);
 
@@ -87,19 +90,85 @@ it("lays the files of other formats into the output folder, but never over other
   expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["a.html", "b.html"]);
 });
 
-it.each(["markdown", "html"])("fails when no %s file arrives", async (targetFormat) => {
-  const options = { includeMetadata: true };
-  const { context } = await renderFiles({ "lost.md": null }, { targetFormat, options });
-  mkdirSync(context.outputDir);
-  writeFileSync(join(context.outputDir, "_export_manifest.json"), "{}");
-  await expect(stage.execute(context)).rejects.toMatchObject({
-    ...{ code: "PACKAGING_FAILED", details: { fatal: true } },
+it("describes an export when its files are there, and what they lack", async () => {
+  const { context } = await renderFiles({ "a.md": "text" }, { options: { includeMetadata: true } });
+  const loss = { transformation_id: null, loss_type: "relationship", created_at: 0 };
+  await context.tempDb.recordLossesBatch([
+    {
+      ...{ ...loss, loss_id: "a", block_id: null, reference_id: null, loss_category: "unresolved_reference" },
+      ...{ loss_description: 'To "b", c', is_recoverable: true, recovery_method: null },
+    },
+    {
+      ...{ ...loss, loss_id: "b", block_id: null, reference_id: "r", loss_category: "unresolved_reference" },
+      ...{ loss_description: "d", is_recoverable: false, recovery_method: "m" },
+    },
+  ]);
+  await stage.execute(context);
+  const read = (name: string) => readFileSync(join(context.outputDir, name), "utf8");
+  expect(JSON.parse(read("_export_manifest.json"))).toMatchObject({
+    ...{ source: { format: "roam" }, statistics: { filesCreated: 1 }, quality: { qualityScore: 90 } },
   });
-  expect(readdirSync(context.outputDir)).not.toContain("_export_manifest.json");
+  expect(read("_loss_report.csv").split("\n")).toEqual([
+    "loss_id,block_id,reference_id,loss_type,loss_category,description,is_recoverable,recovery_method",
+    'a,,,relationship,unresolved_reference,"To ""b"", c",true,',
+    "b,,r,relationship,unresolved_reference,d,false,m",
+    "",
+  ]);
 });
 
-it("fails when the output folder can't be created", async () => {
-  const { context } = await renderFiles({ "a.md": "text" });
-  writeFileSync(context.outputDir, "a file where the folder should be");
-  await expect(stage.execute(context)).rejects.toMatchObject({ details: { fatal: true } });
+it.each([
+  ["markdown", ["Notes (incomplete)"]],
+  ["html", []],
+])(
+  "leaves the description of an earlier export alone when no %s file arrives",
+  async (targetFormat, left) => {
+    const options = { includeMetadata: true };
+    const { context } = await renderFiles({ "lost.md": null }, { targetFormat, options });
+    writeFileSync(join(context.outputDir, "_export_manifest.json"), "{}");
+    await expect(stage.execute(context)).rejects.toMatchObject({
+      ...{ code: "PACKAGING_FAILED", details: { fatal: true } },
+    });
+    expect(readdirSync(context.outputDir)).toEqual([...left, "_export_manifest.json"]);
+    expect(readFileSync(join(context.outputDir, "_export_manifest.json"), "utf8")).toBe("{}");
+  },
+);
+
+it.each(["markdown", "html"])(
+  "deletes the %s files of a cancelled export, and nothing else",
+  async (targetFormat) => {
+    const pictures = `![](resources/${PICTURE})`;
+    const files = { "a.md": pictures, "b/c.md": "text" };
+    const { cancellationToken, context } = await renderFiles(files, { targetFormat });
+    writeFileSync(join(context.outputDir, "mine.txt"), "");
+    // The last moment at which nothing has its final name.
+    vi.spyOn(context.fsApi, "copyFile").mockImplementation(async () => cancellationToken.cancel("Stopped"));
+    const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
+    mkdirSync(stored, { recursive: true });
+    writeFileSync(join(stored, PICTURE), "pixels");
+    await expect(stage.execute(context)).rejects.toMatchObject({ code: "CANCELLED", message: "Stopped" });
+    expect(readdirSync(context.outputDir)).toEqual(["mine.txt"]);
+  },
+);
+
+it("gives exports that run at once folders of their own, which tell that they are incomplete", async () => {
+  const { context } = await renderFiles({});
+  const outputDir = context.outputDir;
+  const folders = [
+    await PackageFolder.create(outputDir, "Notes"),
+    await PackageFolder.create(outputDir, "Notes"),
+  ];
+  for (const { path } of folders) writeFileSync(join(path, "a.md"), "");
+  expect(readdirSync(outputDir)).toEqual(["Notes (incomplete)", "Notes-2 (incomplete)"]);
+  const finished = await Promise.all(folders.map((folder) => folder.finish()));
+  expect(finished.sort()).toEqual([join(outputDir, "Notes"), join(outputDir, "Notes-2")]);
+  expect(readdirSync(outputDir)).toEqual(["Notes", "Notes-2"]);
+});
+
+it.each(["markdown", "html"])("never makes the chosen folder anew for %s", async (targetFormat) => {
+  const { context } = await renderFiles({ "a/b.md": "text" }, { targetFormat });
+  rmSync(context.outputDir, { recursive: true });
+  await expect(stage.execute(context)).rejects.toThrow(
+    `The folder “${context.outputDir}” is not there. If it is on another drive, connect it.`,
+  );
+  expect(existsSync(context.outputDir)).toBe(false);
 });

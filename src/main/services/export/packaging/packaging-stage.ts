@@ -1,17 +1,22 @@
 import { closeSync, openSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { messageOf } from "../../../libs/message-of.ts";
+import { OUTPUT_FOLDER_GONE } from "../output-folder.ts";
 import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { DeliveredFiles, PackagingMetadata } from "../pipeline/stage-metadata.ts";
+import { ChosenFolder } from "./chosen-folder.ts";
 import { copyResources } from "./copy-resources.ts";
+import type { Destination } from "./destination.ts";
 import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
-import { createPackageFolder } from "./package-folder.ts";
+import { PackageFolder } from "./package-folder.ts";
 import { PACKAGE_SIDECAR_FILENAME, type PackageSidecar, serializeSidecar } from "./package-sidecar.ts";
 import { RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
-import { withdrawManifest } from "./write-manifest.ts";
+import { writeLossReport } from "./write-loss-report.ts";
+import { writeManifest } from "./write-manifest.ts";
 
 /** Their documents show the files of the vault by links. */
 const FORMATS_WITH_FILES = new Set(["markdown", "html", "roam-json"]);
@@ -34,29 +39,41 @@ export class PackagingStage implements ExportPipelineStage {
   async execute(context: ExportStageContext): Promise<void> {
     const builder = this.#builders.getBuilder(context.targetFormat);
     try {
-      const packaging = builder ? await this.#assemble(builder, context) : await copyToOutput(context);
-      failIfNothingArrived(context, packaging);
-      context.provide("packaging", packaging);
+      const destination = await openDestination(context, builder !== undefined);
+      try {
+        context.provide("packaging", await this.#deliver(context, destination, builder));
+      } catch (error) {
+        if (context.cancellationToken.cancelled) await discard(destination, context);
+        throw error;
+      }
     } catch (error) {
-      await withdrawManifest(context);
-      const message = `Package assembly failed: ${messageOf(error)}`;
-      const details = { fatal: true, format: context.targetFormat };
-      throw new ExportError(message, "PACKAGING_FAILED", details, error);
+      throw toFailure(error, context);
     }
+    await describeExport(context);
     context.emitProgress(100, "Export complete");
   }
 
-  async #assemble(builder: PackageBuilder, context: ExportStageContext): Promise<PackagingMetadata> {
-    const { fsApi, logger, targetFormat, renderDir, outputDir, input } = context;
-    logger.info("Starting packaging", { format: targetFormat, builder: builder.format });
-    const { renderedFiles, totalBytes: renderedBytes } = context.require("formatRendering");
-    const packageDir = await createPackageFolder(fsApi, outputDir, input.datastoreName);
-    const request = { sourceDir: renderDir, packageDir, fsApi, renderedFiles, renderedBytes, logger };
-    const delivered = await builder.build(request);
-    if (FORMATS_WITH_FILES.has(builder.format)) await copyResources(context, packageDir, delivered.files);
-    const sidecarPath = fsApi.join(packageDir, PACKAGE_SIDECAR_FILENAME);
-    fsApi.validateWritable(sidecarPath);
-    writePieces(fsApi.toPhysicalPath(sidecarPath), serializeSidecar(this.#describe(context, delivered)));
+  async #deliver(
+    context: ExportStageContext,
+    destination: Destination,
+    builder: PackageBuilder | undefined,
+  ): Promise<PackagingMetadata> {
+    const { cancellationToken, logger, targetFormat } = context;
+    const delivered = builder
+      ? await buildPackage(builder, context, destination)
+      : copyRenderedFiles(context, destination);
+    failIfNothingArrived(context, delivered);
+    if (FORMATS_WITH_FILES.has(builder?.format ?? targetFormat)) {
+      await copyResources(context, destination, delivered.files);
+    }
+    if (builder) {
+      const sidecar = this.#describe(context, delivered);
+      writePieces(join(destination.path, PACKAGE_SIDECAR_FILENAME), serializeSidecar(sidecar));
+    }
+    cancellationToken.throwIfCancelled();
+    const packageDir = await destination.finish();
+    if (!builder) return { skipped: true, packageDir, ...delivered };
+    const sidecarPath = join(packageDir, PACKAGE_SIDECAR_FILENAME);
     const { files, totalSizeBytes } = delivered;
     logger.info("Package assembled", { packageDir, fileCount: files.length, totalSizeBytes, sidecarPath });
     return { skipped: false, packageDir, ...delivered, sidecarPath };
@@ -92,19 +109,36 @@ function writePieces(path: string, pieces: Iterable<string>): void {
   }
 }
 
-async function copyToOutput(context: ExportStageContext): Promise<PackagingMetadata> {
-  const { fsApi, logger, targetFormat, outputDir, renderDir, input } = context;
-  const { renderedFiles } = context.require("formatRendering");
-  const details = { format: targetFormat };
-  logger.info("No package builder for format, copying rendered files to output", details);
-  await fsApi.mkdir(outputDir);
+async function openDestination(context: ExportStageContext, isPackage: boolean): Promise<Destination> {
+  const { fsApi, outputDir, input } = context;
+  fsApi.validateWritable(outputDir);
+  const path = fsApi.toPhysicalPath(outputDir);
   // Renamed one by one, documents would no longer find each other.
-  const isTaken = await hasAny(context, renderedFiles);
-  const packageDir = isTaken ? await createPackageFolder(fsApi, outputDir, input.datastoreName) : outputDir;
-  const rendered = new RenderedFiles(fsApi, renderDir, packageDir);
+  const needsFolder = isPackage || (await hasAny(context, context.require("formatRendering").renderedFiles));
+  return needsFolder ? PackageFolder.create(path, input.datastoreName) : new ChosenFolder(path);
+}
+
+function buildPackage(
+  builder: PackageBuilder,
+  context: ExportStageContext,
+  destination: Destination,
+): Promise<DeliveredFiles> {
+  const { cancellationToken, fsApi, logger, targetFormat: format, renderDir: sourceDir } = context;
+  logger.info("Starting packaging", { format, builder: builder.format });
+  const { renderedFiles, totalBytes: renderedBytes } = context.require("formatRendering");
+  return builder.build({
+    ...{ cancellationToken, destination, fsApi, logger, renderedBytes, renderedFiles, sourceDir },
+  });
+}
+
+function copyRenderedFiles(context: ExportStageContext, destination: Destination): DeliveredFiles {
+  const { cancellationToken, fsApi, logger, targetFormat: format, renderDir } = context;
+  logger.info("No package builder for format, copying rendered files to output", { format });
+  const rendered = new RenderedFiles(fsApi, renderDir, destination);
   const files: string[] = [];
   let totalSizeBytes = 0;
-  for (const fileName of renderedFiles) {
+  for (const fileName of context.require("formatRendering").renderedFiles) {
+    cancellationToken.throwIfCancelled();
     try {
       totalSizeBytes += rendered.copy(fileName);
       files.push(fileName);
@@ -119,8 +153,33 @@ async function copyToOutput(context: ExportStageContext): Promise<PackagingMetad
       });
     }
   }
-  if (FORMATS_WITH_FILES.has(targetFormat)) await copyResources(context, packageDir, files);
-  return { skipped: true, packageDir, files, totalSizeBytes };
+  return { files, totalSizeBytes };
+}
+
+async function discard(destination: Destination, { logger }: ExportStageContext): Promise<void> {
+  await destination.discard().catch((error: unknown) => {
+    const details = { path: destination.path, error: messageOf(error) };
+    logger.warn("What a cancelled export had written could not be deleted", details);
+  });
+}
+
+function toFailure(error: unknown, { cancellationToken, targetFormat: format }: ExportStageContext): Error {
+  const details = { fatal: true, format };
+  if (cancellationToken.cancelled) return new ExportError(messageOf(error), "CANCELLED", details, error);
+  if (error instanceof ExportError && error.code === OUTPUT_FOLDER_GONE) return error;
+  return new ExportError(`Package assembly failed: ${messageOf(error)}`, "PACKAGING_FAILED", details, error);
+}
+
+/** The files are there already, so that they can do without. */
+async function describeExport(context: ExportStageContext): Promise<void> {
+  if (!context.input.options.includeMetadata) return;
+  try {
+    await writeManifest(context);
+    await writeLossReport(context);
+  } catch (error) {
+    const message = `The export could not be described: ${messageOf(error)}`;
+    context.pushWarning({ stage: "packaging", code: "MANIFEST_FAILED", message });
+  }
 }
 
 async function hasAny({ fsApi, outputDir }: ExportStageContext, names: readonly string[]): Promise<boolean> {

@@ -1,12 +1,8 @@
-import { constants, copyFileSync, mkdirSync, readdirSync, renameSync, statSync, unlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { constants, copyFileSync, readdirSync, renameSync, statSync, unlinkSync } from "node:fs";
+import { dirname, join, normalize } from "node:path";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { messageOf } from "../../../libs/message-of.ts";
-import { ExportError } from "../pipeline/export-error.ts";
-
-/** With these the next file would fail like the one before: the disk is full, or it is gone. */
-const LOST_DESTINATION = ["ENOSPC", "EDQUOT", "EROFS", "EIO", "ENODEV", "ENXIO"];
+import type { Destination } from "./destination.ts";
 
 /**
  * Brings files from the folder in which they were rendered to where the user wants them. There can be hundreds of
@@ -14,14 +10,14 @@ const LOST_DESTINATION = ["ENOSPC", "EDQUOT", "EROFS", "EIO", "ENODEV", "ENXIO"]
  */
 export class RenderedFiles {
   readonly #source: string;
-  readonly #destination: string;
+  readonly #destination: Destination;
 
-  constructor(fsApi: WorkerFsApi, source: string, destination: string) {
+  constructor(fsApi: WorkerFsApi, source: string, destination: Destination) {
     fsApi.validateReadable(source);
     fsApi.validateWritable(source);
-    fsApi.validateWritable(destination);
+    fsApi.validateWritable(destination.path);
     this.#source = fsApi.toPhysicalPath(source);
-    this.#destination = fsApi.toPhysicalPath(destination);
+    this.#destination = destination;
   }
 
   /**
@@ -29,10 +25,12 @@ export class RenderedFiles {
    * then the files have to be moved one by one.
    */
   moveFolder(names: readonly string[]): boolean {
-    const rendered = new Set(readdirSync(this.#source));
-    if (rendered.size !== names.length || !names.every((name) => rendered.has(name))) return false;
+    const expected = new Set(names.map(normalize));
+    for (const name of names) addFoldersOf(name, expected);
+    const rendered = readdirSync(this.#source, { recursive: true, encoding: "utf8" });
+    if (rendered.length !== expected.size || !rendered.every((name) => expected.has(name))) return false;
     try {
-      renameSync(this.#source, this.#destination);
+      renameSync(this.#source, this.#destination.path);
       return true;
     } catch {
       return false;
@@ -58,22 +56,18 @@ export class RenderedFiles {
   }
 
   #bring(name: string, bring: (from: string, to: string) => void): number {
-    if (name.split(/[\\/]/).includes("..")) throw new Error(`${name} would leave the folder`);
-    const destination = join(this.#destination, name);
     try {
-      if (name.includes("/")) mkdirSync(dirname(destination), { recursive: true });
-      bring(join(this.#source, name), destination);
-      return statSync(destination).size;
+      const place = this.#destination.placeOf(name);
+      bring(join(this.#source, name), place);
+      this.#destination.noteNew(place);
+      return statSync(place).size;
     } catch (error) {
-      giveUpWithoutDestination(error);
+      this.#destination.giveUpIfLost(error);
       throw error;
     }
   }
 }
 
-/** Throws an `ExportError` when no other file would arrive either. */
-export function giveUpWithoutDestination(error: unknown): void {
-  if (hasErrorCode(error, ...LOST_DESTINATION)) {
-    throw new ExportError(messageOf(error), "PACKAGING_FAILED", { fatal: true }, error);
-  }
+function addFoldersOf(name: string, folders: Set<string>): void {
+  for (let folder = dirname(normalize(name)); folder !== "."; folder = dirname(folder)) folders.add(folder);
 }

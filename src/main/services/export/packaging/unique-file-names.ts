@@ -7,13 +7,12 @@ export class UniqueFileNames {
   readonly #nextNumbers = new Map<string, number>();
 
   /** The name itself or, when it is taken, with a number: "plan-2.md". */
-  take(name: string): string {
+  take(name: string, extension = extname(name)): string {
     const key = toKey(name);
     if (!this.#taken.has(key)) {
       this.#taken.add(key);
       return name;
     }
-    const extension = extname(name);
     const stem = name.slice(0, name.length - extension.length);
     for (let number = this.#nextNumbers.get(key) ?? 2; ; number++) {
       const numbered = `${stem}-${number}${extension}`;

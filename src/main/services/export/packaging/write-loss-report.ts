@@ -1,6 +1,8 @@
+import { createWriteStream } from "node:fs";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { stringify } from "csv-stringify";
+import { replaceThroughTemporary } from "../../../filesystem/atomic/replace-through-temporary.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { LossRecord } from "../working-database/rows.ts";
 
@@ -17,13 +19,24 @@ const COLUMNS: readonly { readonly header: string; readonly key: keyof LossRecor
   { header: "recovery_method", key: "recovery_method" },
 ];
 
-export async function writeLossReport(context: ExportStageContext, losses: number): Promise<void> {
-  const { fsApi, logger, outputDir, tempDb } = context;
+/** Lists what the exported files lack of what the vault has, if anything. */
+export async function writeLossReport({
+  fsApi,
+  logger,
+  outputDir,
+  tempDb,
+}: ExportStageContext): Promise<void> {
+  const losses = tempDb.countLosses();
+  if (losses === 0) return;
   const path = fsApi.join(outputDir, LOSS_REPORT_FILENAME);
-  await pipeline(
-    Readable.from(tempDb.getLossReport()),
-    stringify({ header: true, columns: [...COLUMNS], cast: { boolean: String } }),
-    fsApi.createWriteStream(path, { encoding: "utf8" }),
-  );
+  fsApi.validateWritable(path);
+  await replaceThroughTemporary(fsApi.toPhysicalPath(path), {
+    create: (temporary) =>
+      pipeline(
+        Readable.from(tempDb.getLossReport()),
+        stringify({ header: true, columns: [...COLUMNS], cast: { boolean: String } }),
+        createWriteStream(temporary),
+      ),
+  });
   logger.debug("Wrote loss report", { path, losses });
 }

@@ -1,10 +1,15 @@
+import { writeFile } from "node:fs/promises";
+import { replaceThroughTemporary } from "../../../filesystem/atomic/replace-through-temporary.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 
 const MANIFEST_FILENAME = "_export_manifest.json";
 
-export async function writeManifest(context: ExportStageContext, qualityScore: number): Promise<void> {
+/** Tells whoever finds the exported files what they are. */
+export async function writeManifest(context: ExportStageContext): Promise<void> {
   const { exportId, fsApi, input, logger, outputDir, stages, targetFormat } = context;
-  const { sourceSelection, transformation, referenceResolution, formatRendering, rulesAnalysis } = stages;
+  const { qualityScore } = context.require("finalization");
+  const { sourceSelection, transformation, referenceResolution, rulesAnalysis } = stages;
+  const { files, totalSizeBytes } = context.require("packaging");
   const manifest = {
     version: "1.0",
     exportId,
@@ -22,8 +27,8 @@ export async function writeManifest(context: ExportStageContext, qualityScore: n
       transformedBlocks: transformation?.blocksTransformed ?? 0,
       resolvedReferences: referenceResolution?.resolved ?? 0,
       unresolvedReferences: referenceResolution?.unresolvable ?? 0,
-      filesCreated: formatRendering?.filesCreated ?? 0,
-      totalBytes: formatRendering?.totalBytes ?? 0,
+      filesCreated: files.length,
+      totalBytes: totalSizeBytes,
     },
     quality: {
       averageLossiness: rulesAnalysis?.averageLossiness ?? 0,
@@ -33,12 +38,9 @@ export async function writeManifest(context: ExportStageContext, qualityScore: n
     options: input.options,
   };
   const path = fsApi.join(outputDir, MANIFEST_FILENAME);
-  await fsApi.writeFile(path, JSON.stringify(manifest, null, 2));
+  fsApi.validateWritable(path);
+  await replaceThroughTemporary(fsApi.toPhysicalPath(path), {
+    create: (temporary) => writeFile(temporary, JSON.stringify(manifest, null, 2)),
+  });
   logger.debug("Wrote export manifest", { path });
-}
-
-/** It tells of files that never arrived. */
-export async function withdrawManifest({ fsApi, input, outputDir }: ExportStageContext): Promise<void> {
-  if (!input.options.includeMetadata) return;
-  await fsApi.unlink(fsApi.join(outputDir, MANIFEST_FILENAME)).catch(() => {});
 }

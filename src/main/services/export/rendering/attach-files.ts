@@ -3,7 +3,7 @@ import { basename, extname } from "node:path";
 import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
-import { giveUpWithoutDestination } from "../packaging/rendered-files.ts";
+import { giveUpWithoutDestination } from "../packaging/give-up-without-destination.ts";
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { escapeHtml } from "./formats/escape-html.ts";

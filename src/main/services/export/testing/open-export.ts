@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
@@ -19,6 +20,7 @@ export async function openExport(changes: Partial<ExportInput> = {}) {
   const datasource = addRow(vault, "datasource", { name: "markdown", metadata: null });
   const datastore = addRow(vault, "datastore", { guid: DATASTORE, name: "Notes", datasource });
   const outputPath = join(folder, "output");
+  mkdirSync(outputPath);
   const tempDir = join(folder, "temp");
   const input: ExportInput = {
     caller: { type: "internal" },
