@@ -10,7 +10,7 @@ interface Stage {
 }
 
 const STAGES: Readonly<Record<string, Stage>> = {
-  unpacking: { from: 0, to: 0, words: "Unpacking the export" },
+  unpacking: { from: 0, to: 2, words: "Unpacking the export" },
   extraction: { from: 0, to: 2, words: "Opening the export" },
   transformation: { from: 2, to: 45, words: "Reading the export" },
   "duplicate-resolution": { from: 45, to: 47, words: "Comparing" },

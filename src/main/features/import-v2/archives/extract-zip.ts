@@ -22,7 +22,12 @@ const SPARED_BYTES = GB;
  * Unpacks an archive into a folder of its own, in place of what is there. Answers where its content lies. With a member,
  * only that file or folder of the archive is unpacked.
  */
-export async function extractZip(zipPath: string, folder: string, member = ""): Promise<string> {
+export async function extractZip(
+  zipPath: string,
+  folder: string,
+  member = "",
+  tellProgress?: (done: number, total: number) => void,
+): Promise<string> {
   // Importers call the folder by its name when something is wrong with it, and people know that of the file.
   const destination = join(folder, basename(zipPath));
   const archive = await openArchive(zipPath);
@@ -34,7 +39,10 @@ export async function extractZip(zipPath: string, folder: string, member = ""): 
     await rm(folder, { recursive: true, force: true });
     await mkdir(destination, { recursive: true });
     await requireRoom(files, destination, zipPath);
-    for (const file of files) await extract(archive, file, { destination, zipPath });
+    for (const [index, file] of files.entries()) {
+      tellProgress?.(index, files.length);
+      await extract(archive, file, { destination, zipPath });
+    }
     return destination;
   } finally {
     archive.close();

@@ -19,11 +19,23 @@ export interface UnpackArchiveTask {
   /** What is unpacked lies there until the import is over. */
   readonly folder: string;
   readonly plugin: string;
+  /** Room for two whole numbers: how many files are unpacked, and how many there are. */
+  readonly progress?: SharedArrayBuffer;
 }
 
 /** Unpacks the export that an importer is to read. */
-export const unpackArchive = ({ zipPath, member, folder, plugin }: UnpackArchiveTask): Promise<Unpacked> =>
-  answerUnpacked(zipPath, { plugin, member }, () => extractZip(zipPath, folder, member));
+export function unpackArchive({
+  zipPath,
+  member,
+  folder,
+  plugin,
+  progress,
+}: UnpackArchiveTask): Promise<Unpacked> {
+  const counts = progress && new Int32Array(progress);
+  return answerUnpacked(zipPath, { plugin, member }, () =>
+    extractZip(zipPath, folder, member, (...told) => counts?.set(told)),
+  );
+}
 
 export async function answerUnpacked(
   zipPath: string,

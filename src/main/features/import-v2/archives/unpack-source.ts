@@ -8,6 +8,7 @@ import { getExportFileThreads } from "./export-file-threads.ts";
 import { type ArchivePlace, findArchive } from "./find-archive.ts";
 import { toImportSource } from "./unpacked-source.ts";
 
+const PROGRESS_INTERVAL_MS = 500;
 const HARMFUL = "as archives do that mean harm.";
 
 const REFUSALS: readonly (readonly [refusal: RegExp, words: string])[] = [
@@ -32,14 +33,24 @@ export async function unpackSource(
     member,
     parent,
     logger,
-  }: ArchivePlace & { readonly parent: string; readonly logger: NamedLogger },
+    tellProgress,
+  }: ArchivePlace & {
+    readonly parent: string;
+    readonly logger: NamedLogger;
+    readonly tellProgress: (done: number, total: number) => void;
+  },
 ): Promise<ActiveImport["input"]> {
   const folder = join(parent, "unpacked");
   await mkdir(folder, { recursive: true });
   const cancellation = new AbortController();
   const unlink = cancellationToken.onCancel(() => cancellation.abort());
+  const progress = new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT);
+  const telling = setInterval(() => {
+    const [done = 0, total = 0] = new Int32Array(progress);
+    if (total > 0) tellProgress(done, total);
+  }, PROGRESS_INTERVAL_MS);
   try {
-    const task = { zipPath, member, folder, plugin: input.datasourceName };
+    const task = { zipPath, member, folder, progress, plugin: input.datasourceName };
     const unpacked = await getExportFileThreads().run("unpackArchive", task, cancellation.signal);
     if (!("source" in unpacked)) {
       throw "refusal" in unpacked
@@ -53,6 +64,7 @@ export async function unpackSource(
     const { path: originalSourceUri } = input.source as { readonly path: string };
     return { ...input, source, metadata: { originalSourceUri, ...input.metadata } };
   } finally {
+    clearInterval(telling);
     unlink();
   }
 }

@@ -162,8 +162,12 @@ export class ImportPipeline {
     const archive = findPackedSource(request);
     if (!archive) return request;
     const { imports, logger } = this.#parts;
-    imports.emitProgress(active.importId, "unpacking", 0, "Unpacking the archive");
-    return unpackSource(active, request, { ...archive, parent, logger });
+    const tell = (percent: number, message: string) =>
+      imports.emitProgress(active.importId, "unpacking", percent, message);
+    tell(0, "Unpacking the archive");
+    const tellProgress = (done: number, total: number) =>
+      tell((done / total) * 100, `Unpacked ${done}/${total} files`);
+    return unpackSource(active, request, { ...archive, parent, logger, tellProgress });
   }
 
   /** The only place that holds the secrets of a web service, and only while the import runs. */
