@@ -77,7 +77,6 @@ it("A person searches by word and by meaning, goes on from what is found, and fi
 
   const later = await start();
   await later.ada.press("Control+Shift+F");
-  await later.ada.click("button", "keepership countings");
   await later.ada.find("option", /The keeper counted ships/);
   await later.ada.press("Control+Shift+F", "Control+A", "Delete");
   await later.ada.click("button", "Forget “keepership countings”");
