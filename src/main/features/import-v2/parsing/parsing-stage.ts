@@ -1,14 +1,13 @@
 import { setImmediate } from "node:timers/promises";
 import { messageOf } from "../../../libs/message-of.ts";
 import { RECOMMENDED_BATCH_SIZE } from "../../../libs/pages.ts";
-import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { OffsetContent } from "../framework/offset-content.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ContextPipelineStage } from "../pipeline/context-pipeline-stage.ts";
 import { kestruneBlockParser, plainBlockText } from "./parse-block.ts";
 import { ParsingStatistics } from "./parsing-statistics.ts";
-
-const PLAIN_TEXT_DATASOURCE = "plain-text";
+import { textDatasourceOf } from "./text-datasource.ts";
 
 // What a text is annotated with depends on its metadata, too: a picture may come later than the message that shows it.
 // The order of the join keeps the pages in the order of the blocks, without sorting them.
@@ -91,18 +90,10 @@ export function parseImportedText(
 ): { readonly parsed: OffsetContent; readonly metadata: PlainRecord; readonly failure?: string } {
   const metadata = parseRecord(json) ?? {};
   metadata.datastoreId = refs.datastoreId;
-  const datasource = datasourceOf(metadata) ?? refs.datasourceName ?? input.datasourceName;
+  const datasource = textDatasourceOf(metadata) ?? refs.datasourceName ?? input.datasourceName;
   try {
     return { parsed: kestruneBlockParser(content, datasource, metadata), metadata };
   } catch (error) {
     return { parsed: plainBlockText(content), metadata, failure: messageOf(error) };
   }
-}
-
-/** Importers that nest documents of another kind below their own blocks name the data source that fits the text. */
-function datasourceOf({ processed_data }: PlainRecord): string | undefined {
-  if (!isRecord(processed_data)) return undefined;
-  if (processed_data.contentType === "raw") return PLAIN_TEXT_DATASOURCE;
-  const { parserDatasource } = processed_data;
-  return typeof parserDatasource === "string" && parserDatasource ? parserDatasource : undefined;
 }

@@ -115,6 +115,28 @@ it("tells who wrote a mail to whom, and when", async () => {
   );
 });
 
+it.each([
+  [
+    "html",
+    '<li class="quote"><blockquote><ul>\n<li>a</li>\n<li class="quote"><blockquote><ul>\n<li>b</li>\n</ul></blockquote></li>\n</ul></blockquote></li>\n<li>c</li>',
+  ],
+  ["enex", "<blockquote>\n<p>a</p>\n<blockquote>\n<p>b</p>\n</blockquote>\n</blockquote>\n<p>c</p>"],
+])("keeps texts within their quotations: %s", async (format, expected) => {
+  const quote = { blockType: "blockquote" };
+  const { files } = await render(
+    [
+      { id: 1, content: "Letter" },
+      { id: 2, container: 1, content: "a\n\n> b", metadata: quote },
+      { id: 3, container: 2, content: "a" },
+      { id: 4, container: 2, content: "b", metadata: quote },
+      { id: 5, container: 4, content: "b" },
+      { id: 6, container: 1, content: "c" },
+    ],
+    format,
+  );
+  expect(files[0]).toContain(expected);
+});
+
 const details = (type: string, properties: object, original = {}) => ({
   ...{ entity: { type, properties }, original },
 });

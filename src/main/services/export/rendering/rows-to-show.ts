@@ -1,8 +1,7 @@
-import type { DocumentRow } from "../working-database/rows.ts";
 import type { ExportedTree } from "./exported-tree.ts";
 import { keepTablesWhole } from "./keep-tables-whole.ts";
 import { nameTurns } from "./name-turns.ts";
-import { openQuotes } from "./open-quotes.ts";
+import { openQuotes, type QuotedRow } from "./open-quotes.ts";
 import { writeDetails } from "./write-details.ts";
 import { writeEnvelopes } from "./write-envelopes.ts";
 
@@ -10,7 +9,7 @@ import { writeEnvelopes } from "./write-envelopes.ts";
 export function rowsToShow(
   tree: ExportedTree,
   toText?: (lines: readonly string[]) => string,
-): Iterable<DocumentRow> {
-  const rows = keepTablesWhole(openQuotes(tree.rows));
-  return nameTurns({ ...tree, rows: writeDetails(writeEnvelopes(rows, toText), toText) });
+): Iterable<QuotedRow> {
+  const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), toText), toText);
+  return openQuotes(nameTurns({ ...tree, rows }));
 }

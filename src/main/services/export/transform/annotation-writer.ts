@@ -1,5 +1,5 @@
 import { vendorAnnotationType } from "../../../features/import-v2/parsing/annotation-types.ts";
-import { isTypedText } from "../../../features/import-v2/parsing/build-typed-text-tree.ts";
+import { isPlainText } from "../../../features/import-v2/parsing/is-plain-text.ts";
 import type { AnnotationChild, AnnotationNode } from "./annotation-node.ts";
 import { normalizeAnnotationAttributes } from "./annotation-records.ts";
 import {
@@ -9,7 +9,7 @@ import {
   toReversibility,
 } from "./annotation-render-result.ts";
 import { CHILDREN_ONLY_TYPES, CODE_TYPES } from "./annotation-vocabulary.ts";
-import { escapeLineStarts } from "./escape-markdown.ts";
+import { escapeLineStarts, keepLineEnds } from "./escape-markdown.ts";
 import { escapeText } from "./escape-text.ts";
 import { breakXmlLines } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
@@ -44,13 +44,13 @@ export class AnnotationWriter {
   readonly #ruleIds = new Set<string>();
   readonly #recoveryHints = new Set<string>();
   readonly #notes = new Map<string, AnnotationNote>();
-  readonly #isTyped: boolean;
+  readonly #isPlainText: boolean;
   #lossinessScore = 0;
 
   constructor(registry: ExportTransformerRegistry, context: TransformContext) {
     this.#registry = registry;
     this.#context = context;
-    this.#isTyped = isTypedText(context.currentBlock.metadata);
+    this.#isPlainText = isPlainText(context.currentBlock.metadata, context.sourceFormat);
   }
 
   /** Text in blocks, each of which is set apart from its neighbours. */
@@ -96,8 +96,7 @@ export class AnnotationWriter {
     if (targetFormat === "enex") return breakXmlLines(text);
     if (targetFormat !== "markdown" || MARKED_LINES.has(parent?.type ?? "")) return text;
     const lines = escapeLineStarts(text);
-    // Readers join the lines of Markdown, but who typed a message meant them. Two blanks keep them apart.
-    return this.#isTyped ? lines.replaceAll("\n", "  \n") : lines;
+    return this.#isPlainText ? keepLineEnds(lines) : lines;
   }
 
   #writeInline(children: readonly AnnotationChild[], isCode: boolean): string {

@@ -39,6 +39,13 @@ export function escapeLineStarts(lines: string): string {
   );
 }
 
+/** Readers join the lines of a paragraph unless two blanks keep them apart, and take deep ones after a gap for code. */
+export function keepLineEnds(lines: string): string {
+  return lines
+    .replace(/(?<=\S)[^\S\n]*\n(?=[^\S\n]*\S)/g, "  \n")
+    .replace(/(\n[^\S\n]*\n)[^\S\n]+(?=\S)/g, "$1");
+}
+
 /** Of a text that is no markup. Signs at its end would only close the heading. */
 export function writeMarkdownHeading(level: number, text: string): string {
   return `${"#".repeat(level)} ${escapeMarkdownText(text).replace(/(?<=^|\s)#+$/, "\\$&")}`;

@@ -1,7 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { getEnvironmentData, setEnvironmentData } from "node:worker_threads";
 
-// No text can hold it, so a tag that somebody writes about is never taken for one of ours.
-const ID = randomUUID();
+// No text can hold it, so a tag that somebody writes about is never taken for one of ours. One thread reads what others
+// have marked: they get it from the one that starts them.
+const KEY = "kestrune-marked-tags";
+setEnvironmentData(KEY, getEnvironmentData(KEY) ?? randomUUID());
+const ID = String(getEnvironmentData(KEY));
 const TAG = new RegExp(`\uFDD0${ID}(.*?)${ID}\uFDD0`, "s");
 
 /** Tells a page that this is no text. Whatever is in the tag has to be escaped. */

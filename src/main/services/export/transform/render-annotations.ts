@@ -1,5 +1,6 @@
 import { BLOCK_MARKER, ESCAPED_BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { type AnnotatedText, addNotedBlocks } from "./add-noted-blocks.ts";
 import { normalizeAnnotationRecord, readAnnotationList } from "./annotation-records.ts";
 import type { AnnotationNote, AnnotationRenderResult } from "./annotation-render-result.ts";
 import { AnnotationWriter } from "./annotation-writer.ts";
@@ -7,7 +8,6 @@ import { buildAnnotationTree, isDocumentForm } from "./build-annotation-tree.ts"
 import { buildSpanTree } from "./build-span-tree.ts";
 import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
-import { markItem } from "./mark-item.ts";
 import { addEncryptedTexts } from "./rules/encrypted-text.ts";
 import type { TransformContext } from "./transform-context.ts";
 
@@ -21,22 +21,22 @@ export interface AnnotatedBlockText {
   readonly context: TransformContext;
 }
 
-type PlainRecords = NonNullable<ReturnType<typeof readAnnotationList>>;
-
 /** The text of a block in the target format. Whatever its annotations are like, there is one. */
 export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRenderResult {
-  const records = readAnnotationList(input.annotationsBlocks);
-  const blocks =
-    records && markItem(addEncryptedTexts(records, input.content), input.context.currentBlock.metadata);
+  const blocks = readAnnotationList(input.annotationsBlocks);
   const marks = readAnnotationList(input.annotationsMarks);
-  const text = input.annotationsText || input.content;
   if (!blocks || !marks) {
     return buildTextFallbackResult(input, [
       ...(blocks ? [] : [createParseNote("blocks")]),
       ...(marks ? [] : [createParseNote("marks")]),
     ]);
   }
-  if (blocks.length + marks.length === 0) {
+  const stored = {
+    ...{ text: input.annotationsText || input.content, marks },
+    blocks: addEncryptedTexts(blocks, input.content),
+  };
+  const annotated = addNotedBlocks(stored, input.context.currentBlock.metadata);
+  if (annotated.blocks.length + marks.length === 0) {
     return {
       output: finishPlainText(input),
       ruleId: "passthrough",
@@ -47,7 +47,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
     };
   }
   try {
-    return renderAnnotations(text, blocks, marks, input);
+    return renderAnnotations(annotated, input);
   } catch (error) {
     const message = `Could not render annotations; rendered clean annotation text. ${messageOf(error)}`;
     return buildTextFallbackResult(input, [{ code: "ANNOTATION_RENDER_FAILED", message }]);
@@ -69,9 +69,7 @@ export function renderBlockAnnotations(
 }
 
 function renderAnnotations(
-  text: string,
-  blocks: PlainRecords,
-  marks: PlainRecords,
+  { text, blocks, marks }: AnnotatedText,
   input: AnnotatedBlockText,
 ): AnnotationRenderResult {
   const writer = new AnnotationWriter(input.registry, input.context);

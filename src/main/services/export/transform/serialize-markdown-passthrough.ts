@@ -119,10 +119,7 @@ function markerOf({ ordered, markerType, listOrder, start, layout }: MarkdownBlo
   return ordered || markerType === "number" ? `${listOrder ?? start}. ` : "- ";
 }
 
-export function writeCallout(
-  text: string,
-  { rawType, calloutType = "note", fold = "", title }: MarkdownBlockInfo,
-) {
+function writeCallout(text: string, { rawType, calloutType = "note", fold = "", title }: MarkdownBlockInfo) {
   const header = `> [!${rawType ?? calloutType}]${FOLD_SIGNS[fold] ?? ""}${title ? ` ${title}` : ""}`;
   const body = text.split("\n").map((line) => (line === "" ? ">" : `> ${line}`));
   return [header, ...body].join("\n");

@@ -2,6 +2,7 @@ import { breakXmlLines } from "../../transform/escape-xml.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
+import { plainTextOf } from "../projection/projection-metadata.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { describeEnexNote } from "./describe-enex-note.ts";
@@ -34,9 +35,18 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   const title = documentTitle(root);
   write(`<title>${escapeHtml(title)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
+  let quotes: readonly number[] = [];
+  const moveInto = (next: readonly number[] = []) => {
+    const shared = quotes.filter((quote, index) => quote === next[index]).length;
+    output.write("</blockquote>\n".repeat(quotes.length - shared));
+    output.write("<blockquote>\n".repeat(next.length - shared));
+    quotes = next;
+  };
   for (const row of rowsToShow(tree)) {
-    if (row !== root || root.content.trim() !== title) write(toElement(row));
+    moveInto(row.quotes);
+    if (row !== root || plainTextOf(root) !== title) write(toElement(row));
   }
+  moveInto();
   if (footnotes.length > 0) write("<hr/>");
   for (const { id, content } of footnotes) {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);

@@ -2,6 +2,7 @@ import { escapeHref } from "../../transform/escape-xml.ts";
 import { escapeAroundTags, markTag } from "../../transform/marked-tags.ts";
 import { documentTitle } from "../document-title.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { isWebAddress } from "../write-details.ts";
@@ -18,23 +19,59 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }
     li { white-space: pre-wrap; }
+    li.quote { white-space: normal; list-style: none; }
+    blockquote { border-left: 3px solid silver; margin: 0; padding-left: 1em; }
+    pre { margin: 0; overflow-x: auto; }
     .depth-0 { font-size: 1.5em; font-weight: bold; }
   </style>
 </head>
 <body>
 `);
-  let level = 0;
-  const moveTo = (depth: number) => {
-    for (; level > depth; level--) output.write("</ul>\n");
-    for (; level < depth; level++) output.write("<ul>\n");
-  };
+  const outline = new PageOutline(output);
   for (const row of rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"))) {
-    moveTo(row.depth);
+    outline.moveTo(row);
     const text = escapeAroundTags(textOf(row), escapeHtml);
     output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);
   }
-  moveTo(0);
+  outline.moveTo({ depth: 0 });
   output.write("</body>\n</html>");
+}
+
+interface OpenElement {
+  readonly depth: number;
+  /** The id of a quotation. Every other element is a list. */
+  readonly quote?: number;
+  readonly end: string;
+}
+
+/** The lists and quotations in which a text lies. */
+class PageOutline {
+  readonly #output: TextOutput;
+  readonly #open: OpenElement[] = [];
+
+  constructor(output: TextOutput) {
+    this.#output = output;
+  }
+
+  moveTo({ depth, quotes = [] }: Pick<QuotedRow, "depth" | "quotes">): void {
+    const isLeft = (element: OpenElement) =>
+      element.depth > depth || (element.quote !== undefined && !quotes.includes(element.quote));
+    const left = this.#open.findIndex(isLeft);
+    if (left >= 0) for (const { end } of this.#open.splice(left).reverse()) this.#output.write(end);
+    for (let level = this.#open.at(-1)?.depth ?? 0; level < depth; ) {
+      this.#begin({ depth: ++level, end: "</ul>\n" }, "<ul>\n");
+    }
+    for (const quote of quotes) {
+      if (this.#open.some((element) => element.quote === quote)) continue;
+      const end = "</ul></blockquote></li>\n";
+      this.#begin({ depth, quote, end }, '<li class="quote"><blockquote><ul>\n');
+    }
+  }
+
+  #begin(element: OpenElement, start: string): void {
+    this.#output.write(start);
+    this.#open.push(element);
+  }
 }
 
 function linkAddress(line: string): string {

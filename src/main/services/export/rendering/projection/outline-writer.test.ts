@@ -76,7 +76,7 @@ it("puts text into the item or the quotation that it belongs to, once", () => {
     [2, "q"],
     [2, "r"],
     [1, "s"],
-    [1, "t", QUOTE],
+    [1, "> t", QUOTE],
   ] as const;
   expect(write(rows)).toEqual([
     "list/listItem/paragraph a",
@@ -85,19 +85,8 @@ it("puts text into the item or the quotation that it belongs to, once", () => {
     "blockquote/paragraph q",
     "blockquote/paragraph r",
     "paragraph s",
-    "paragraph t",
+    "blockquote/paragraph t",
   ]);
-});
-
-it("writes what the import keeps beside a text", () => {
-  const done = '{"blockType":"listItem","markerType":"checkbox","isChecked":true}';
-  const callout = '{"blockType":"callout","calloutType":"tip","title":"Mind"}';
-  expect(
-    write([
-      [1, "- a", done],
-      [1, "b", callout],
-    ]),
-  ).toEqual(["list/listItem/paragraph [x] a", "blockquote/paragraph [!tip] Mind\nb"]);
 });
 
 it("keeps lists nested whose items all lie directly in a message", () => {

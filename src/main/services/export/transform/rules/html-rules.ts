@@ -1,14 +1,32 @@
 import { escapeAttribute, escapeHref } from "../escape-xml.ts";
 import { markTag, withoutTags } from "../marked-tags.ts";
 import { toMediaTarget } from "../media-target.ts";
-import { createAttributeRule, createContextRule } from "../rule-families.ts";
+import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
+const wrap = (type: string, tag: string) =>
+  createWrapRule({
+    ...ruleFor(type, "html"),
+    // Readers overlook a line end at the beginning of such an element.
+    ...{ prefix: markTag(`<${tag}>${tag === "pre" ? "\n" : ""}`), suffix: markTag(`</${tag}>`) },
+  });
+
 export const HTML_RULES: readonly TransformRule[] = [
   ...createTextRules("html"),
+  ...["fence", "code_block"].map((type) => wrap(type, "pre")),
+  wrap("blockquote", "blockquote"),
+  createAttributeRule({
+    ...ruleFor("callout", "html"),
+    ...NO_LOSS,
+    render: (text, attributes) => {
+      const title = textIn(attributes, "title");
+      const heading = title === undefined ? "" : `${markTag("<strong>")}${title}${markTag("</strong>")}\n`;
+      return `${markTag("<blockquote>")}${heading}${text}${markTag("</blockquote>")}`;
+    },
+  }),
   createAttributeRule({ ...ruleFor("media", "html"), ...NO_LOSS, groups: ["media"], render: writeMedia }),
   createContextRule({
     ...ruleFor("transclusion", "html"),

@@ -13,7 +13,7 @@ const rule = (type: string, render: (text: string, attributes: AnnotationAttribu
   createAttributeRule({ ...ruleFor(type, ROAM), ...NO_LOSS, render });
 
 export const ROAM_RULES: readonly TransformRule[] = [
-  ...createTextRules(ROAM),
+  ...createTextRules(ROAM, { done: "{{[[DONE]]}}", open: "{{[[TODO]]}}" }),
   ...Object.entries(SIGNS).map(([type, sign]) =>
     createWrapRule({ ...ruleFor(type, ROAM), prefix: sign, suffix: sign }),
   ),

@@ -20,8 +20,15 @@ const STRIPPED = [
   ...["heading", "code_inline", "roam_component", "roam_attribute", "entity_reference", "transclusion"],
 ];
 
+/** What stands before a task. */
+interface TaskSigns {
+  readonly done: string;
+  readonly open: string;
+}
+const BOXES: TaskSigns = { done: "[x]", open: "[ ]" };
+
 /** For formats whose text is nothing but text: signs and tags would be read aloud. */
-export function createTextRules(targetFormat: string): TransformRule[] {
+export function createTextRules(targetFormat: string, taskSigns = BOXES): TransformRule[] {
   const rule = (type: string, render: (text: string, attributes: AnnotationAttributes) => string) =>
     createAttributeRule({ ...ruleFor(type, targetFormat), ...SMALL_LOSS, render });
   return [
@@ -29,7 +36,7 @@ export function createTextRules(targetFormat: string): TransformRule[] {
     ...[...KEPT, ...PLAIN].map((type) => createPassthroughRule(ruleFor(type, targetFormat))),
     ...STRIPPED.map((type) => createStripRule(ruleFor(type, targetFormat))),
     createAttributeRule({ ...ruleFor("hardbreak", targetFormat), ...NO_LOSS, render: () => "\n" }),
-    rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes), "  ")),
+    rule("list_item", (text, attributes) => indentLines(text, markerOf(attributes, taskSigns), "  ")),
     rule("table_row", (cells) => cells.replace(/\t$/, "")),
     rule("table_cell", (text) => `${text}\t`),
     rule("link", addAddress),
@@ -44,7 +51,9 @@ export function createTextRules(targetFormat: string): TransformRule[] {
     }),
     rule("callout", addTitle),
     rule("artifact", addTitle),
-    rule("tool_use", (text, attributes) => text || `Tool: ${textIn(attributes, "toolName") ?? "unknown"}`),
+    rule("tool_use", (text, attributes) =>
+      [`Tool: ${textIn(attributes, "toolName") ?? "unknown"}`, text].filter(Boolean).join("\n"),
+    ),
     createAttributeRule({
       ...ruleFor("thinking_block", targetFormat),
       ...SMALL_LOSS,
@@ -63,12 +72,13 @@ export function createTextRules(targetFormat: string): TransformRule[] {
   ];
 }
 
-function markerOf(attributes: AnnotationAttributes): string {
+function markerOf(attributes: AnnotationAttributes, taskSigns: TaskSigns): string {
   const noteLabel = noteLabelIn(attributes);
   if (noteLabel) return `${noteLabel}: `;
   const number = itemNumberIn(attributes);
   if (number) return `${number} `;
-  if (attributes.markerType === "checkbox") return attributes.isChecked === true ? "[x] " : "[ ] ";
+  if (attributes.markerType === "checkbox")
+    return `${attributes.isChecked === true ? taskSigns.done : taskSigns.open} `;
   return "- ";
 }
 

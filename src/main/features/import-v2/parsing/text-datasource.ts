@@ -1,0 +1,11 @@
+import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
+
+const PLAIN_TEXT_DATASOURCE = "plain-text";
+
+/** Importers that nest documents of another kind below their own blocks name the data source that fits the text. */
+export function textDatasourceOf({ processed_data }: PlainRecord): string | undefined {
+  if (!isRecord(processed_data)) return undefined;
+  if (processed_data.contentType === "raw") return PLAIN_TEXT_DATASOURCE;
+  const { parserDatasource } = processed_data;
+  return typeof parserDatasource === "string" && parserDatasource ? parserDatasource : undefined;
+}

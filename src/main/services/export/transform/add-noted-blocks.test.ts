@@ -1,0 +1,70 @@
+import { expect, it } from "vitest";
+import { kestruneBlockParser } from "../../../features/import-v2/parsing/parse-block.ts";
+import { textDatasourceOf } from "../../../features/import-v2/parsing/text-datasource.ts";
+import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { createDefaultTransformerRegistry } from "./create-default-transformer-registry.ts";
+import { withoutTags } from "./marked-tags.ts";
+import { renderAnnotatedText } from "./render-annotations.ts";
+import { createTransformContextFactory } from "./transform-context-factory.ts";
+
+/** A text as its import annotates it, in the target format. */
+function write(targetFormat: string, content: string, metadata: PlainRecord, sourceFormat = "claude-code") {
+  const { text, blocks, marks } = kestruneBlockParser(
+    content,
+    textDatasourceOf(metadata) ?? sourceFormat,
+    metadata,
+  );
+  const parts = { targetFormat, sourceFormat, options: {}, config: {}, datastoreId: "7" };
+  const row = { _id: 1, source_uid: "a", tree_depth: 1, metadata: JSON.stringify(metadata) };
+  return renderAnnotatedText({
+    ...{ content, annotationsText: text, registry: createDefaultTransformerRegistry([targetFormat]) },
+    ...{ annotationsBlocks: JSON.stringify(blocks), annotationsMarks: JSON.stringify(marks) },
+    context: createTransformContextFactory(parts).createForBlock(row),
+  }).output;
+}
+
+const tool = (blockType: string) => ({ processed_data: { contentType: "raw", blockType, toolName: "Bash" } });
+const RESULT = "ls *_a*\n    ```\n\n\n\tb < 5";
+
+it.each([
+  ["markdown", tool("tool_result"), RESULT, `\`\`\`\`\n${RESULT}\n\`\`\`\``],
+  ["markdown", tool("tool_use"), "ls", "Tool: `Bash`\n\n```\nls\n```"],
+  ["enex", tool("tool_result"), RESULT, `<pre>${RESULT.replace("<", "&lt;")}</pre>`],
+  ["markdown", { blockType: "blockquote" }, "Never *do*\n\n- that", "> Never *do*\n>\n> - that"],
+  ["enex", { blockType: "blockquote" }, "Never", "<blockquote><p>Never</p></blockquote>"],
+  ["markdown", { shape: ["list", "container", "highlight"] }, "Never", "> Never"],
+  ["markdown", { blockType: "callout", rawType: "tip", title: "Mind" }, "it", "> [!tip] Mind\n> it"],
+  [
+    ...(["enex", { blockType: "callout", calloutType: "tip", title: "Mind" }, "it"] as const),
+    "<blockquote><div><strong>Mind</strong></div><p>it</p></blockquote>",
+  ],
+  ["markdown", { markerType: "checkbox", isChecked: true }, "- tea", "- [x] tea"],
+  ["enex", { markerType: "checkbox" }, "- tea", '<ul><li><p><en-todo checked="false"/>tea</p></li></ul>'],
+  ["html", { markerType: "checkbox", isChecked: true }, "- tea", "[x] tea"],
+  ["roam-json", { markerType: "checkbox", isChecked: true }, "- tea", "{{[[DONE]]}} tea"],
+  ["markdown", { original: { ":block/heading": 2 } }, "Trips **2024**", "## Trips **2024**"],
+] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
+  expect(write(format, text, metadata)).toBe(expected);
+});
+
+it("marks code, quotations and callouts in web pages", () => {
+  expect(withoutTags(write("html", "a\n  b", tool("tool_result")))).toBe("a\n  b");
+  expect(write("html", "a", tool("tool_result"))).toMatch(/<pre>\n.*a.*<\/pre>/s);
+  expect(write("html", "a", { blockType: "blockquote" })).toMatch(/<blockquote>.*a.*<\/blockquote>/s);
+  expect(write("html", "a", { blockType: "callout", title: "Mind" })).toMatch(/<strong>.*Mind.*<\/strong>/s);
+});
+
+const ADDRESS = "Main St 5\n1010 *Vienna*\n\n      Austria";
+const AS_TYPED = "Main St 5  \n1010 \\*Vienna\\*\n\nAustria";
+
+it.each([
+  ["a message", "imessage", {}, AS_TYPED],
+  ["a plain mail", "mbox", { processed_data: { blockType: "email-body", contentType: "raw" } }, AS_TYPED],
+  ["what somebody typed to an assistant", "chatgpt", { processed_data: { author_role: "user" } }, AS_TYPED],
+  ["a mail that was HTML", "outlook-pst", { processed_data: { parserDatasource: "markdown" } }, undefined],
+  ["an answer of an assistant", "chatgpt", {}, undefined],
+])("keeps the line ends of plain text alone: %s", (_what, source, metadata, expected) => {
+  const written = write("markdown", ADDRESS, metadata, source);
+  if (expected) expect(written).toBe(expected);
+  else expect(written).toMatch(/^Main St 5\n1010 \*Vienna\*\n/);
+});
