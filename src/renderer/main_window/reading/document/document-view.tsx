@@ -52,7 +52,8 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
     const visit = beginVisit(vaultId, rootId, at);
     if (document.window.place) void document.go({ at, place: findReadingPlace(visit) });
     const keep = () => {
-      if (document.window.place) keepReadingPlace(visit, document.window.place);
+      const { place } = document.window;
+      if (place) keepReadingPlace(visit, place, document.nextPlace(place));
     };
     // Also for whoever ends the application while it is open.
     const unsubscribe = document.window.visible.subscribe(keep);

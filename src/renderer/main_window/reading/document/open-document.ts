@@ -1,5 +1,6 @@
 import { Store } from "../../bridge/store.ts";
 import { writeLog } from "../../bridge/write-log.ts";
+import { toDayText } from "../../formats/times.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { findNextEvent } from "../calendar/next-event.ts";
@@ -17,6 +18,7 @@ import { DocumentBranches } from "./document-branches.ts";
 import { DocumentReader, type Reading } from "./document-reader.ts";
 import { type TextForm, writeText } from "./document-text.ts";
 import { DocumentWindow, type ReadingPlace } from "./document-window.ts";
+import type { NextPlace } from "./reading-places.ts";
 
 /** Where to begin reading: at a block that somebody looks for, or where the reader was. */
 export interface ReadingStart {
@@ -63,7 +65,10 @@ export class OpenDocument {
     const { place: current } = this.window;
     const target = at === undefined ? undefined : { id: at, offset: SHOWN_BELOW_EDGE_PX };
     const begin = current ?? place ?? target;
-    const index = (begin && (await this.reader.findPlace(begin.id))) || 0;
+    const found = begin && (await this.reader.findPlace(begin.id));
+    // What stood there has been deleted.
+    if (found === null && begin === place) return this.open({ at });
+    const index = found ?? 0;
     // Before anything is drawn, or its beginning would be seen for a moment.
     if (begin && !current) this.window.show(begin);
     await this.reader.open({ first: index, last: index });
@@ -76,6 +81,15 @@ export class OpenDocument {
     if (ownBeginning !== undefined) this.#beginAt(ownBeginning);
     else if (place) this.#reveal(index);
     else if (at !== undefined) await this.show(at);
+  }
+
+  /** Where to begin at the next visit of whoever leaves here. */
+  nextPlace(place: ReadingPlace): NextPlace {
+    const rows = this.reader.state.value?.rows ?? [];
+    const [root] = rows;
+    // Whoever has seen the latest messages looks for the latest.
+    if (root?.isChat && this.window.visible.value.last === rows.length - 1) return null;
+    return root?.isCalendar ? { ...place, day: toDayText(Date.now()) } : place;
   }
 
   /** Where a document is best read from, unless that is its top. */

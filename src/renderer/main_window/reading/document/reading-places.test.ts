@@ -11,6 +11,7 @@ vi.stubGlobal("window", {
 });
 vi.stubGlobal("localStorage", { setItem: vi.fn() });
 const { beginVisit, findReadingPlace, keepReadingPlace } = await import("./reading-places.ts");
+const { toDayText } = await import("../../formats/times.ts");
 
 it("Whoever opens a text again goes on where it was left, and a link to a part of it leads there", () => {
   const place = { id: 7, offset: 20 };
@@ -18,4 +19,19 @@ it("Whoever opens a text again goes on where it was left, and a link to a part o
   navigation.currentEntry.key = "second";
   const visits = [undefined, 1, 4].map((at) => beginVisit("vault", 1, at));
   expect(visits.map(findReadingPlace)).toEqual([place, place, undefined]);
+});
+
+it("What opens at the latest does so again, and what opens at the next event only on another day", () => {
+  const place = { id: 7, offset: 20 };
+  const [today, thatDay] = [
+    { ...place, day: toDayText(Date.now()) },
+    { ...place, day: "2024-05-01" },
+  ];
+  const found = [null, today, thatDay].map((next, index) => {
+    navigation.currentEntry.key = `left ${index}`;
+    keepReadingPlace(beginVisit("vault", 2, undefined), place, next);
+    navigation.currentEntry.key = `next ${index}`;
+    return findReadingPlace(beginVisit("vault", 2, undefined));
+  });
+  expect(found).toEqual([undefined, today, undefined]);
 });

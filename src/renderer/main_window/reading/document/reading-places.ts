@@ -1,9 +1,13 @@
 import { findPosition, keepPosition } from "../../bridge/kept-positions.ts";
+import { toDayText } from "../../formats/times.ts";
 import { isAsLeft } from "../../routing/places.ts";
 import type { ReadingPlace } from "./document-window.ts";
 
 /** Where documents were left at each step of the way through the window. Where they were left last is kept for longer. */
 const places = new Map<string, ReadingPlace>();
+
+/** Where to begin at the next visit: none where the text does so by itself, or for the rest of a day only. */
+export type NextPlace = (ReadingPlace & { readonly day?: string }) | null;
 
 export interface Visit {
   readonly document: string;
@@ -24,12 +28,14 @@ export function beginVisit(database: string, rootId: number, at: number | undefi
 /** Going back leads to where one was, a new link to a block leads to that block. */
 export function findReadingPlace(visit: Visit): ReadingPlace | undefined {
   const isLink = visit.at !== undefined && !isAsLeft();
-  return places.get(keyOf(visit)) ?? (isLink ? undefined : findPosition(visit.document));
+  const next = isLink ? null : findPosition<NextPlace>(visit.document);
+  const isPast = next?.day !== undefined && next.day !== toDayText(Date.now());
+  return places.get(keyOf(visit)) ?? (isPast ? undefined : (next ?? undefined));
 }
 
-export function keepReadingPlace(visit: Visit, place: ReadingPlace): void {
+export function keepReadingPlace(visit: Visit, place: ReadingPlace, next: NextPlace = place): void {
   places.set(keyOf(visit), place);
-  keepPosition(visit.document, place);
+  keepPosition(visit.document, next);
 }
 
 const keyOf = ({ document, step, at }: Visit): string => `${document}/${step}/${at ?? ""}`;
