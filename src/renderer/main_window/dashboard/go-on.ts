@@ -3,12 +3,7 @@ import { AgentEventType } from "../../../../shared/agent/agent-event-type.ts";
 import type { ListThreadsRequest } from "../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary, ThreadListPage } from "../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../shared/channels/agent.ts";
-import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { ProjectIpcChannel } from "../../../../shared/channels/projects.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { LatestDocument } from "../../../../shared/projects/project-documents.ts";
 import { draftKey, draftOf, listDraftKeys } from "../ask/composer/draft.ts";
@@ -18,7 +13,7 @@ import { usePushed } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { lastRead } from "../reading/last-read.ts";
+import { fetchLastRead } from "../reading/last-read.ts";
 import { takeTurns } from "./take-turns.ts";
 
 /** Something that can be picked up again. */
@@ -53,30 +48,18 @@ export function useBegun() {
 
 async function fetchBegun(vaultId: string): Promise<readonly Begun[]> {
   const [entries, threads, documents] = await Promise.all([
-    fetchRead(vaultId).catch(withoutThem),
+    fetchLastRead(vaultId).catch(withoutThem),
     fetchAsked(vaultId).catch(withoutThem),
     fetchWritten(vaultId).catch(withoutThem),
   ]);
   const drafts = await listDrafts(vaultId, threads).catch(withoutThem);
   const isDrafted = ({ id }: AgentThreadSummary) => drafts.some(({ thread }) => thread?.id === id);
   return takeTurns<Begun>([
-    entries.map((entry) => ({ kind: "entry", entry })),
+    entries.slice(0, OF_EACH_KIND).map((entry) => ({ kind: "entry", entry })),
     threads.filter((thread) => !isDrafted(thread)).map((thread) => ({ kind: "conversation", thread })),
     documents.map((document) => ({ kind: "document", document })),
     drafts,
   ]);
-}
-
-/** What has been deleted since is left out. */
-async function fetchRead(database: string): Promise<readonly UiBlock[]> {
-  const ids = lastRead(database).value.map(({ id }) => id);
-  if (ids.length === 0) return [];
-  const request: DataGridQueryRequest = {
-    ...{ database, entity: "blocks", filters: [{ field: "_id", operator: "in", value: ids }] },
-    ...{ sorts: [], pagination: { limit: ids.length, offset: 0 } },
-  };
-  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
-  return data.toSorted((one, other) => ids.indexOf(one._id) - ids.indexOf(other._id)).slice(0, OF_EACH_KIND);
 }
 
 async function fetchAsked(vaultId: string): Promise<readonly AgentThreadSummary[]> {

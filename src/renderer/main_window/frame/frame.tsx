@@ -5,7 +5,6 @@ import { ExportWatch } from "../exports/export-watch.tsx";
 import { DropArea } from "../imports/drop-area.tsx";
 import { PackageWatch } from "../packages/package-watch.tsx";
 import { paletteStore } from "../palette/palette-state.ts";
-import { useReadingMemory } from "../palette/recently-read.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
@@ -33,7 +32,6 @@ const TextDialog = lazySoon(() => import("../reading/written-texts/text-dialog.t
 export function Frame() {
   useFrameCommands();
   useSettingsCommands();
-  useReadingMemory();
   useAppStateNotice();
   useLostPlaces();
   const { id: vaultId } = useVault();

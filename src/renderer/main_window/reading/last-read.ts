@@ -1,19 +1,31 @@
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import { ask } from "../bridge/ask.ts";
 import { rememberedPerVault } from "../search/remembered-per-vault.ts";
 
-interface ReadEntry {
-  /** Of the block that it begins with. */
-  readonly id: number;
-  /** Milliseconds since the epoch. */
-  readonly readAt: number;
+const KEPT_DOCUMENTS = 20;
+
+/** The ids of the documents that somebody opened to read, the latest first. */
+export const lastRead = rememberedPerVault<readonly number[]>("recently-read", []);
+
+export function noteReading(vaultId: string, documentId: number): void {
+  lastRead(vaultId).set((ids) =>
+    [documentId, ...ids.filter((known) => known !== documentId)].slice(0, KEPT_DOCUMENTS),
+  );
 }
 
-const KEPT = 20;
-
-/** What somebody opened to read, the latest first. */
-export const lastRead = rememberedPerVault<readonly ReadEntry[]>("last-read", []);
-
-export function noteReading(vaultId: string, id: number): void {
-  lastRead(vaultId).set((entries) =>
-    [{ id, readAt: Date.now() }, ...entries.filter((entry) => entry.id !== id)].slice(0, KEPT),
-  );
+/** Those that are still there. */
+export async function fetchLastRead(database: string): Promise<readonly UiBlock[]> {
+  const ids = lastRead(database).value;
+  if (ids.length === 0) return [];
+  const request: DataGridQueryRequest = {
+    ...{ database, entity: "blocks", sorts: [], pagination: { limit: KEPT_DOCUMENTS } },
+    filters: [{ field: "_id", operator: "in", value: ids }],
+  };
+  const { data } = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request);
+  return data.toSorted((one, other) => ids.indexOf(one._id) - ids.indexOf(other._id));
 }
