@@ -61,6 +61,7 @@ export function EntryLines({ title, from, text, source, time, ...props }: EntryL
           <span
             className={cx(
               "col-start-2 row-start-1 truncate text-right text-xs leading-5 text-text-tertiary",
+              !time && "col-end-4",
               isSourceBelow &&
                 "@max-md:col-end-4 @max-md:row-start-2 @max-md:max-w-28 @max-md:justify-self-end",
             )}

@@ -4,6 +4,8 @@ import { useProjects } from "../projects/use-projects.ts";
 import { useReadableDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { forgetAddresses } from "./kept-addresses.ts";
+import { placeOf } from "./place-of.ts";
+import { parseRoute } from "./route.ts";
 
 type Listed = readonly { readonly _id: number }[] | undefined;
 
@@ -19,8 +21,10 @@ function useLostPlacesOf(screen: string, listed: Listed): void {
   useEffect(() => {
     const places = listed?.map(({ _id }) => `${screen}/${_id}`);
     if (!places) return;
-    forgetAddresses(
-      ({ vaultId, place }) => vaultId === id && place.startsWith(`${screen}/`) && !places.includes(place),
-    );
+    forgetAddresses(({ vaultId, address }) => {
+      // Also where it was opened from a list of all.
+      const place = placeOf({ ...parseRoute(address), params: {} });
+      return vaultId === id && place.startsWith(`${screen}/`) && !places.includes(place);
+    });
   }, [id, screen, listed]);
 }
