@@ -1,4 +1,5 @@
 import { writeLog } from "../bridge/write-log.ts";
+import { parseRoute } from "./route.ts";
 
 /** What was open in a place when it was left. */
 export interface KeptAddress {
@@ -36,3 +37,14 @@ export function forgetAddresses(isGone: (kept: KeptAddress) => boolean): void {
     if (isGone(kept)) localStorage.removeItem(nameOf(kept.vaultId, kept.place));
   }
 }
+
+/** Of one search or of all: where it was typed, and in what it led to. */
+export function forgetSearchedWords(vaultId: string, search?: string): void {
+  const wanted = search && spellAlike(search);
+  forgetAddresses((kept) => {
+    const { q } = parseRoute(kept.address).params;
+    return kept.vaultId === vaultId && q !== undefined && (!wanted || spellAlike(q) === wanted);
+  });
+}
+
+const spellAlike = (text: string): string => text.toLowerCase().trim().replace(/\s+/g, " ");

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from "vitest";
-import { forgetAddresses } from "./kept-addresses.ts";
+import { forgetAddresses, forgetSearchedWords } from "./kept-addresses.ts";
 import { enterVault, followPlaces, isAsLeft, leaveVault, returnTo } from "./places.ts";
 import { goTo } from "./route.ts";
 
@@ -105,4 +105,14 @@ it("follows a link into another vault", async () => {
   await go(() => goTo("/browse/3"));
   enterVault("other");
   expect(window.location.hash).toBe("#/browse/3");
+});
+
+it("keeps no words of a search that somebody has removed", async () => {
+  await go(() => goTo("/search", { q: "Tide table " }));
+  await go(() => goTo("/browse/7/12", { at: 15, q: "tide table" }));
+  await go(() => goTo("/browse/8/13", { q: "lunch" }));
+  forgetSearchedWords("mine", "tide table");
+  const left = [];
+  for (const place of ["/search", "/browse/7", "/browse/8"]) left.push(await go(() => returnTo(place)));
+  expect(left).toEqual(["#/search", "#/browse/7", "#/browse/8/13?q=lunch"]);
 });

@@ -6,8 +6,7 @@ import { writeLog } from "../bridge/write-log.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { forgetAddresses } from "../routing/kept-addresses.ts";
-import { parseRoute } from "../routing/route.ts";
+import { forgetSearchedWords } from "../routing/kept-addresses.ts";
 import type { SearchParams } from "./search-route.ts";
 
 export interface EarlierSearch {
@@ -98,11 +97,6 @@ export async function forgetSearches(
   { text, sessionId }: { readonly text?: string; readonly sessionId?: string | null } = {},
 ): Promise<void> {
   await ask(SearchIpcChannel.FORGET_SEARCHES, { vaultId, query: text, sessionId });
-  forgetAddresses(
-    (kept) =>
-      kept.vaultId === vaultId &&
-      kept.place === "search" &&
-      (text === undefined || parseRoute(kept.address).params.q === text),
-  );
+  forgetSearchedWords(vaultId, text);
   await queryClient.invalidateQueries({ queryKey: keyOf(vaultId) });
 }
