@@ -42,7 +42,7 @@ it.each([
   ["enex", { markerType: "checkbox" }, "- tea", '<ul><li><p><en-todo checked="false"/>tea</p></li></ul>'],
   ["html", { markerType: "checkbox", isChecked: true }, "- tea", "[x] tea"],
   ["roam-json", { markerType: "checkbox", isChecked: true }, "- tea", "{{[[DONE]]}} tea"],
-  ["markdown", { original: { ":block/heading": 2 } }, "Trips **2024**", "## Trips **2024**"],
+  ["markdown", { original: { ":block/heading": "2" } }, "Trips **2024**", "## Trips **2024**"],
 ] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
   expect(write(format, text, metadata)).toBe(expected);
 });

@@ -37,12 +37,13 @@ export function addNotedBlocks(annotated: AnnotatedText, metadata: PlainRecord):
     const task = { markerType, isChecked: isChecked === true };
     return { ...annotated, blocks: changeFirst(blocks, "list_item", { attributes: task }) };
   }
-  const { listMarker: label, ":block/heading": level } = original;
+  const { listMarker: label, ":block/heading": headingLevel } = original;
   if (typeof label === "string") {
     const attributes = { depth: 0, markerType: itemNumberOf(metadata) ? "number" : "bullet", label };
     return { ...annotated, blocks: changeFirst(blocks, "paragraph", { type: "list_item", attributes }) };
   }
-  if (typeof level === "number" && level > 0) {
+  const level = Number(headingLevel);
+  if (level > 0) {
     const heading = { type: "heading", attributes: { level } };
     return { ...annotated, blocks: changeFirst(blocks, "paragraph", heading) };
   }
