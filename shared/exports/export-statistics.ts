@@ -8,6 +8,8 @@ export interface ExportStatistics {
   readonly filesCreated: number;
   /** What could not be written or didn't arrive, although the rest did. */
   readonly missingDocuments: number;
+  /** Pictures and files that documents show, and that could not be brought along. */
+  readonly missingFiles: number;
   readonly totalBytes: number;
   /** From 0 to 1. */
   readonly averageLossiness: number;

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ExportEventType, ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
@@ -69,6 +69,33 @@ it("asks the user what an agent may export where, and hides what is closed to th
   vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastore);
   expect(await start(NOTES)).toMatchObject({ accepted: false });
   expect(cards.at(-1)).toMatchObject({ summary: `Write “Notes” as files into ${request.outputPath}` });
+});
+
+it("makes a new folder only for those who can't choose one, and only when they begin", async () => {
+  const { actions, ask, folder, open, request } = await startExports();
+  const outputPath = join(folder, "new/one");
+  open.mockResolvedValue({ canceled: false, filePaths: [outputPath] });
+  const { outputPathGrantId } = (await ask(SELECT_OUTPUT_DIRECTORY)) as ChosenFolder;
+  const wish = { ...request, outputPath };
+  expect(await ask(START_EXPORT, { ...wish, outputPathGrantId })).toMatchObject({
+    ...{ accepted: false, message: expect.stringContaining("is not there. If it is on another drive") },
+  });
+  expect(existsSync(outputPath)).toBe(false);
+  const schedule = { name: "Daily", cronExpression: "0 3 * * *", enabled: true, exportConfig: wish };
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const agent = agentContext("trusted", VAULT);
+  await actions.invoke("export.createSchedule", schedule, agent, { surface: "mcp" });
+  expect(existsSync(outputPath)).toBe(true);
+});
+
+it("leaves exports without an end when the application closes", async () => {
+  const { events, request, subsystem, outputPath } = await startExports();
+  await subsystem.handleStartExportInternal({ ...request, caller: { type: "internal" } });
+  await subsystem.shutdown();
+  // Its thread ends a moment later.
+  await vi.waitUntil(() => readdirSync(join(dirname(outputPath), "temp")).length === 0, { timeout: 20_000 });
+  expect(events.map(([type]) => type)).not.toContain(ExportEventType.CANCELLED);
+  expect(events.map(([type]) => type)).not.toContain(ExportEventType.FAILED);
 });
 
 it("tells of a cancelled export at once", { timeout: 30_000 }, async () => {

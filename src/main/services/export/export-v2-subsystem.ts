@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { join } from "node:path";
 import type { ZodType } from "zod";
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
@@ -31,12 +31,13 @@ import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
 import type { SchedulerSubsystem } from "../scheduler/scheduler-subsystem.ts";
-import { createExportActions } from "./actions/create-export-actions.ts";
+import { createExportActions, refuseSchedule } from "./actions/create-export-actions.ts";
 import type { DatastoreLookups } from "./actions/export-access.ts";
 import { exportChannelConfig } from "./export-channel-config.ts";
 import { LISTED_FORMATS } from "./export-formats.ts";
 import { EXPORT_PERSISTABLE_EVENTS } from "./export-persistable-events.ts";
 import { MERGE_UNAVAILABLE } from "./merge-unavailable.ts";
+import { prepareOutputFolder } from "./output-folder.ts";
 import { clearExportTempDirs } from "./prune-export-temp-dirs.ts";
 import { explainGrantRefusal } from "./requests/explain-grant-refusal.ts";
 import { OutputPathGrantStore } from "./requests/output-path-grant-store.ts";
@@ -96,7 +97,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
 
   override async shutdown(): Promise<void> {
     this.#logger.info("shutdown() called");
-    for (const exportId of [...this.#runs.activeExports.keys()]) this.#runs.cancel(exportId);
+    this.#runs.close();
     this.#grantRegistry.clear();
     await super.shutdown();
     this.#logger.info("shutdown() completed");
@@ -122,7 +123,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     this.#logger.info("handleStartExport received", { exportId, datastoreName, targetFormat, outputPath });
     try {
       const vault = await this.#openVault();
-      const refusal = this.#checkFolder(order, vault);
+      const refusal = await this.#checkFolder(order, vault);
       if (refusal) {
         const details = { exportId, datastoreName, reason: refusal };
         this.#logger.warn("export.start rejected: output path not allowed", details);
@@ -196,12 +197,16 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     return { accepted: false, mergeId, message: MERGE_UNAVAILABLE };
   }
 
-  #checkFolder(order: ExportOrder, vault: Pick<UserVault, "id">): string | undefined {
+  async #checkFolder(order: ExportOrder, vault: Pick<UserVault, "id">): Promise<string | undefined> {
     const { outputPath: path, outputPathGrantId: id } = order;
-    if (!isAbsolute(path)) return "The folder has to be named by its whole path.";
-    if (callerOf(order).type !== "renderer") return undefined;
-    const check = this.#grantRegistry.verify({ id, path, vaultId: vault.id });
-    return check.ok ? undefined : explainGrantRefusal(check.reason);
+    const { type } = callerOf(order);
+    const check = type === "renderer" && this.#grantRegistry.verify({ id, path, vaultId: vault.id });
+    return check && !check.ok ? explainGrantRefusal(check.reason) : prepareOutputFolder(path, type);
+  }
+
+  async #tellRefusal(order: ExportOrder, reason: string): Promise<void> {
+    const vault = await this.#openVault().catch(() => undefined);
+    this.#runs.refuse(order, vault?.id ?? "", reason);
   }
 
   #openVault(): Promise<UserVault> {
@@ -235,9 +240,10 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
 
   #answerAboutSchedules(): void {
     const channels = ExportIpcChannel;
-    this.#answer(channels.CREATE_EXPORT_SCHEDULE, createExportScheduleSchema, (request) =>
-      this.#schedules.create(request),
-    );
+    this.#answer(channels.CREATE_EXPORT_SCHEDULE, createExportScheduleSchema, async (request) => {
+      const refusal = await prepareOutputFolder(request.exportConfig.outputPath, "renderer");
+      return refusal === undefined ? this.#schedules.create(request) : refuseSchedule(refusal);
+    });
     this.#answer(channels.UPDATE_EXPORT_SCHEDULE, updateExportScheduleSchema, (request) =>
       this.#schedules.update(request),
     );
@@ -273,6 +279,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
       ...createExportActions(handlers, this.#parts.datastores),
       createScheduledExportAction({
         ...{ handleStartExport, eventBus: this.eventBus, logger: this.#logger },
+        tellRefusal: (order, reason) => this.#tellRefusal(order, reason),
         recordExecution: schedules.recordExecution.bind(schedules),
       }),
     ]);

@@ -22,6 +22,7 @@ import {
   ofExportScheduleSchema,
 } from "../../../../../shared/exports/export-schedules.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
+import { prepareOutputFolder } from "../output-folder.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
 import { callerTypeOf, type DatastoreLookups, mayExport } from "./export-access.ts";
 
@@ -82,10 +83,13 @@ export function createExportActions(
       outputSchema: createdExportScheduleSchema,
       vaultScoped: true,
       tags: ["data-export", "scheduling"],
-      execute: async (input, invocation) =>
-        (await mayExport(input.exportConfig, invocation, datastores))
-          ? handlers.handleCreateExportSchedule(input)
-          : { success: false, scheduleId: "", message: notFound(input.exportConfig) },
+      execute: async (input, invocation) => {
+        const { exportConfig } = input;
+        const refusal = (await mayExport(exportConfig, invocation, datastores))
+          ? await prepareOutputFolder(exportConfig.outputPath, callerTypeOf(invocation))
+          : notFound(exportConfig);
+        return refusal === undefined ? handlers.handleCreateExportSchedule(input) : refuseSchedule(refusal);
+      },
       buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
         const card = await describe("Export a source regularly", exportConfig, invocation, datastores);
         const when = { label: "When", value: cronExpression };
@@ -125,6 +129,12 @@ export function createExportActions(
 }
 
 const define = <Input, Output>(action: ActionDefinition<Input, Output>) => action as ActionDefinition;
+
+export const refuseSchedule = (message: string): CreatedExportSchedule => ({
+  success: false,
+  scheduleId: "",
+  message,
+});
 
 const notFound = ({ datastoreId }: Pick<ExportStartRequest, "datastoreId">) =>
   `Datastore not found: ${datastoreId}`;

@@ -4,6 +4,7 @@ import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import { findStoredFileLinks } from "../transform/media-target.ts";
 import type { Destination } from "./destination.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
@@ -40,7 +41,7 @@ export async function copyResources(
   if (missing.length === 0) return;
   context.pushWarning({
     stage: "packaging",
-    code: "RESOURCES_MISSING",
+    code: RESOURCES_MISSING,
     message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });

@@ -1,7 +1,7 @@
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
 import type { ExportResult, StageTiming } from "./export-result.ts";
 import type { ExportStageContext } from "./export-stage-context.ts";
-import type { StageError } from "./stage-problems.ts";
+import { RESOURCES_MISSING, type StageError, type StageWarning } from "./stage-problems.ts";
 
 export const NO_STATISTICS: ExportStatistics = {
   totalBlocks: 0,
@@ -11,6 +11,7 @@ export const NO_STATISTICS: ExportStatistics = {
   unresolvedReferences: 0,
   filesCreated: 0,
   missingDocuments: 0,
+  missingFiles: 0,
   totalBytes: 0,
   averageLossiness: 0,
   qualityScore: 0,
@@ -57,7 +58,7 @@ export function buildFailedResult(
   };
 }
 
-function collectStatistics({ stages, tempDb }: ExportStageContext): ExportStatistics {
+function collectStatistics({ stages, tempDb, warnings }: ExportStageContext): ExportStatistics {
   const { sourceSelection, transformation, referenceResolution, rulesAnalysis, packaging } = stages;
   const { filesCreated = 0, totalBytes = 0 } = stages.formatRendering ?? {};
   const deliveredFiles = packaging?.files.length ?? filesCreated;
@@ -69,8 +70,16 @@ function collectStatistics({ stages, tempDb }: ExportStageContext): ExportStatis
     unresolvedReferences: referenceResolution?.unresolvable ?? 0,
     filesCreated: deliveredFiles,
     missingDocuments: tempDb.countFailedTrees() + filesCreated - deliveredFiles,
+    missingFiles: countMissingFiles(warnings),
     totalBytes: packaging?.totalSizeBytes ?? totalBytes,
     averageLossiness: rulesAnalysis?.averageLossiness ?? 0,
     qualityScore: stages.finalization?.qualityScore ?? BEST_QUALITY_SCORE,
   };
+}
+
+function countMissingFiles(warnings: readonly StageWarning[]): number {
+  return warnings.reduce(
+    (total, { code, details }) => total + (code === RESOURCES_MISSING ? Number(details?.missing) : 0),
+    0,
+  );
 }

@@ -1,3 +1,6 @@
+/** Its details tell how many files are `missing`. */
+export const RESOURCES_MISSING = "RESOURCES_MISSING";
+
 export interface StageWarning {
   readonly stage: string;
   readonly code: string;

@@ -6,6 +6,7 @@ import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { giveUpWithoutDestination } from "../packaging/give-up-without-destination.ts";
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import { escapeHtml } from "./formats/escape-html.ts";
 import { END_OF_NOTE } from "./formats/render-enex.ts";
 
@@ -67,7 +68,7 @@ async function attachFiles(
   }
   if (missing.length > 0) {
     context.pushWarning({
-      ...{ stage: "format-rendering", code: "RESOURCES_MISSING" },
+      ...{ stage: "format-rendering", code: RESOURCES_MISSING },
       message: `${missing.length} of ${attachments.length} attachment(s) could not be added to a note`,
       details: { rootId, missing: missing.length, filenames: missing },
     });

@@ -15,7 +15,6 @@ export interface ActiveExport {
   completedAt?: number;
   readonly triggeredBy: string;
   readonly scheduleTaskId: string | undefined;
-  /** Not there for one that gives back the source as it was. */
   service?: Pick<ExportService, "cancel">;
 }
 

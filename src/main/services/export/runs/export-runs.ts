@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { ExportEventType, ExportOperationEventType } from "../../../../../shared/channels/export.ts";
 import type { ExportProblem } from "../../../../../shared/exports/export-events.ts";
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
@@ -10,6 +11,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../export-service.ts";
 import type { ExportInput } from "../pipeline/export-input.ts";
 import type { ExportResult } from "../pipeline/export-result.ts";
+import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import {
   computeSourceNativeQuality,
   runSourceNativeExport,
@@ -41,6 +43,7 @@ export class ExportRuns {
   tempDir = "";
   readonly activeExports = new Map<string, ActiveExport>();
   readonly #parts: ExportRunsParts;
+  #isClosing = false;
 
   constructor(parts: ExportRunsParts) {
     this.#parts = parts;
@@ -50,11 +53,23 @@ export class ExportRuns {
   start(exportId: string, order: ExportOrder, vault: ExportVault, datasource?: string): void {
     const active = createActiveExport(exportId, order, vault.id);
     this.activeExports.set(exportId, active);
-    const { datastoreName, targetFormat, outputPath } = order;
-    const started = { exportId, vaultId: vault.id, datastoreName, targetFormat, outputPath };
-    this.#publish(active, ExportEventType.STARTED, started);
+    this.#tellStart(active);
     if (datasource === undefined) void this.executeExportPipeline(active, vault);
     else void this.runSourceNativeExportInternal(active, vault, datasource);
+  }
+
+  /** For one that can't begin, and whose answer nobody reads. */
+  refuse(order: ExportOrder, vaultId: string, message: string): void {
+    const active = createActiveExport(randomUUID(), order, vaultId);
+    this.#tellStart(active);
+    this.#fail(active, { code: "EXPORT_REFUSED", message, recoverable: false });
+  }
+
+  /** The application closes. Nobody has cancelled them: the next start tells that they were interrupted. */
+  close(): void {
+    this.#isClosing = true;
+    for (const [exportId, { service }] of this.activeExports) service?.cancel(exportId);
+    this.activeExports.clear();
   }
 
   /** False when there is no such export. What it has begun may still come to its end. */
@@ -92,13 +107,20 @@ export class ExportRuns {
   ): Promise<void> {
     const { exportId, input: request } = active;
     const { logger, appVersion, emitters: registry } = this.#parts;
+    const control = new AbortController();
+    active.service = {
+      cancel: () => {
+        control.abort(new Error("Cancelled by user"));
+        return true;
+      },
+    };
     this.emitProgress(active, "format-rendering", 50, "Reconstructing source artifact...");
     await this.#seeThrough(active, vault, "SOURCE_NATIVE_EXPORT_FAILED", async () => {
-      const run = { request, datasource, registry, exportId, appVersion, logger };
+      const run = { request, datasource, registry, exportId, appVersion, logger, signal: control.signal };
       const result = await runSourceNativeExport(run);
       this.emitProgress(active, "completed", 100, "Export complete");
       const statistics = {
-        ...{ totalBlocks: 0, rootCount: 0, transformedBlocks: 0, missingDocuments: 0 },
+        ...{ totalBlocks: 0, rootCount: 0, transformedBlocks: 0, missingDocuments: 0, missingFiles: 0 },
         ...{ resolvedReferences: 0, unresolvedReferences: 0 },
         ...{ filesCreated: result.emittedFiles.length, totalBytes: result.totalSizeBytes },
         ...computeSourceNativeQuality(result),
@@ -179,7 +201,15 @@ export class ExportRuns {
     });
   }
 
+  #tellStart(active: ActiveExport): void {
+    const { exportId, vaultId, input } = active;
+    const { datastoreId: datastoreGuid, datastoreName, targetFormat, outputPath } = input;
+    const started = { exportId, vaultId, datastoreGuid, datastoreName, targetFormat, outputPath };
+    this.#publish(active, ExportEventType.STARTED, started);
+  }
+
   #publish({ vaultId }: ActiveExport, eventType: string, payload: object): void {
+    if (this.#isClosing) return;
     this.#parts.publish(eventType, { ...payload, timestamp: Date.now() }, { metadata: { vaultId } });
   }
 }
@@ -202,11 +232,16 @@ function toExportInput(order: ExportOrder): ExportInput {
 }
 
 function toArrivedExport({ outputPath, statistics, errors, warnings }: ExportResult): ArrivedExport {
-  const messages = new Set([...errors, ...warnings].map(({ message }) => message));
+  // The statistics count missing files.
+  const told = [...errors, ...warnings].filter(({ code }) => code !== RESOURCES_MISSING);
+  const messages = new Set(told.map(({ message }) => message));
   return { outputPath, statistics, problems: [...messages].slice(0, SHOWN_PROBLEMS) };
 }
 
-function toProblem({ errors: [first] }: ExportResult): ExportProblem {
+/** The stage that ended the export tells why, or else the first that had trouble. */
+function toProblem({ errors }: ExportResult): ExportProblem {
+  const fatal = errors.find(({ recoverable, stage }) => !recoverable && stage !== "orchestrator");
+  const first = fatal ?? errors[0];
   if (!first) {
     const message = "Export failed with unknown error";
     return { code: "UNKNOWN_ERROR", message, stage: "unknown", recoverable: false };

@@ -12,6 +12,8 @@ import { followExportEnds } from "./follow-export-ends.ts";
 
 export interface ScheduledExportParts {
   readonly handleStartExport: (order: ExportOrder) => Promise<ExportAcknowledgment>;
+  /** Nobody reads the answer of a schedule. */
+  readonly tellRefusal: (order: ExportOrder, reason: string) => Promise<void>;
   readonly recordExecution: (scheduleId: string, lastExecution: LastExecution) => Promise<void>;
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
   readonly logger: NamedLogger;
@@ -31,6 +33,9 @@ const OutputSchema = z.discriminatedUnion("success", [
   z.object({ success: z.literal(false), error: z.string() }),
 ]);
 type Output = z.infer<typeof OutputSchema>;
+
+/** For a schedule that doesn't say what it exports. */
+const NAMELESS = "Regular export";
 
 /** Longer than the largest vault takes. Maintenance waits as long for an export that never ends. */
 const LONGEST_EXPORT_MS = 12 * 60 * 60_000;
@@ -54,25 +59,32 @@ export function createScheduledExportAction(parts: ScheduledExportParts): Action
 }
 
 async function runScheduledExport(input: Input, parts: ScheduledExportParts): Promise<Output> {
-  const { exportConfig, mergeConfig, _triggeredBy: triggeredBy, _taskId: taskId } = input;
+  const { exportConfig, _triggeredBy: triggeredBy, _taskId: taskId } = input;
   const { datastoreId, datastoreName, targetFormat = "", outputPath = "" } = exportConfig ?? {};
   const details = { taskId, datastoreId, datastoreName, targetFormat, triggeredBy };
   parts.logger.info("Executing scheduled export", details);
-  if (!exportConfig) return refuse("Missing exportConfig in actionInput");
-  if (mergeConfig) return refuse(MERGE_UNAVAILABLE);
-  if (!datastoreId || !datastoreName) {
-    return refuse("exportConfig is missing required fields: datastoreId, datastoreName");
-  }
-  return seeThrough(taskId, parts, {
-    ...{ ...exportConfig, datastoreId, datastoreName, targetFormat, outputPath },
+  const order: ExportOrder = {
+    ...{ ...exportConfig, datastoreId: datastoreId ?? "", datastoreName: datastoreName || NAMELESS },
+    ...{ targetFormat, outputPath },
     caller: { type: "scheduler", ...(taskId && { requestId: taskId }) },
     metadata: { scheduleTaskId: taskId, triggeredBy: "schedule" },
-  });
+  };
+  const refusal = findRefusal(input);
+  if (refusal === undefined) return seeThrough(taskId, parts, order);
+  await parts.tellRefusal(order, refusal);
+  return refuse(refusal);
+}
+
+function findRefusal({ exportConfig, mergeConfig }: Input): string | undefined {
+  if (!exportConfig) return "Missing exportConfig in actionInput";
+  if (mergeConfig) return MERGE_UNAVAILABLE;
+  if (exportConfig.datastoreId && exportConfig.datastoreName) return undefined;
+  return "exportConfig is missing required fields: datastoreId, datastoreName";
 }
 
 async function seeThrough(
   taskId: string | undefined,
-  { handleStartExport, recordExecution, eventBus, logger }: ScheduledExportParts,
+  { handleStartExport, tellRefusal, recordExecution, eventBus, logger }: ScheduledExportParts,
   order: ExportOrder,
 ): Promise<Output> {
   const ends = followExportEnds(eventBus);
@@ -84,7 +96,11 @@ async function seeThrough(
   };
   try {
     const { accepted, exportId, message } = await handleStartExport(order);
-    if (!accepted) return refuse(message || "Export was not accepted");
+    if (!accepted) {
+      const reason = message || "Export was not accepted";
+      await tellRefusal(order, reason);
+      return refuse(reason);
+    }
     logger.info("Scheduled export accepted", { taskId, exportId });
     await ends.waitFor(exportId, LONGEST_EXPORT_MS);
     await record({ exportId, success: true });

@@ -1,3 +1,4 @@
+import { existsSync, rmSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { ExportEventType, ExportIpcChannel } from "../../../../../shared/channels/export.ts";
 import type {
@@ -77,10 +78,18 @@ it("hears of an export that fails at once", { timeout: 30_000 }, async () => {
   expect(await list()).toMatchObject([{ lastRunSuccess: false }]);
 });
 
-it("doesn't count a run that can't begin", async () => {
-  const { list, run } = await startWithSchedule({ outputPath: "nowhere" });
-  expect(await run()).toMatchObject({ success: false });
+it("tells why a run can't begin, and doesn't count it", async () => {
+  const { events, list, outputPath, run } = await startWithSchedule();
+  rmSync(outputPath, { recursive: true });
+  const error = `The folder “${outputPath}” is not there. If it is on another drive, connect it.`;
+  expect(await run()).toEqual({ success: false, error });
+  const told = events.filter(([type]) => type.startsWith("export:v2:"));
+  expect(told).toMatchObject([
+    [ExportEventType.STARTED, { datastoreName: "Notes" }],
+    [ExportEventType.FAILED, { error: { message: error } }],
+  ]);
   expect((await list())[0]).not.toHaveProperty("lastRunAt");
+  expect(existsSync(outputPath)).toBe(false);
 });
 
 it("starts the stored schedules again, whatever is wrong with one of them", async () => {

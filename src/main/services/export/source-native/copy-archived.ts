@@ -10,6 +10,7 @@ export async function copyArchived(
   dataDir: string,
   outputDir: string,
   { name, sizeBytes }: { readonly name: string; readonly sizeBytes: number },
+  signal?: AbortSignal,
 ): Promise<EmittedFile> {
   const path = joinArchived(outputDir, name);
   await mkdir(dirname(path), { recursive: true });
@@ -18,6 +19,10 @@ export async function copyArchived(
     errorOnExist: true,
     force: false,
     mode: constants.COPYFILE_FICLONE,
+    filter: () => {
+      signal?.throwIfAborted();
+      return true;
+    },
   });
   await makeWritable(path);
   return { path, sizeBytes, bytesMatchSourceArchive: true };

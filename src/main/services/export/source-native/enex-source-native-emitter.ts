@@ -39,7 +39,7 @@ export class EnexSourceNativeEmitter implements SourceNativeEmitter {
     return (await findArchiveSizeMismatch(dataDir, files)) ?? { eligible: true };
   }
 
-  async emit({ datastoreId, outputDir, logger }: EmitRequest): Promise<SourceNativeEmitResult> {
+  async emit({ datastoreId, outputDir, logger, signal }: EmitRequest): Promise<SourceNativeEmitResult> {
     const resolution = await this.resolveArchive(datastoreId);
     if (!resolution.ok) {
       const { code, message } = resolution.error;
@@ -55,7 +55,7 @@ export class EnexSourceNativeEmitter implements SourceNativeEmitter {
       );
     }
     const files = [];
-    for (const file of archived) files.push(await copyArchived(dataDir, outputDir, file));
+    for (const file of archived) files.push(await copyArchived(dataDir, outputDir, file, signal));
     const details = { datastoreId, fileCount: files.length };
     logger.info("EnexSourceNativeEmitter: emit complete", details);
     return { files, reconstructionLossiness: [], wireFormatVersion: "enex-4" };

@@ -72,7 +72,7 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
   }
 
   async emit(request: EmitRequest): Promise<SourceNativeEmitResult> {
-    const { datastoreId, outputDir, logger } = request;
+    const { datastoreId, outputDir, logger, signal } = request;
     const resolution = await this.resolveArchive(datastoreId);
     if (!resolution.ok) return this.emitViaReassembly(request);
     const { dataDir, manifest } = resolution.source;
@@ -83,13 +83,18 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
         `MboxSourceNativeEmitter.emit: archive type '${type}' is not supported (expected 'file' or 'directory'). canReconstruct should have rejected this.`,
       );
     }
-    const files = [await copyArchived(dataDir, outputDir, archived)];
+    const files = [await copyArchived(dataDir, outputDir, archived, signal)];
     const details = { datastoreId, archiveType: type, fileCount: files.length };
     logger.info("MboxSourceNativeEmitter: emit complete", details);
     return { files, reconstructionLossiness: [], wireFormatVersion: WIRE_FORMAT_VERSION };
   }
 
-  async emitViaReassembly({ datastoreId, outputDir, logger }: EmitRequest): Promise<SourceNativeEmitResult> {
+  async emitViaReassembly({
+    datastoreId,
+    outputDir,
+    logger,
+    signal,
+  }: EmitRequest): Promise<SourceNativeEmitResult> {
     const { blockIds, missingCount } = await this.#mails.find(datastoreId);
     // The vault may have been changed since the datastore was found to be complete.
     if (blockIds.length === 0 || missingCount > 0) {
@@ -99,6 +104,7 @@ export class MboxSourceNativeEmitter implements SourceNativeEmitter {
     await pipeline(
       reassembleMboxFromBlocks(this.#readMails(blockIds)),
       createWriteStream(path, { flags: "wx" }),
+      { signal },
     );
     const { size: sizeBytes } = await stat(path);
     const details = { datastoreId, blockCount: blockIds.length, outputBytes: sizeBytes };

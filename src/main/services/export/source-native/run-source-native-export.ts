@@ -1,16 +1,19 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportStartRequest } from "../../../../../shared/exports/export-requests.ts";
 import type { StageLogger } from "../../../features/import-v2/framework/stage-logger.ts";
-import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
-import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { firstFreePath, packageFolderName } from "../packaging/package-folder.ts";
+import { PackageFolder } from "../packaging/package-folder.ts";
 import {
   countSidecarIn,
   PACKAGE_SIDECAR_FILENAME,
   type PackageSidecar,
 } from "../packaging/package-sidecar.ts";
-import type { EmittedFile, SourceNativeEmitterRegistry } from "./source-native-emitter.ts";
+import type {
+  EmittedFile,
+  SourceNativeEmitResult,
+  SourceNativeEmitter,
+  SourceNativeEmitterRegistry,
+} from "./source-native-emitter.ts";
 
 interface SourceNativeRun {
   readonly request: Pick<ExportStartRequest, "datastoreId" | "datastoreName" | "outputPath">;
@@ -19,6 +22,7 @@ interface SourceNativeRun {
   readonly exportId: string;
   readonly appVersion: string;
   readonly logger: Pick<StageLogger, "info">;
+  readonly signal?: AbortSignal;
 }
 
 export interface SourceNativeExport {
@@ -36,6 +40,7 @@ export async function runSourceNativeExport({
   exportId,
   appVersion,
   logger,
+  signal,
 }: SourceNativeRun): Promise<SourceNativeExport> {
   const emitter = registry.getByDatasource(datasource);
   if (!emitter) {
@@ -44,13 +49,37 @@ export async function runSourceNativeExport({
     );
   }
   const { datastoreId, datastoreName, outputPath } = request;
-  const packageDir = await createFolder(outputPath, datastoreName);
-  const emitted = await emitter.emit({ datastoreId, outputDir: packageDir, logger });
-  const { files: emittedFiles, reconstructionLossiness: lossinessNotes, wireFormatVersion } = emitted;
+  const folder = await PackageFolder.create(outputPath, datastoreName);
+  try {
+    const emitted = await emitter.emit({ datastoreId, outputDir: folder.path, logger, signal });
+    const sidecar = describePackage(emitted, { request, emitter, exportId, appVersion });
+    await writeFile(join(folder.path, PACKAGE_SIDECAR_FILENAME), JSON.stringify(sidecar, null, 2));
+    signal?.throwIfAborted();
+    const packageDir = await folder.finish();
+    const { files: emittedFiles } = emitted;
+    const details = { exportId, datasource, packageDir, fileCount: emittedFiles.length };
+    const { filesMatchingSourceArchive: filesMatching, filesRegenerated } =
+      sidecar.reconstruction!.byteFidelity;
+    logger.info("Source-native export complete", { ...details, filesMatching, filesRegenerated });
+    return { packageDir, emittedFiles, totalSizeBytes: sidecar.package.totalSizeBytes, sidecar };
+  } catch (error) {
+    if (signal?.aborted) await folder.discard();
+    throw error;
+  }
+}
+
+function describePackage(
+  { files: emittedFiles, reconstructionLossiness: lossinessNotes, wireFormatVersion }: SourceNativeEmitResult,
+  run: Pick<SourceNativeRun, "request" | "exportId" | "appVersion"> & {
+    readonly emitter: SourceNativeEmitter;
+  },
+): PackageSidecar {
+  const { emitter, exportId, appVersion } = run;
+  const { datastoreId, datastoreName } = run.request;
   const filesMatching = emittedFiles.filter((file) => file.bytesMatchSourceArchive).length;
   const filesRegenerated = emittedFiles.length - filesMatching;
   const emittedBytes = emittedFiles.reduce((total, { sizeBytes }) => total + sizeBytes, 0);
-  const sidecar = countSidecarIn({
+  return countSidecarIn({
     schemaVersion: 1,
     kestruneVersion: appVersion,
     exportedAt: new Date().toISOString(),
@@ -61,7 +90,7 @@ export async function runSourceNativeExport({
       totalSizeBytes: emittedBytes,
     },
     reconstruction: {
-      datasource,
+      datasource: emitter.datasource,
       wireFormat: emitter.wireFormat,
       ...(wireFormatVersion !== undefined && { wireFormatVersion }),
       emitterVersion: emitter.version,
@@ -69,10 +98,6 @@ export async function runSourceNativeExport({
       byteFidelity: { filesMatchingSourceArchive: filesMatching, filesRegenerated },
     },
   });
-  await writeFile(join(packageDir, PACKAGE_SIDECAR_FILENAME), JSON.stringify(sidecar, null, 2));
-  const details = { exportId, datasource, packageDir, fileCount: emittedFiles.length };
-  logger.info("Source-native export complete", { ...details, filesMatching, filesRegenerated });
-  return { packageDir, emittedFiles, totalSizeBytes: sidecar.package.totalSizeBytes, sidecar };
 }
 
 /** What was made anew is worth less than what was kept. */
@@ -83,18 +108,4 @@ export function computeSourceNativeQuality({ sidecar }: Pick<SourceNativeExport,
   const averageLossiness = filesRegenerated / (filesMatchingSourceArchive + filesRegenerated || 1);
   const score = 100 - averageLossiness * 30 - Math.min(lossinessNotes.length * 5, 20);
   return { qualityScore: Math.round(score), averageLossiness };
-}
-
-async function createFolder(outputPath: string, datastoreName: string): Promise<string> {
-  PathBlacklist.validate(outputPath, "write");
-  await mkdir(outputPath, { recursive: true });
-  return firstFreePath(join(outputPath, packageFolderName(datastoreName)), async (path) => {
-    try {
-      await mkdir(path);
-      return false;
-    } catch (error) {
-      if (hasErrorCode(error, "EEXIST")) return true;
-      throw error;
-    }
-  });
 }

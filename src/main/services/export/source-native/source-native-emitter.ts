@@ -29,6 +29,7 @@ export interface EmitRequest {
   /** A new and empty folder. */
   readonly outputDir: string;
   readonly logger: Pick<StageLogger, "info">;
+  readonly signal?: AbortSignal | undefined;
 }
 
 /** Gives datastores of one datasource back in the format from which they were imported. */
