@@ -8,7 +8,7 @@ import { createSystemFileSystemAPI } from "../../filesystem/api/create-system-fi
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { deleteVaultProcedure } from "../../services/vault/deletion/delete-vault-procedure.ts";
-import { findVaultImportTasks } from "../../services/vault/deletion/vault-import-tasks.ts";
+import { findVaultTasks } from "../../services/vault/deletion/vault-import-tasks.ts";
 import {
   type DeletionTarget,
   recheckDeletionTarget,
@@ -31,8 +31,6 @@ interface VaultFailure {
   readonly targetRef?: string;
 }
 
-const IMPORT_RUNNING = "import-running";
-
 /**
  * Deletes every vault with its data folder. If one of them can't go, all stay: the user should see why instead of being
  * left with some. A vault is forgotten last, so that the rest of an interrupted deletion can still be deleted.
@@ -44,8 +42,9 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
   const targets = new Map<VaultInfo, DeletionTarget>();
   const refused: VaultFailure[] = [];
   for (const vault of vaults) {
-    const validation = isImportRunning(vault.id)
-      ? { ok: false as const, reason: IMPORT_RUNNING }
+    const reason = findRunningWork(vault.id);
+    const validation = reason
+      ? { ok: false as const, reason }
       : await validateVaultDataDeletionPath(vault.id, vault.dataPath);
     if (validation.ok) {
       targets.set(vault, validation.target);
@@ -69,17 +68,18 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
   return report(vaults, deletedVaults, failed);
 }
 
-function isImportRunning(vaultId: string): boolean {
+function findRunningWork(vaultId: string): "import-running" | "export-running" | undefined {
   const scheduler = DIContainer.getInstance().resolve(ServiceTokens.SchedulerSubsystem);
-  return (
-    find(ServiceTokens.ImportV2Subsystem)?.isImportingInto(vaultId) === true ||
-    findVaultImportTasks(scheduler, vaultId).some((taskId) => scheduler.isTaskExecuting(taskId))
-  );
+  if (find(ServiceTokens.ImportV2Subsystem)?.isImportingInto(vaultId)) return "import-running";
+  const running = findVaultTasks(scheduler, vaultId).find((taskId) => scheduler.isTaskExecuting(taskId));
+  if (running === undefined) return undefined;
+  return scheduler.getTask(running)?.taskKind === "export" ? "export-running" : "import-running";
 }
 
 async function deleteVault(vaults: VaultService, vaultId: string, target: DeletionTarget): Promise<void> {
   // It may have begun while other vaults were deleted.
-  if (isImportRunning(vaultId)) throw new Error(IMPORT_RUNNING);
+  const reason = findRunningWork(vaultId);
+  if (reason) throw new Error(reason);
   await deleteDataFolder(target);
   const databaseApi = createSystemDatabaseAPI();
   // Should we be killed now, the next start must not tell the user that the vault has lost its database.

@@ -134,12 +134,19 @@ const BY_MESSAGE: readonly (readonly [RegExp, Explanation])[] = [
     /^rewind unsupported/,
     {
       reason:
-        "Kestrune can’t tell some texts of this source apart, so it can’t take it back without a mistake.",
+        "Kestrune can’t tell some entries of this source apart, so it can’t take it back without a mistake.",
     },
   ],
   [
     /^Rewind no-op|^Rewind target .* no longer valid/,
     { reason: "The source has changed meanwhile.", remedy: "Look at its history again." },
+  ],
+  [
+    /\bScheduled (import|export) \S+ is currently running$/,
+    {
+      reason: "A scheduled update or export is at work.",
+      remedy: "Wait until that is done, then try again.",
+    },
   ],
   [/^Datastore not found/, { reason: "This source is not there any more." }],
   [

@@ -16,12 +16,11 @@ import {
 import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { describeRunningImport } from "../../vault/deletion/vault-import-tasks.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
-import { DatastoreSchedules } from "./datastore-schedules.ts";
+import { DatastoreSchedules, type ScheduledDatastore } from "./datastore-schedules.ts";
 import type { DeletionChannels } from "./deletion-announcer.ts";
 import type { DeletionOptions, ResumeDeletionOutcome } from "./deletion-records.ts";
 import {
@@ -159,7 +158,7 @@ export class DatastoreDeletionSaga {
       triggeredBy,
       blockCount,
     });
-    const schedules = await this.#suspendSchedules(guid);
+    const schedules = await this.#suspendSchedules({ vaultId, guid });
     try {
       const target = {
         datastore: { ...datastore, datasourceName: datastore.datasourceName ?? undefined },
@@ -225,9 +224,9 @@ export class DatastoreDeletionSaga {
         false,
       );
     }
-    const schedules = new DatastoreSchedules(scheduler, guid, this.#logger);
+    const schedules = new DatastoreSchedules(scheduler, { vaultId, guid }, this.#logger);
     const running = schedules.findRunning();
-    if (running) return buildScheduleCleanupFailure(name, describeRunningImport(running), false);
+    if (running) return buildScheduleCleanupFailure(name, running, false);
     try {
       await schedules.suspend();
     } catch (error) {
@@ -292,14 +291,14 @@ export class DatastoreDeletionSaga {
     }
   }
 
-  async #suspendSchedules(guid: string): Promise<DatastoreSchedules | undefined> {
+  async #suspendSchedules(datastore: ScheduledDatastore): Promise<DatastoreSchedules | undefined> {
     let schedules: DatastoreSchedules | undefined;
     try {
       const scheduler = findService(ServiceTokens.SchedulerSubsystem);
-      schedules = scheduler && new DatastoreSchedules(scheduler, guid, this.#logger);
+      schedules = scheduler && new DatastoreSchedules(scheduler, datastore, this.#logger);
       await schedules?.suspend();
     } catch (error) {
-      const details = { guid, error: messageOf(error) };
+      const details = { guid: datastore.guid, error: messageOf(error) };
       this.#logger.warn("[DatastoreService] resumeDeletion: failed to suspend schedules", details);
     }
     return schedules;
@@ -378,7 +377,7 @@ function buildScheduleCleanupFailure(
   hasChangedSchedules: boolean,
 ): DeleteDatastoreResponse {
   const failure = hasChangedSchedules
-    ? `The scheduled imports of "${name}" could not be cleaned up`
+    ? `The schedules of "${name}" could not be cleaned up`
     : `"${name}" cannot be deleted now`;
   return refuse(`${failure}. ${reason}`, "SCHEDULE_CLEANUP_FAILED");
 }

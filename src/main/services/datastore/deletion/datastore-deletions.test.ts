@@ -244,7 +244,7 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
   });
 
-  it("ends the datastore's scheduled imports, but waits for none", async () => {
+  it("ends the datastore's schedules, but waits for none", async () => {
     const { vault, remove } = await open();
     const scheduler = new FakeScheduler();
     for (const [id, datastoreId] of [
@@ -253,17 +253,35 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     ] as const) {
       scheduler.tasks.set(id, { id, enabled: true, actionInput: { datastoreId } });
     }
+    for (const [id, vaultId, datastoreId] of [
+      ["backup", VAULT, "letters"],
+      ["old backup", undefined, "letters"],
+      ["of a copied vault", "vault-9", "letters"],
+      ["of notes", VAULT, "notes"],
+    ] as const) {
+      const actionInput = { vaultId, exportConfig: { datastoreId } };
+      scheduler.tasks.set(id, { id, enabled: true, taskKind: "export", actionInput });
+    }
     bind(ServiceTokens.SchedulerSubsystem, scheduler);
-    scheduler.executing.add("daily");
-    await expect(remove(LETTERS)).resolves.toMatchObject({
-      success: false,
-      error: expect.stringContaining("Scheduled import daily is currently running"),
-    });
+    for (const [kind, id] of [
+      ["import", "daily"],
+      ["export", "backup"],
+    ] as const) {
+      scheduler.executing.clear();
+      scheduler.executing.add(id);
+      await expect(remove(LETTERS)).resolves.toMatchObject({
+        success: false,
+        error: expect.stringContaining(`Scheduled ${kind} ${id} is currently running`),
+      });
+    }
     expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
 
     scheduler.executing.clear();
     await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
-    expect([[...scheduler.tasks.keys()], [...scheduler.blocked]]).toEqual([["other"], []]);
+    expect([[...scheduler.tasks.keys()], [...scheduler.blocked]]).toEqual([
+      ["other", "of a copied vault", "of notes"],
+      [],
+    ]);
   });
 
   it("stops after a batch when the application ends", async () => {

@@ -1,5 +1,8 @@
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { toVaultId } from "../../../database/vault-names.ts";
+import { isRecord } from "../../../libs/parse-record.ts";
 import {
+  describeRunningTask,
   restoreVaultImportTasks,
   type SchedulerCleanup,
   type SuspendedTasks,
@@ -7,24 +10,30 @@ import {
   unblockTasks,
 } from "../../vault/deletion/vault-import-tasks.ts";
 
-/** The scheduled imports that bring new records into one datastore. */
+export interface ScheduledDatastore {
+  readonly vaultId: string;
+  readonly guid: string;
+}
+
+/** The scheduled imports that bring new records into one datastore, and the scheduled exports of it. */
 export class DatastoreSchedules {
   readonly #scheduler: SchedulerCleanup;
-  readonly #datastoreGuid: string;
+  readonly #datastore: ScheduledDatastore;
   readonly #logger: NamedLogger;
   readonly #taskIds: readonly string[];
   #suspended: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
 
-  constructor(scheduler: SchedulerCleanup, datastoreGuid: string, logger: NamedLogger) {
+  constructor(scheduler: SchedulerCleanup, datastore: ScheduledDatastore, logger: NamedLogger) {
     this.#scheduler = scheduler;
-    this.#datastoreGuid = datastoreGuid;
+    this.#datastore = datastore;
     this.#logger = logger;
     this.#taskIds = this.#findTaskIds();
   }
 
-  /** One that is at work now. */
+  /** Says which of them is at work now. */
   findRunning(): string | undefined {
-    return this.#taskIds.find((taskId) => this.#scheduler.isTaskExecuting(taskId));
+    const running = this.#taskIds.find((taskId) => this.#scheduler.isTaskExecuting(taskId));
+    return running && describeRunningTask(this.#scheduler, running);
   }
 
   /** Fails, with all as before, when one of them has just begun. */
@@ -49,9 +58,15 @@ export class DatastoreSchedules {
   }
 
   #findTaskIds(): string[] {
-    return this.#scheduler
+    const { vaultId, guid } = this.#datastore;
+    const imports = this.#scheduler
       .getTasksByKind("import")
-      .filter(({ actionInput }) => actionInput.datastoreId === this.#datastoreGuid)
-      .map(({ id }) => id);
+      .filter(({ actionInput }) => actionInput.datastoreId === guid);
+    const exports = this.#scheduler.getTasksByKind("export").filter(({ actionInput }) => {
+      const { vaultId: owner, exportConfig } = actionInput;
+      const isElsewhere = typeof owner === "string" && toVaultId(owner) !== toVaultId(vaultId);
+      return !isElsewhere && isRecord(exportConfig) && exportConfig.datastoreId === guid;
+    });
+    return [...imports, ...exports].map(({ id }) => id);
   }
 }

@@ -246,11 +246,12 @@ it("whoever imports into the vault or waits to change it is done before anything
   gate.release(vaultId);
 });
 
-describe("scheduled imports of the vault", () => {
+describe("schedules of the vault", () => {
   it("are gone with it, and others stay", async () => {
     const { create, scheduler, subsystem } = await startVaults();
     const { id: vaultId } = await create("One");
     scheduler.add("upper", vaultId.toUpperCase());
+    scheduler.add("backup", vaultId, true, "export");
     scheduler.add("other", "vault-0");
     scheduler.add("odd", 7);
     await subsystem.handleDeleteVault({ vaultId, deleteFiles: false });
@@ -259,15 +260,15 @@ describe("scheduled imports of the vault", () => {
   });
 
   it.each([
-    ["run already", "Scheduled import two is currently running"],
-    ["start meanwhile", "Vault deletion failed: Scheduled import two is currently running"],
+    ["run already", "Scheduled export two is currently running"],
+    ["start meanwhile", "Vault deletion failed: Scheduled export two is currently running"],
     ["outlive the database", "Failed to delete vault database: .*"],
   ])("are as before when they %s", async (occasion, error) => {
     const { api, create, scheduler, subsystem } = await startVaults();
     const { id: vaultId, databasePath } = await create("One");
     scheduler.add("one", vaultId);
     scheduler.add("off", vaultId, false);
-    scheduler.add("two", vaultId);
+    scheduler.add("two", vaultId, true, "export");
     if (occasion === "run already") scheduler.executing.add("two");
     if (occasion === "start meanwhile") {
       vi.spyOn(scheduler, "disableTask").mockImplementation(async (taskId) => {

@@ -16,8 +16,8 @@ import { DeletionNotes } from "./deletion-notes.ts";
 import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
 import { clearDataFolder, findVaultFiles, type VaultFiles } from "./vault-files.ts";
 import {
-  describeRunningImport,
-  findVaultImportTasks,
+  describeRunningTask,
+  findVaultTasks,
   restoreVaultImportTasks,
   type SchedulerCleanup,
   type SuspendedTasks,
@@ -45,8 +45,8 @@ export interface DeleteVaultResult {
 }
 
 /**
- * Removes a vault's record and its scheduled imports, and with `deleteFiles` all that it has stored. A vault into which
- * a scheduled import runs stays; a deletion that stops early leaves the schedules as they were.
+ * Removes a vault's record and its schedules, and with `deleteFiles` all that it has stored. A vault into which a
+ * scheduled import runs stays, or from which a scheduled export does; a deletion that stops early leaves the schedules as they were.
  */
 export async function deleteVaultProcedure(
   vaultService: VaultService,
@@ -93,9 +93,9 @@ class VaultDeletion {
     const scheduler = this.#services.schedulerCleanup;
     if (!scheduler) return this.#finish("SchedulerSubsystem unavailable for vault deletion");
     try {
-      const taskIds = findVaultImportTasks(scheduler, vaultId);
+      const taskIds = findVaultTasks(scheduler, vaultId);
       const running = taskIds.find((taskId) => scheduler.isTaskExecuting(taskId));
-      if (running) return this.#finish(describeRunningImport(running));
+      if (running) return this.#finish(describeRunningTask(scheduler, running));
       const suspendedTaskIds = taskIds.filter((taskId) => scheduler.getTask(taskId)?.enabled);
       await this.#notes.write({ vaultId, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
@@ -253,7 +253,7 @@ class VaultDeletion {
     } catch (error) {
       throw new DeletionRefusal(`${failure} failed: ${messageOf(error)}`);
     }
-    const remaining = findVaultImportTasks(scheduler, this.#vaultId);
+    const remaining = findVaultTasks(scheduler, this.#vaultId);
     if (remaining.length > 0) {
       throw new DeletionRefusal(`${failure} is incomplete. Remaining task(s): ${remaining.join(", ")}`);
     }

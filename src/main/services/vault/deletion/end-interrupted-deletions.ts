@@ -4,11 +4,7 @@ import { deleteVaultDatabase } from "../../../database/vault/delete-vault-databa
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { type DeletionNote, DeletionNotes } from "./deletion-notes.ts";
 import { clearDataFolder } from "./vault-files.ts";
-import {
-  findVaultImportTasks,
-  restoreVaultImportTasks,
-  type SchedulerCleanup,
-} from "./vault-import-tasks.ts";
+import { findVaultTasks, restoreVaultImportTasks, type SchedulerCleanup } from "./vault-import-tasks.ts";
 
 interface DeletionServices {
   readonly vaults: VaultService;
@@ -50,6 +46,6 @@ async function endDeletion(
     await deleteVaultDatabase(createSystemDatabaseAPI(), vaultId, true);
     await vaults.deleteVault(vaultId);
   }
-  for (const taskId of findVaultImportTasks(scheduler, vaultId)) await scheduler.unregisterTask(taskId);
+  for (const taskId of findVaultTasks(scheduler, vaultId)) await scheduler.unregisterTask(taskId);
   logger.info("Ended an interrupted vault deletion", { vaultId });
 }

@@ -21,9 +21,9 @@ export interface SuspendedTasks {
   readonly suspendedTaskIds: readonly string[];
 }
 
-export function findVaultImportTasks(scheduler: SchedulerCleanup, vaultId: string): string[] {
-  return scheduler
-    .getTasksByKind("import")
+/** The scheduled imports into the vault, and the scheduled exports from it. */
+export function findVaultTasks(scheduler: SchedulerCleanup, vaultId: string): string[] {
+  return [...scheduler.getTasksByKind("import"), ...scheduler.getTasksByKind("export")]
     .filter(({ actionInput }) => {
       const target = actionInput.vaultId;
       return typeof target === "string" && target.toLowerCase() === vaultId.toLowerCase();
@@ -48,7 +48,7 @@ export async function suspendVaultImportTasks(
         suspendedTaskIds.push(taskId);
       }
       // The scheduler may have started it just before the block.
-      if (scheduler.isTaskExecuting(taskId)) throw new Error(describeRunningImport(taskId));
+      if (scheduler.isTaskExecuting(taskId)) throw new Error(describeRunningTask(scheduler, taskId));
     }
     return { blockedTaskIds, suspendedTaskIds };
   } catch (error) {
@@ -78,6 +78,7 @@ export function unblockTasks(scheduler: SchedulerCleanup, taskIds: readonly stri
   for (const taskId of taskIds) scheduler.unblockTaskExecution(taskId);
 }
 
-export function describeRunningImport(taskId: string): string {
-  return `Scheduled import ${taskId} is currently running`;
+export function describeRunningTask(scheduler: Pick<SchedulerCleanup, "getTask">, taskId: string): string {
+  const kind = scheduler.getTask(taskId)?.taskKind === "export" ? "export" : "import";
+  return `Scheduled ${kind} ${taskId} is currently running`;
 }

@@ -103,16 +103,19 @@ export function bind(token: Parameters<DIContainer["bind"]>[0], service: object)
 
 /** Keeps tasks as the scheduler does, but runs none. */
 export class FakeScheduler {
-  readonly tasks = new Map<string, Pick<ScheduledTaskConfig, "id" | "enabled" | "actionInput">>();
+  readonly tasks = new Map<
+    string,
+    Pick<ScheduledTaskConfig, "id" | "enabled" | "actionInput"> & { readonly taskKind?: string }
+  >();
   readonly blocked = new Set<string>();
   readonly executing = new Set<string>();
 
-  add(id: string, vaultId: unknown, enabled = true): void {
-    this.tasks.set(id, { id, enabled, actionInput: { vaultId } });
+  add(id: string, vaultId: unknown, enabled = true, taskKind = "import"): void {
+    this.tasks.set(id, { id, enabled, taskKind, actionInput: { vaultId } });
   }
 
   getTasksByKind(kind: string) {
-    return kind === "import" ? [...this.tasks.values()] : [];
+    return [...this.tasks.values()].filter(({ taskKind = "import" }) => taskKind === kind);
   }
 
   getTask(taskId: string) {

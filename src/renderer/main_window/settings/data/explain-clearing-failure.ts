@@ -1,5 +1,6 @@
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/import-running/, "an import is still running. Wait for its end, or cancel it."],
+  [/export-running/, "a regular export is still running. Wait for its end, or cancel it."],
   [
     /unowned-or-relocated-path/,
     "a vault’s files are in a folder that you chose yourself. Delete that vault under Vaults first.",
