@@ -20,7 +20,7 @@ const VERDICT = JSON.stringify({
   overall_rationale: "It says what was asked.",
 });
 
-it("A conversation tells what it took, its answers can be compared, and one can be graded", {
+it("A conversation tells what it took, its answers can be compared, and one can be checked", {
   timeout: 150_000,
 }, async () => {
   const toBasil: ModelReply[] = [
@@ -92,7 +92,7 @@ it("A conversation tells what it took, its answers can be compared, and one can 
   await ada.click("button", "More for this answer");
   await ada.click("menuitem", "Check this answer");
   await ada.read("OpenAI gets all of that. That costs");
-  await ada.click("button", "Grade it");
+  await ada.click("button", "Check it");
   await ada.read("It says what was asked.");
   await ada.read("Grade: A");
   expect(look("actors.db", "SELECT count(*) FROM usage_tracking WHERE model = 'gpt-5.4'")).toBe(1);
@@ -159,7 +159,7 @@ it("Looking back, a model reads nothing that is closed by now, and has no other 
   const runs = [...new Set(Array.from(ends.matchAll(/executionId\W+([\w-]+)/g), ([, id]) => id!))];
   const grade = (runId = "") => call("agent_eval_judge", { runId, rubricId: "research-answer-quality-v1" });
   const refused = await say("How good was the first?", grade(runs[0]), { text: "I can’t tell." });
-  expect(refused).toContain("Only earlier answers of this conversation can be graded");
+  expect(refused).toContain("Only earlier answers of this conversation can be checked");
   const graded = say("And the second?", grade(runs[1]), { text: "Very good." });
   await ada.read("GPT-5.5 (OpenAI)");
   const judgements = () => services.requests.filter(({ sent }) => sent.includes("RUBRIC:"));

@@ -119,14 +119,14 @@ async function enterConversation(
 ): Promise<string> {
   const conversation = await findOwnConversation(runId, invocation);
   if (conversation === undefined) {
-    throw new ImpossibleCallError("Only earlier answers of this conversation can be graded");
+    throw new ImpossibleCallError("Only earlier answers of this conversation can be checked");
   }
   return conversation;
 }
 
 function describeReading(conversation: string, { name, maker, isLocal }: JudgeName): ApprovalText {
   return {
-    action: "Grade an earlier answer",
+    action: "Check an earlier answer",
     summary: "A model would read a question and its answer, and say how good the answer is.",
     inputSummary: [
       { label: "Conversation", value: conversation },

@@ -84,7 +84,7 @@ export class JudgeModelCaller implements Judge {
     const budget = expenses.getRunBudget(model);
     const expense = expenses.begin({ actor, model, expectedUsage }, { budget, run: { accumulatedCost: 0 } });
     if (expense.stopReason)
-      throw new Error(`Nothing was graded, since ${nameLimit(expense.stopReason, budget)}.`);
+      throw new Error(`Nothing was checked, since ${nameLimit(expense.stopReason, budget)}.`);
     return expense;
   }
 }

@@ -33,7 +33,7 @@ export function GradeDialog({ run, onClose }: GradeDialogProps) {
   const { data: isRemembered } = useIsRemembered(run.executionId);
   if (!grade && isRemembered === false) {
     return (
-      <Dialog title="This can’t be graded any more" onClose={onClose}>
+      <Dialog title="This can’t be checked any more" onClose={onClose}>
         <p className="pb-5">
           What the assistant did for an answer is remembered only for a limited time. A model could not judge
           this one fairly any more.
@@ -81,17 +81,17 @@ function GradeWanted({ run, onGraded, onClose }: GradeDialogProps & { readonly o
   return (
     <>
       <FormDialog
-        title="Grade this answer?"
+        title="Check this answer?"
         description="A model reads the question, the answer and which tools were used. It says how clear, right, well-founded and careful the answer is."
-        submitLabel="Grade it"
+        submitLabel="Check it"
         isReady={judge !== undefined}
         values={judge?.key}
-        failure="The answer could not be graded."
+        failure="The answer could not be checked."
         onSubmit={submit}
         onClose={onClose}
       >
         <Labelled
-          label="Who grades"
+          label="Who checks it"
           hint={judge && `${tellWhere(judge)} ${describeGradingCost(chars, judge)}`}
         >
           {({ id }) => (
