@@ -92,6 +92,7 @@ const LABELS: Readonly<Record<string, string>> = {
   "Datastore config: name": "Name",
   "Datastore config: name prefix": "Beginning of its name",
   "Root path": "Folder",
+  Thread: "Conversation",
 };
 
 function tellFact(fact: ApprovalFact): ShownFact {
@@ -103,7 +104,8 @@ function tellFact(fact: ApprovalFact): ShownFact {
 }
 
 function listFacts({ inputSummary = [], affects, impact }: ApprovalPayload): readonly ShownFact[] {
-  const isTold = inputSummary.some(({ value }) => value === affects);
+  // "Thread 5f3a" says less than the fact that names it.
+  const isTold = inputSummary.some(({ value }) => [affects, affects?.replace(/^\w+ /, "")].includes(value));
   return [
     ...(affects && !isTold ? [{ label: "Concerns", value: affects }] : []),
     ...inputSummary.filter(({ label }) => !LEFT_OUT.includes(label)).map(tellFact),

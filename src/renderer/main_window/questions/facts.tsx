@@ -8,7 +8,7 @@ interface FactsProps {
   readonly facts: readonly ShownFact[];
 }
 
-/** What exactly something concerns. Ids give way to names, and show when the pointer rests on these. */
+/** What exactly something concerns. Ids give way to names. */
 export function Facts({ questionId, facts }: FactsProps) {
   const names = useNames();
   return (
@@ -19,7 +19,7 @@ export function Facts({ questionId, facts }: FactsProps) {
           // biome-ignore lint/suspicious/noArrayIndexKey: they never change, and two may be alike
           <div key={index} className="contents">
             <dt className="text-text-tertiary">{showHidden(name ? label.replace(/ id$/, "") : label)}</dt>
-            <dd dir="auto" title={name && value} className="whitespace-pre-wrap">
+            <dd dir="auto" className="whitespace-pre-wrap">
               {cutFrom ? <WholeFact {...{ questionId, fact: cutFrom }} /> : showHidden(name ?? value)}
             </dd>
           </div>
