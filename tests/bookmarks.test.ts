@@ -88,7 +88,7 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   service.bookmarks = [...service.bookmarks, bookmark(2, "Soup")];
   await beginImport(ada, "raindrop");
   await ada.click("button", "Update");
-  await ada.read("Added 5 texts");
+  await ada.read("Added 5");
 
   service.intercept = (request) => (request.startsWith("/raindrops") ? service.stop() : undefined);
   await beginImport(ada, "raindrop");

@@ -30,8 +30,8 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
 
   appendFileSync(join(project, "s.jsonl"), say("user", "And a cuddly one?"));
   await ada.click("button", "Update “Claude Code”");
-  await ada.read("Added 1 text in");
-  await ada.click("button", "Read “Claude Code”");
+  await ada.read("Added 1 in");
+  await ada.click("button", "Open “Claude Code”");
   await ada.press("ArrowRight");
   await ada.find("treeitem", /^Conversations/);
 });

@@ -34,14 +34,14 @@ it("answers what there is on this computer, and imports what is chosen of it", a
   await ada.click("button", "What do I have on this computer?");
   await ada.click("checkbox", "Choose “work.ics”");
   await ada.click("button", "Import 1 source");
-  await ada.find("button", "Read “work”");
+  await ada.find("button", "Open “work”");
 
   writeFileSync(join(documents, "work.ics"), meeting("Budget of next year"));
   await ada.click("button", "Search again");
   await ada.find("heading", /^Changed since their import/);
   await ada.click("checkbox", "Choose “work.ics”");
   await ada.click("button", "Import 1 source");
-  await ada.read("Added 1 text, removed 1 text");
+  await ada.read("Added 1, removed 1");
   await ada.click("button", "Ignore “family.ics”");
   await ada.find("button", "Show 1 file");
 });

@@ -76,7 +76,7 @@ it("fetches highlights and whole articles, and later what is new", async () => {
   await beginImport(ada, "readwise");
   await ada.click("radio", "Articles");
   await ada.click("button", "Update");
-  await ada.read("Added 5 texts");
+  await ada.read("Added 5");
   await ada.click("button", "Keep up to date");
   await ada.click("button", "Keep up to date");
   await ada.click("link", /^Readwise articles/, "right");

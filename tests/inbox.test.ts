@@ -29,7 +29,7 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   await ada.read("Kestrune can’t import .mp3 files.");
   await ada.click("button", "Take “Song.mp3” off the list");
   writeFileSync(join(downloads, "Chats.zip"), pack({ name: "conversations.json", content: conversations }));
-  await ada.click("button", "Read “Chats”");
+  await ada.click("button", "Open “Chats”");
   await ada.read("Bread that collapses");
   first.process.kill("SIGTERM");
   await first.ended;
@@ -39,12 +39,12 @@ it("What is put into the inbox is imported by itself, also what comes while Kest
   const second = startApplication({ userDataFolder: first.userDataFolder });
   const again = new Person(await second.mainPage());
   await again.click("link", "Imports");
-  await again.find("button", "Read “Tea”");
+  await again.find("button", "Open “Tea”");
   await again.click("button", "Use the vault’s own folder");
   const ownFolder = join(first.userDataFolder, "vaults-data/*/Inbox");
   const inbox = await until(() => globSync(ownFolder)[0]);
   writeFileSync(join(inbox!, "Coffee.md"), "# Coffee\n\nWith milk?");
-  await again.find("button", "Read “Coffee”");
+  await again.find("button", "Open “Coffee”");
   // Its name says nothing, but whoever is asked what it is sees it known by its content.
   writeFileSync(join(inbox!, "conversations.json"), conversations);
   await again.click("button", "Import “conversations.json”");

@@ -66,7 +66,7 @@ it.each(["SIGKILL", "SIGTERM"] as const)(
     const ada = new Person(await startApplication({ environment, userDataFolder }).mainPage());
     await ada.click("link", "Activity");
     await ada.click("radio", "Tasks");
-    await ada.read("Kestrune was closed before it was done. 3 of 8 texts were kept.");
+    await ada.read("Kestrune was closed before it was done. 3 of 8 were kept.");
     await ada.click("link", /^Translating entries/);
     for (const number of [1, 2, 3]) await ada.read(`Number ${number}`);
     expect(asked).toBe(4);

@@ -26,10 +26,10 @@ itForAda(
       (_, night) => `Night ${night}. ${"The lamp turns. ".repeat(50)}`,
     );
     writeFiles(folder, { "keeper.md": nights.join("\n\n") });
-    await update(ada, "Added 301 texts");
+    await update(ada, "Added 301");
     writeFiles(folder, { "monday.md": "# Monday\n\nWe sailed to the **new** harbour and had soup." });
     rmSync(join(folder, "tuesday.md"));
-    await update(ada, "removed 4 texts");
+    await update(ada, "removed 4");
 
     await openSource(ada);
     await ada.click("link", /^Updated: 1 new/);
@@ -46,9 +46,9 @@ itForAda(
     await ada.click("button", "Keep up to date");
     await ada.find("button", "Run Update of “Diary” now");
 
-    await ada.click("link", "Imported 7 texts");
+    await ada.click("link", "Imported 7");
     await ada.click("button", "Go back to here");
-    await ada.click("checkbox", /^Yes, take out 30\d of the/);
+    await ada.click("checkbox", /^Yes, take out 30\d of/);
     await ada.find("checkbox", "Pause its schedule");
     await ada.click("button", "Go back");
     await ada.read("Its schedule is paused.");
@@ -60,7 +60,7 @@ itForAda(
 
     rmSync(join(folder, "keeper.md"));
     await update(ada, "update again by hand and confirm the removal.");
-    await ada.click("checkbox", /^Yes, take out 30\d of the/);
+    await ada.click("checkbox", /^Yes, take out 30\d of/);
     await ada.click("button", "Try again");
     await ada.read("Removed 30");
 

@@ -10,7 +10,7 @@ import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 import { untilStage } from "./support/until-stage.ts";
 
-it("A source is dropped, brought up to date with a chosen file and read anew", {
+it("A source is dropped, brought up to date with a chosen file and repaired", {
   timeout: 120_000,
 }, async () => {
   const folder = tempFolder();
@@ -40,7 +40,7 @@ it("A source is dropped, brought up to date with a chosen file and read anew", {
   await ada.click("menuitem", "Update from a newer export");
   await ada.click("button", "Choose file");
   await ada.click("button", "Update");
-  await ada.read("Added 15 texts");
+  await ada.read("Added 15");
 
   await ada.click("link", /^ChatGPT/, "right");
   await ada.click("menuitem", "Repair");

@@ -13,7 +13,7 @@ import type { Rewind } from "../../../main/services/datastore/review/review-reco
 import type { ActivityFeedEvent } from "../../../main/services/vault/dashboard/dashboard-records.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatMoment } from "../formats/times.ts";
-import { hrefTo } from "../routing/route.ts";
+import { placeOfAbout } from "../reading/place-of-block.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
 
@@ -25,31 +25,24 @@ interface ActivityKind {
   readonly describe: (event: ActivityFeedEvent, entries?: string) => string;
 }
 
-const texts = (count: number) => countOf(count, "text");
-
 /** What the vault keeps a record of, by the name of the event. */
 export const ACTIVITY_KINDS: Readonly<Record<string, ActivityKind>> = {
   import: {
     label: "Imports",
     icon: Download,
-    describe: ({ addedBlocks }, entries = texts(addedBlocks)) => `Imported ${entries}`,
+    describe: ({ addedBlocks }, entries = formatCount(addedBlocks)) => `Imported ${entries}`,
   },
   update: { label: "Updates", icon: RefreshCw, describe: describeUpdate },
   delete: {
     label: "Deletions",
     icon: Trash2,
-    describe: ({ deletedBlocks }) => `Deleted ${texts(deletedBlocks)}`,
+    describe: ({ deletedBlocks }) => `Deleted ${formatCount(deletedBlocks)}`,
   },
-  reparse: {
-    label: "Texts read again",
-    icon: ScanText,
-    describe: ({ reparsedBlocks }) => `Read ${texts(reparsedBlocks)} again`,
-  },
+  reparse: { label: "Repairs", icon: ScanText, describe: () => "Repaired" },
   export: {
     label: "Exports",
     icon: Upload,
-    describe: ({ exportedBlocks, filesCreated }) =>
-      `Exported ${texts(exportedBlocks)} to ${countOf(filesCreated, "file")}`,
+    describe: ({ filesCreated }) => `Exported to ${countOf(filesCreated, "file")}`,
   },
   rehydration: {
     label: "Restored vaults",
@@ -70,7 +63,7 @@ export function describeRewind({
     ...{ key: `rewind ${eventId}`, time: ctime, icon: History },
     subject: datastoreName ? nameSource(datastoreName) : "A source",
     text: targetTime ? `Went back to ${formatMoment(targetTime)}` : "Went back to an earlier state",
-    ...(datastoreId !== null && { href: hrefTo(`/sources/${datastoreId}`) }),
+    ...(datastoreId !== null && { href: placeOfAbout(datastoreId) }),
   };
 }
 
@@ -84,5 +77,5 @@ function describeUpdate({ addedBlocks, changedBlocks, deletedBlocks }: ActivityF
     ...(changedBlocks > 0 ? [`${formatCount(changedBlocks)} changed`] : []),
     ...(deletedBlocks > 0 ? [`${formatCount(deletedBlocks)} deleted`] : []),
   ];
-  return changes.length === 0 ? "Updated, no texts had changed" : `Updated: ${changes.join(", ")}`;
+  return changes.length === 0 ? "Updated, nothing had changed" : `Updated: ${changes.join(", ")}`;
 }

@@ -8,7 +8,7 @@ it.each<[Partial<AgentChange>, string, string | undefined]>([
   [
     { actionId: "datastore.rename", thing: { kind: "source", id: "3", name: "Post" }, formerName: "Mail" },
     "Post: Renamed by Archivist. It was “Mail”",
-    "#/sources/3",
+    "#/browse/3?view=about",
   ],
   [
     { actionId: "datastore.delete", thing: { kind: "source", name: null }, actorName: null },

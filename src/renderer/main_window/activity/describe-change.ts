@@ -3,7 +3,7 @@ import type { AgentChange, ChangedKind, ChangedThing } from "../../../../shared/
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { tellAgentName } from "../agents/tell-agent-name.ts";
 import { formatCount } from "../formats/numbers.ts";
-import { placeOfBlock } from "../reading/place-of-block.ts";
+import { placeOfAbout, placeOfBlock } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
@@ -30,7 +30,7 @@ const DEEDS: Readonly<Record<string, string>> = {
   "fs.workspace.edit": "File changed",
   "fs.workspace.move": "File moved",
   "fs.workspace.write": "File written",
-  "import.reprocess": "Read anew",
+  "import.reprocess": "Repaired",
   "import.retryInterrupted": "Import tried again",
   "import.start": "Import started",
   "memory.forget": "Forgotten",
@@ -48,7 +48,7 @@ const DEEDS: Readonly<Record<string, string>> = {
   "terminal.startBot": "Telegram bot started",
   "vault.create": "Vault created",
   "vault.delete": "Vault deleted",
-  "vault.reparseBlocks": "Read anew",
+  "vault.reparseBlocks": "Repaired",
   "vault.updateDataPath": "Moved to another folder",
 };
 const SCHEDULED = /^import\.create\w+Schedule$/;
@@ -104,7 +104,7 @@ function findPlace({ actionId, thing, thread }: AgentChange): string | undefined
   if (id === undefined) return undefined;
   switch (kind) {
     case "source":
-      return hrefTo(`/sources/${id}`);
+      return placeOfAbout(id);
     case "project":
       return hrefTo(`/projects/${id}${actionId === "project.addScopeRule" ? "/sources" : ""}`);
     case "collection":

@@ -8,7 +8,7 @@ const names = new Map([
 ]);
 
 it.each([
-  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076 texts"],
+  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076"],
   [
     "import",
     "ChatGPT — failed at diff — [redacted:error-message chars=9 bytes=9]",

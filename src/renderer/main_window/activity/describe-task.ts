@@ -20,7 +20,7 @@ interface TaskKind {
 const KINDS: readonly (readonly [type: RegExp, kind: TaskKind])[] = [
   [/^import$/, { name: "Import", icon: Download }],
   [/^update$/, { name: "Update", icon: RefreshCw }],
-  [/^reparse$/, { name: "Reading the texts again", icon: ScanText }],
+  [/^reparse$/, { name: "Repair", icon: ScanText }],
   [/^export$/, { name: "Export", icon: FolderOutput }],
   [/^datastore\.delete$/, { name: "Deletion", icon: Trash2 }],
   [/^datastore\.(tail-)?prune$/, { name: "Clean-up", icon: Trash2 }],
@@ -42,7 +42,7 @@ const SCHEDULED = /^(\S+) (?:started|completed|failed|cancelled)$/;
 
 /** It calls everything that it read notes, also conversations and mail. */
 const COUNTED_INPUT = /^[\d,]+ notes? → /;
-const COUNTED_BLOCKS = /(?<=\d )block(?=s?\b)/g;
+const COUNTED_BLOCKS = /(?<=\d) blocks?\b/g;
 
 export interface TaskDescription extends TaskKind {
   /** What the summary tells beyond the task's kind and the source's name. */
@@ -66,5 +66,5 @@ export function describeTask(
     return id === undefined && !isAgent ? part : (names.get(id ?? part) ?? "");
   };
   const details = (summary ?? "").split(" — ").map(toName).filter(tellsMore).filter(Boolean).join(", ");
-  return { ...kind, details: details.replace(COUNTED_INPUT, "").replace(COUNTED_BLOCKS, "text") };
+  return { ...kind, details: details.replace(COUNTED_INPUT, "").replace(COUNTED_BLOCKS, "") };
 }

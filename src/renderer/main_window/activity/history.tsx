@@ -8,6 +8,7 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
@@ -112,7 +113,7 @@ function toHappening(
     text: quality && !quality.isFlaw ? `${deed}. ${quality.text}` : deed,
     ...(quality?.isFlaw && { note: quality.text }),
     ...(datastoreId !== null &&
-      sources.has(datastoreId) && { href: hrefTo(quality ? `/imports/${guid}` : `/sources/${datastoreId}`) }),
+      sources.has(datastoreId) && { href: quality ? hrefTo(`/imports/${guid}`) : placeOfAbout(datastoreId) }),
   };
 }
 

@@ -16,6 +16,7 @@ import { useAgents } from "../agents/use-agents.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
 import { usePushed } from "../bridge/use-pushed.ts";
+import { describeExportEnd, tellExportEnd, toExportEnd } from "../exports/describe-export-end.ts";
 import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
@@ -33,6 +34,7 @@ import { useDatastores } from "../queries/datastores.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
+import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { nameSource } from "../sources/name-source.ts";
@@ -202,8 +204,8 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   );
 }
 
-function toBadge(state: string): ReactNode {
-  const [label, tone] = BADGES[state] ?? [];
+function toBadge(state: string, badge = BADGES[state]): ReactNode {
+  const [label, tone] = badge ?? [];
   return label && <Badge tone={tone}>{label}</Badge>;
 }
 
@@ -218,6 +220,7 @@ function toHappening(
   const isImport = IMPORT_TYPES.includes(operationType);
   const hasFailed = state === "failed" || state === "interrupted";
   const run = isImport ? runs.find(({ importId }) => importId === _id) : undefined;
+  const exportEnd = operationType === "export" ? toExportEnd(operation) : undefined;
   const mishap = isImport && hasFailed ? explainMishap(run ?? toRun(operation)) : undefined;
   const told = mishap
     ? []
@@ -228,17 +231,18 @@ function toHappening(
     icon,
     subject: datastoreName ? nameSource(datastoreName) : name,
     text: [datastoreName && name, ...told].filter(Boolean).join(" · "),
-    badge: toBadge(state),
+    badge: toBadge(state, exportEnd && describeExportEnd(exportEnd).badge),
     note: [
+      exportEnd && tellExportEnd(exportEnd),
       // Not every message of the main part ends as a sentence.
       mishap?.reason.replace(/[^.?]$/, "$&.") ??
-        (state === "interrupted" && "Kestrune was closed before it was done."),
+        (!exportEnd && state === "interrupted" && "Kestrune was closed before it was done."),
       mishap?.remains,
       operation.retryExhausted && "It is not tried again by itself.",
     ]
       .filter(Boolean)
       .join(" "),
-    href: isImport ? hrefTo(`/imports/${_id}`) : datastoreId ? hrefTo(`/sources/${datastoreId}`) : undefined,
+    href: isImport ? hrefTo(`/imports/${_id}`) : datastoreId ? placeOfAbout(datastoreId) : undefined,
   };
 }
 
@@ -255,7 +259,7 @@ function describeEndedJob(job: Job, datastores: readonly UiDatastore[] = []): Ha
       .filter(Boolean)
       .join(" · "),
     badge: toBadge(status),
-    ...(isIncomplete && { note: "Some texts could not be read." }),
+    ...(isIncomplete && { note: "Some of it could not be read." }),
     href: augmentationType === "embedding" ? hrefTo("/settings/meaning") : undefined,
   };
 }

@@ -28,15 +28,15 @@ const NAMES: Readonly<Record<string, string>> = {
   ...{ Frontmatter: "Notes with properties", Wikilinks: "Links between notes", Embeds: "Embedded notes" },
   ...{
     Timestamps: "Times",
-    Images: "Pictures in texts",
-    Blocks: "Texts",
-    "Logical Blocks": "Texts",
+    Images: "Pictures in the text",
+    Blocks: "Passages",
+    "Logical Blocks": "Passages",
     Alarms: "Reminders",
   },
   ...{ "Engagement Metadata": "Posts with likes", Recurrence: "Repeated events", Retweets: "Reposts" },
 };
 
-/** How many texts lie below others tells nobody anything. */
+/** How many passages lie below others tells nobody anything. */
 const HIERARCHY = "Hierarchy";
 
 /** How much of a source the vault shows. Nothing where that could not be found out. */

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { formatCount } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { openLogFolder } from "../notifications/open-log-folder.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
@@ -53,7 +54,7 @@ export function SourceReport({
   };
   const isUncounted = arrival.found === undefined && !arrival.arrived;
   const whetherAllArrived = isUncounted
-    ? describeArrival({ arrived: content?.totalBlocks }, ["text", "texts"])
+    ? { text: `${formatCount(content?.totalBlocks ?? 0)} arrived.`, isFlaw: false }
     : describeArrival(arrival, entries);
   const [from, to] = span.map((path) => found.time(path));
   return (

@@ -8,15 +8,12 @@ const run = (fields: Partial<ImportRun>): ImportRun => ({
 });
 
 it.each([
-  [
-    { outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } },
-    "Added 2,000 texts and 1 file in 9 s",
-  ],
+  [{ outcome: { added: 2000, changed: 0, files: 1, durationMs: 9e3 } }, "Added 2,000 with 1 file in 9 s"],
   [
     { datasourceName: "filesystem", outcome: { added: 20, changed: 0, files: 2 } },
-    "Added 20 texts and 2 files in them",
+    "Added 20 with 2 files in them",
   ],
-  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2 texts, removed 1 text"],
+  [{ operation: "update", outcome: { added: 2, changed: 0, removed: 1 } }, "Added 2, removed 1"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 1 } }, "Added 1 file"],
   [{ operation: "update", outcome: { added: 0, changed: 0, files: 0 } }, "Nothing had changed"],
   [{ operation: "update", outcome: { added: 0, changed: 0 } }, "Brought up to date"],
@@ -24,17 +21,17 @@ it.each([
 
 it.each([
   [0, "Added 30 notes"],
-  [90, "Added 90 texts, removed 90 texts"],
-])("counts the same thing on both sides when %i texts went", (removed, text) => {
+  [90, "Added 90, removed 90"],
+])("counts the same thing on both sides when %i went", (removed, text) => {
   const outcome = { added: 90, changed: 0, removed };
   expect(describeOutcome(run({ operation: "update", outcome }), "30 notes")).toBe(text);
 });
 
 it.each([
-  ["pdf", "Added 1 text. Left out: 2 files"],
-  ["filesystem", "Added 1 text. Left out: the text of 2 files"],
-  ["ics-calendar", "Added 1 text. Not read in full: 2 files"],
-  ["evernote", "Added 1 text. Not read in full: 2 files"],
+  ["pdf", "Added 1. Left out: 2 files"],
+  ["filesystem", "Added 1. Left out: the text of 2 files"],
+  ["ics-calendar", "Added 1. Not read in full: 2 files"],
+  ["evernote", "Added 1. Not read in full: 2 files"],
 ])("tells what an import from %s could not bring", (datasourceName, text) => {
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });
@@ -70,7 +67,7 @@ it.each(["Failed to parse the file a.json", "Invalid mbox source"])(
 
 it.each([
   [{ state: "failed" }, "Nothing of it was kept."],
-  [{ state: "interrupted", keptBlocks: 5 }, "5 texts had arrived."],
+  [{ state: "interrupted", keptBlocks: 5 }, "A part of it had arrived."],
   [{ state: "failed", operation: "update", stage: "diff" }, "“Letters” is as it was before."],
   [
     { state: "cancelled", operation: "update", stage: "persistence" },

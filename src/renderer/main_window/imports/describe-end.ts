@@ -3,17 +3,22 @@ import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 import { listNames } from "../formats/list-names.ts";
-import { countOf } from "../formats/numbers.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
 import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import type { ImportOutcome, ImportRun } from "./import-run.ts";
 
-/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries it tells of texts. */
+/** What an import was for. */
+export function nameDeed({ operation, isRereading }: ImportRun): "import" | "update" | "repair" {
+  return isRereading || operation === "reparse" ? "repair" : operation;
+}
+
+/** "Added 94 conversations and 3 files in 4 s", "Nothing had changed". Without the entries, numbers stand alone. */
 export function describeOutcome(run: ImportRun, entries?: string): string {
   const { outcome, operation, isContinuation, datasourceName } = run;
-  if (operation === "reparse") return "Read all its texts again";
+  if (operation === "reparse") return "All of it was gone through again";
   if (!outcome) return "Done";
   const changes = describeChanges(outcome, entries, datasourceName === FILESYSTEM.id);
   if (!changes) {
@@ -24,21 +29,21 @@ export function describeOutcome(run: ImportRun, entries?: string): string {
   return outcome.durationMs === undefined ? changes : `${changes} in ${formatDuration(outcome.durationMs)}`;
 }
 
-/** "Added 2 texts and 1 file, changed 1 text, removed 3 texts". Nothing when nothing has changed. */
+/** "Added 2 with 1 file, changed 1, removed 3". Nothing when nothing has changed. */
 function describeChanges(
   { added, changed, removed = 0, files = 0 }: ImportOutcome,
   entries: string | undefined,
   isOfFiles: boolean,
 ): string {
-  // Beside texts that went, a number of entries would say that fewer came in their place.
-  const arrived = (changed + removed === 0 && entries) || countOf(added, "text");
+  // Beside what went, a number of entries would say that fewer came in their place.
+  const named = changed + removed === 0 ? entries : undefined;
   // Files of a folder are its entries. Only what was found in them is told of here.
   const fileCount = `${countOf(files, "file")}${isOfFiles && added > 0 ? " in them" : ""}`;
-  const arrivals = [added > 0 && arrived, files > 0 && fileCount];
+  const arrivals = [added > 0 && (named ?? formatCount(added)), files > 0 && fileCount];
   const changes = [
-    ["added", arrivals.filter(Boolean).join(" and ")],
-    ["changed", changed > 0 && countOf(changed, "text")],
-    ["removed", removed > 0 && countOf(removed, "text")],
+    ["added", arrivals.filter(Boolean).join(named ? " and " : " with ")],
+    ["changed", changed > 0 && formatCount(changed)],
+    ["removed", removed > 0 && formatCount(removed)],
   ] as const;
   const told = changes.flatMap(([deed, things]) => (things ? [`${deed} ${things}`] : [])).join(", ");
   return told.charAt(0).toUpperCase() + told.slice(1);
@@ -167,7 +172,7 @@ function describeRemains(run: ImportRun): string {
   const { state, operation, stage, datastoreName, keptBlocks, error } = run;
   if (operation === "import") {
     if (state !== "interrupted") return "Nothing of it was kept.";
-    return keptBlocks ? `${countOf(keptBlocks, "text")} had arrived.` : "";
+    return keptBlocks ? "A part of it had arrived." : "";
   }
   const name = datastoreName ? `“${datastoreName}”` : "The source";
   const isRefused = stage === "persistence" && REFUSALS.includes(error?.code ?? "");

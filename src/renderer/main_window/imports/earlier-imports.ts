@@ -19,17 +19,19 @@ const PAGE_SIZE = 30;
 const OPERATION_TYPES = ["import", "update", "reparse"];
 
 interface OperationsPage {
+  /** Imports unless told otherwise. */
+  readonly types?: readonly string[];
   readonly filters: readonly UiFilter[];
   readonly limit: number;
   readonly offset?: number;
 }
 
-/** What the application keeps of all imports, latest first. */
-export function fetchOperations({ filters, limit, offset = 0 }: OperationsPage) {
+/** What the application keeps of such operations, latest first. */
+export function fetchOperations({ types = OPERATION_TYPES, filters, limit, offset = 0 }: OperationsPage) {
   return ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {
     database: OPERATIONS_DATABASE,
     entity: "eventstore-operations",
-    filters: [{ field: "operationType", operator: "in", value: OPERATION_TYPES }, ...filters],
+    filters: [{ field: "operationType", operator: "in", value: types }, ...filters],
     sorts: [{ field: "startedAt", direction: "desc" }],
     pagination: { limit, offset },
   } satisfies DataGridQueryRequest);

@@ -33,13 +33,13 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
           datastore && (
             <Button
               size="small"
-              aria-label={`Read “${datastore.name}”`}
+              aria-label={`Open “${datastore.name}”`}
               onClick={() => {
                 window.location.hash = placeOfDatastore(datastore._id);
               }}
               className="relative"
             >
-              Read
+              Open
             </Button>
           )
         }

@@ -1,6 +1,6 @@
 import { Facts } from "../evaluation/facts.tsx";
 import { ImportEvaluation } from "../evaluation/import-evaluation.tsx";
-import { countOf } from "../formats/numbers.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
 import { describeKept, describeOutcome } from "./describe-end.ts";
@@ -28,9 +28,9 @@ export default function ImportDetails(details: ImportDetailsProps) {
   // An export that was packed is read from a folder of its own, which is gone.
   const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [
-    ["Added", added && countOf(added, "text")],
-    ["Changed", changed && countOf(changed, "text")],
-    ["Removed", removed && countOf(removed, "text")],
+    ["Added", added && formatCount(added)],
+    ["Changed", changed && formatCount(changed)],
+    ["Removed", removed && formatCount(removed)],
     ["Pictures and other files", files && countOf(files, "file")],
     ["Took", durationMs !== undefined && formatDuration(durationMs)],
     ["Read from", isElsewhere && <FolderPath path={source} />],

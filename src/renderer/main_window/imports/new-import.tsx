@@ -2,6 +2,7 @@ import { useStore } from "../bridge/store.ts";
 import { Screen } from "../primitives/screen.tsx";
 import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { useDatastores } from "../queries/datastores.ts";
+import { useListInstead } from "../routing/places.ts";
 import { useRoute } from "../routing/route.ts";
 import { TOKEN_SERVICES } from "../settings/tokens/token-services.ts";
 import { ImportForm } from "./import-form.tsx";
@@ -16,6 +17,8 @@ export function NewImport() {
   const { kind, source, among, several } = useRoute().params;
   const hasSeveral = useStore(severalStore).rows.length > 0;
   const datastores = useDatastores();
+  const updated = datastores.data?.find(({ _id, status }) => String(_id) === source && status !== "deleting");
+  useListInstead(source !== undefined && datastores.isSuccess && !updated);
   if (source && datastores.isPending) {
     return (
       <Screen title="Import something" width="text">
@@ -24,7 +27,6 @@ export function NewImport() {
     );
   }
   if (several && hasSeveral) return <SeveralImports />;
-  const updated = datastores.data?.find(({ _id, status }) => String(_id) === source && status !== "deleting");
   const isOnly = IMPORTERS.length === 1;
   const wanted = findImporter(updated?.datasourceName ?? kind);
   const importer = wanted ?? (isOnly ? IMPORTERS[0] : undefined);

@@ -13,12 +13,14 @@ import { useListInstead } from "../routing/places.ts";
 import { goTo } from "../routing/route.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { ActiveImport } from "./active-import.tsx";
-import { describeOutcome } from "./describe-end.ts";
+import { describeOutcome, nameDeed } from "./describe-end.ts";
 import { datastoreGuidOf, isActive } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
 import { isOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
 import { useImportRun } from "./use-import-run.ts";
+
+const DEEDS = { import: "Import", update: "Update", repair: "Repair" } as const;
 
 const ImportDetails = lazySoon(() => import("./import-details.tsx"));
 
@@ -49,7 +51,7 @@ export function OneImport({ importId }: { importId: string }) {
   return (
     <Screen
       title={run.datastoreName || "Import"}
-      description={`${run.operation === "import" ? "Import" : "Update"} of ${formatMoment(run.startedAt)}`}
+      description={`${DEEDS[nameDeed(run)]} of ${formatMoment(run.startedAt)}`}
       width="text"
       actions={
         <>
@@ -62,7 +64,7 @@ export function OneImport({ importId }: { importId: string }) {
                 window.location.hash = placeOfDatastore(datastore._id);
               }}
             >
-              Read
+              Open
             </Button>
           )}
         </>

@@ -6,7 +6,7 @@ const running = { importId: "i", vaultId: "v", operation: "import", state: "runn
 const run = { ...running, datastoreName: "", datasourceName: "", startedAt: 0, heardAt: 0 };
 
 it.each([
-  [{ stage: "persistence", message: "Written 1500/2076 blocks" }, "Saving, 1,500 of 2,076 texts"],
+  [{ stage: "persistence", message: "Written 1500/2076 blocks" }, "Saving, 1,500 of 2,076"],
   [
     { stage: "transformation", message: "Processed 40 conversations" },
     "Reading the export, 40 conversations",

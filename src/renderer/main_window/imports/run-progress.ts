@@ -16,7 +16,7 @@ const STAGES: Readonly<Record<string, Stage>> = {
   "duplicate-resolution": { from: 45, to: 47, words: "Comparing" },
   diff: { from: 47, to: 50, words: "Comparing" },
   hierarchy: { from: 50, to: 52, words: "Putting in order" },
-  parsing: { from: 52, to: 62, words: "Going through the texts" },
+  parsing: { from: 52, to: 62, words: "Going through the entries" },
   "writing-database": { from: 62, to: 62, words: "Saving" },
   persistence: { from: 62, to: 92, words: "Saving" },
   cleanup: { from: 92, to: 99, words: "Finishing" },
@@ -28,7 +28,7 @@ export function overallProgress(stage: string, percent: number): number {
   return from + ((to - from) * Math.min(100, Math.max(0, percent))) / 100;
 }
 
-/** "Saving, 1,500 of 2,076 texts", or what the import waits for. */
+/** "Saving, 1,500 of 2,076", or what the import waits for. */
 export function describeProgress(run: ImportRun): string {
   if (run.isStopping) return "Stopping…";
   if (run.isAsleep) return "Paused while the computer sleeps";
@@ -46,7 +46,9 @@ export function describeProgress(run: ImportRun): string {
 /** The main part counts in its messages: "Written 1500/2076 blocks", "Processed 2/24 PDF file(s)". */
 function readCount(message = ""): string | undefined {
   const [, done, total, files] = /(\d+)\/(\d+)( (?:PDF )?files?\b)?/.exec(message) ?? [];
-  if (total) return `${formatCount(Number(done))} of ${countOf(Number(total), files ? "file" : "text")}`;
+  if (total) {
+    return `${formatCount(Number(done))} of ${files ? countOf(Number(total), "file") : formatCount(Number(total))}`;
+  }
   const [, count, things] = /^(?:Processed|Parsed|Loaded) ([1-9]\d*) ([a-z]+)$/.exec(message) ?? [];
   return count && `${formatCount(Number(count))} ${things}`;
 }

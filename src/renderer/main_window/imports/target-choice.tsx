@@ -1,8 +1,8 @@
 import { RadioGroup } from "radix-ui";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Select } from "../primitives/select.tsx";
+import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
 import { ChoiceCard } from "./choice-card.tsx";
 import { changeDraft } from "./import-draft.ts";
 import type { Importer } from "./importers.ts";
@@ -39,6 +39,7 @@ const HINTS_ON_PARTS = {
 export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
   const isSingle = updatable.length === 1;
+  const counts = useEntryCounts();
   const hints = isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
   return (
     <div className="flex flex-col gap-2">
@@ -62,10 +63,10 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
         <Select
           label="Source to update"
           value={target}
-          options={updatable.map(({ guid, name, blockCount, editedTime }) => ({
-            value: guid,
-            label: name,
-            hint: `${countOf(blockCount, "text")}, changed ${formatAgo(editedTime)}`,
+          options={updatable.map((datastore) => ({
+            value: datastore.guid,
+            label: datastore.name,
+            hint: `${counts ? `${describeEntries(datastore, counts.get(datastore._id) ?? 0)}, ` : ""}changed ${formatAgo(datastore.editedTime)}`,
           }))}
           onChange={(guid) => changeDraft({ target: guid })}
           className="w-full"

@@ -2,10 +2,11 @@ import { notify } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { fetchBroughtEntries } from "../sources/entry-counts.ts";
-import { describeEnd } from "./describe-end.ts";
+import { describeEnd, nameDeed } from "./describe-end.ts";
 import type { ImportRun } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
+const DONE = { import: "Imported", update: "Updated", repair: "Repaired" } as const;
 
 /** Says that an import has ended to somebody who looks at something else. */
 export async function tellEnd(run: ImportRun): Promise<void> {
@@ -20,7 +21,7 @@ export async function tellEnd(run: ImportRun): Promise<void> {
       datastoreId === undefined || !outcome?.added
         ? undefined
         : await fetchBroughtEntries(vaultId, datastoreId, outcome.added).catch(() => undefined);
-    const told = `${describeDeed(run, name)}. ${describeEnd(run, entries)}.`;
+    const told = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run, entries)}.`;
     if (outcome?.leftOutFiles) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;
@@ -29,7 +30,7 @@ export async function tellEnd(run: ImportRun): Promise<void> {
       duration: READING_TIME_MS,
       ...(datastoreId !== undefined && {
         action: {
-          label: "Read",
+          label: "Open",
           run: () => {
             window.location.hash = placeOfDatastore(datastoreId);
           },
@@ -39,14 +40,8 @@ export async function tellEnd(run: ImportRun): Promise<void> {
     return;
   }
   const what = state === "interrupted" ? "was interrupted" : "failed";
-  const deed = run.operation === "import" ? "import" : "update";
-  notify(state === "interrupted" ? "warning" : "error", `The ${deed} of ${name} ${what}.`, {
+  notify(state === "interrupted" ? "warning" : "error", `The ${nameDeed(run)} of ${name} ${what}.`, {
     duration: READING_TIME_MS,
     action: seeWhy,
   });
-}
-
-function describeDeed({ operation, isRereading }: ImportRun, name: string): string {
-  if (isRereading) return `Read ${name} anew`;
-  return `${operation === "import" ? "Imported" : "Updated"} ${name}`;
 }

@@ -17,13 +17,21 @@ const KINDS: ReadonlyMap<string, DatasourceKind> = new Map(
   ]),
 );
 
+const ANY_ENTRY: DatasourceKind["entry"] = ["entry", "entries"];
+
+/** What the entries of these kinds are called together: "messages", or "entries" where the kinds have other words. */
+export function nameEntries(datasourceNames: readonly string[]): DatasourceKind["entry"] {
+  const [first, ...others] = datasourceNames.map((name) => kindOf(name).entry);
+  return first && others.every(([, many]) => many === first[1]) ? first : ANY_ENTRY;
+}
+
 /** A kind that the window doesn't know yet is called by its own name. */
 export function kindOf(datasourceName: string): DatasourceKind {
   return (
     KINDS.get(datasourceName) ?? {
       name: toWords(datasourceName),
       icon: Database,
-      entry: ["entry", "entries"],
+      entry: ANY_ENTRY,
     }
   );
 }

@@ -5,8 +5,9 @@ import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { nameEntries } from "./datasource-kinds.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
-import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useEntryCounts } from "./entry-counts.ts";
 
 interface DeleteDialogProps {
   readonly datastores: readonly UiDatastore[];
@@ -63,13 +64,12 @@ function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
   const counts = useEntryCounts();
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
   if (blockCount === 0) return <p>Nothing has been imported into it yet.</p>;
-  const [first, ...others] = datastores;
-  const entryCount = others.length === 0 && first ? counts?.get(first._id) : undefined;
-  const entries = first && entryCount ? `${describeEntries(first, entryCount)} with ` : "";
+  const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id) ?? 0), 0);
+  const entries = nameEntries(datastores.map(({ datasourceName }) => datasourceName));
   return (
     <p>
-      {entries}
-      {countOf(blockCount, "text")} will leave this vault and its search. This can’t be undone.
+      {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
+      search. This can’t be undone.
     </p>
   );
 }

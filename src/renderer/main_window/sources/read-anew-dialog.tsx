@@ -14,8 +14,8 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
         <div className="flex flex-col gap-2.5">
           <p>{describeRereading(datastore)}</p>
           <p>
-            This helps when texts, pictures or dates are missing or look wrong, for instance after an update
-            of Kestrune.
+            This helps when text, pictures or dates are missing or look wrong, for instance after an update of
+            Kestrune.
           </p>
           <p>It takes about as long as the import did. You can go on working meanwhile, or stop it.</p>
         </div>
@@ -32,7 +32,7 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
 function describeRereading({ datasourceName, sourceUri }: UiDatastore): string {
   const datasource = IMPORTABLE_DATASOURCES.find(({ id }) => id === datasourceName);
   if (datasource?.importer.isRemote && !sourceUri) {
-    return `Kestrune goes through the texts again that it has got from ${datasource.name}. It does not ask for new ones.`;
+    return `Kestrune goes again through what it has got from ${datasource.name}. It does not ask for anything new.`;
   }
   if (datasource?.importer.manifest.archivePolicy === "manifest-only") {
     return "Kestrune keeps no copy of these files. It reads them where they lie now, and takes over what has changed.";

@@ -2,7 +2,7 @@ import { formatCount } from "../formats/numbers.ts";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 
 interface RemovalConsentProps {
-  /** How many texts would go. */
+  /** How many blocks would go. */
   readonly count: number;
   /** How many the source has. */
   readonly total: number;
@@ -10,10 +10,10 @@ interface RemovalConsentProps {
   readonly onChange: (checked: boolean) => void;
 }
 
-/** Has to be ticked before a source loses most of its texts. */
+/** Has to be ticked before a source loses most of what it holds. */
 export const RemovalConsent = ({ count, total, ...box }: RemovalConsentProps) => (
   <CheckboxField
-    label={`Yes, take out ${formatCount(count)} of the ${formatCount(total)} texts`}
+    label={`Yes, take out ${formatCount(count)} of ${formatCount(total)}`}
     hint="That is most of what this source holds."
     {...box}
   />

@@ -4,7 +4,7 @@ import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
-import { countOf } from "../formats/numbers.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { describeLeftOut } from "../imports/describe-end.ts";
 import { useLatestLeftOut } from "../imports/earlier-imports.ts";
@@ -25,8 +25,7 @@ export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
     <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2 tight:grid-cols-1">
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
       <Fact name="Holds">
-        {entryCount !== undefined && <>{describeEntries(datastore, entryCount)}, </>}
-        <span className="whitespace-nowrap">{countOf(blockCount, "text")}</span>
+        {entryCount === undefined ? formatCount(blockCount) : describeEntries(datastore, entryCount)}
       </Fact>
       <Fact name="Imported">
         <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>
@@ -72,13 +71,13 @@ function LeftOut({ datastore: { guid, datasourceName } }: { datastore: UiDatasto
   );
 }
 
-/** Of sources that are read again by themselves. */
+/** Of sources that are updated by themselves. */
 function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {
   const at = notes?.lastSyncAt;
   if (typeof at !== "number") return null;
   const { lastSyncStatus, lastSyncChangedCount: changed } = notes ?? {};
   return (
-    <Fact name="Last sync">
+    <Fact name="Last update">
       <span title={formatMoment(at)}>{formatAgo(at)}</span>
       {lastSyncStatus === "failed" && <span className="text-error-foreground">, failed</span>}
       {lastSyncStatus === "succeeded" && typeof changed === "number" && `, ${changed} changed`}

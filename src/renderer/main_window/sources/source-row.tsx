@@ -2,7 +2,7 @@ import { Ellipsis } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { menuOf } from "../deeds/menu-of.ts";
-import { countOf } from "../formats/numbers.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Badge } from "../primitives/badge.tsx";
 import { Checkbox } from "../primitives/checkbox.tsx";
@@ -70,16 +70,13 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
       <td className={cx(CELL, "truncate text-text-secondary max-xl:hidden")}>
         {kindOf(datasourceName).name}
       </td>
-      <td
-        className={cx(CELL, "truncate text-text-secondary tabular-nums @max-lg:hidden")}
-        title={countOf(blockCount, "text")}
-      >
+      <td className={cx(CELL, "truncate text-text-secondary tabular-nums @max-lg:hidden")}>
         {state ? (
           <Badge tone={state.kind === "incomplete" || state.kind === "half-deleted" ? "warning" : "neutral"}>
             {state.label}
           </Badge>
         ) : entryCount === undefined ? (
-          countOf(blockCount, "text")
+          formatCount(blockCount)
         ) : (
           describeEntries(datastore, entryCount)
         )}

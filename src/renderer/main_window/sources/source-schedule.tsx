@@ -18,7 +18,7 @@ export function SourceSchedule({ datastore }: { datastore: UiDatastore }) {
     const offer = (
       <Section title="Schedule">
         <p className="mb-3 text-text-secondary">
-          Kestrune can read this source again by itself, and take over what is new or changed.
+          Kestrune can update this source by itself, with what is new or changed.
         </p>
         <ScheduleButton datastore={datastore} />
       </Section>
@@ -51,7 +51,7 @@ function ScheduleButton({ datastore, ...button }: { datastore: UiDatastore } & B
       {isOpen && (
         <ScheduleDialog
           title={`When should “${datastore.name}” be updated?`}
-          description="Kestrune reads it again while it is open, and makes up for what it has missed."
+          description="That happens while Kestrune is open. It makes up for what it has missed."
           submitLabel="Keep up to date"
           failure="The schedule could not be set up."
           onSave={(cronExpression) => scheduleSource(datastore, cronExpression)}

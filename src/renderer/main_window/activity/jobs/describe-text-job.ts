@@ -24,7 +24,7 @@ export function describeTextJob(job: TextJob, datastores: readonly UiDatastore[]
     time: startedAt,
     icon: Languages,
     subject: TEXT_TASK_NAMES[task],
-    text: isWhole ? `${countOf(kept, "text")} · ${formatDuration(endedAt - startedAt)}` : "",
+    text: isWhole ? `${countOf(kept, "entry", "entries")} · ${formatDuration(endedAt - startedAt)}` : "",
     ...(!isWhole && {
       note: [
         state === "interrupted" && "Kestrune was closed before it was done.",
@@ -40,6 +40,6 @@ export function describeTextJob(job: TextJob, datastores: readonly UiDatastore[]
 }
 
 function tellKept(kept: number, total: number): string {
-  if (kept === 0) return "No text was kept.";
-  return `${formatCount(kept)} of ${countOf(total, "text")} ${kept === 1 ? "was" : "were"} kept.`;
+  if (kept === 0) return "Nothing was kept.";
+  return `${formatCount(kept)} of ${formatCount(total)} ${kept === 1 ? "was" : "were"} kept.`;
 }

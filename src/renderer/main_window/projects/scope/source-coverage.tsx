@@ -10,7 +10,7 @@ import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { ask } from "../../bridge/ask.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
-import { hrefTo } from "../../routing/route.ts";
+import { placeOfAbout, placeOfDatastore } from "../../reading/place-of-block.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
 import { describeEntries, useEntryCounts } from "../../sources/entry-counts.ts";
 import { CoverageRow } from "./coverage-row.tsx";
@@ -31,7 +31,7 @@ export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProp
   return (
     <CoverageRow
       icon={<DatastoreIcon datastore={source} className="text-text-tertiary" />}
-      href={hrefTo(isKeptOut ? `/sources/${_id}` : `/browse/${_id}`)}
+      href={isKeptOut ? placeOfAbout(_id) : placeOfDatastore(_id)}
       name={name}
       count={isKeptOut ? "Left out" : count > 0 ? describeEntries(source, count) : "Empty"}
       examples={

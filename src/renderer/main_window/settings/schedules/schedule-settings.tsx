@@ -3,7 +3,7 @@ import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useDatastores } from "../../queries/datastores.ts";
-import { hrefTo } from "../../routing/route.ts";
+import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
 import { canRun, datastoreGuidOf, isUpkeep, nameTask } from "./scheduled-source.ts";
@@ -22,7 +22,7 @@ export function ScheduleSettings() {
       {tasks && wanted.length === 0 && (
         <EmptyState icon={CalendarClock} title="Nothing is scheduled">
           {isSchedulingPossible
-            ? "Sources that go on changing on this computer can be read again at set times. You set that up on the source’s own page."
+            ? "Sources that go on changing can be updated at set times. You set that up on the source’s own page."
             : "Work that comes round at set times is listed here."}
         </EmptyState>
       )}
@@ -58,10 +58,7 @@ function TaskGroup({ tasks, ...heading }: TaskGroupProps) {
             name={name}
             label={
               datastore ? (
-                <a
-                  href={hrefTo(`/sources/${datastore._id}`)}
-                  className="rounded text-text-link hover:underline"
-                >
+                <a href={placeOfAbout(datastore._id)} className="rounded text-text-link hover:underline">
                   {name}
                 </a>
               ) : (

@@ -31,7 +31,7 @@ const NOTHING_KEPT: Readonly<Record<Extract<ChangesPage, { found: false }>["reas
   "nothing-kept":
     "What changed then was not kept. The files of this event are missing in the vault’s folder.",
   "cleaned-up":
-    "Their full copy was cleared to save space. When you go back to this state, Kestrune puts the texts together again.",
+    "Their full copy was cleared to save space. When you go back to this state, Kestrune puts it together again.",
   "changed-meanwhile": "The history has been tidied up meanwhile. Open this page again to see what it holds.",
 };
 
@@ -54,10 +54,10 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
   }, [isSearching, isFetchingNextPage, fetchNextPage]);
   const isFirst = pages[0]?.found === true && pages[0].isFirst;
   return (
-    <Section title="Texts">
+    <Section title="Changes">
       {!isFirst && (
         <div className="mb-4 flex flex-wrap items-center gap-x-5 gap-y-2.5">
-          <Segments label="Which texts" value={wanted} options={CHOICES} onChange={setWanted} />
+          <Segments label="Which changes" value={wanted} options={CHOICES} onChange={setWanted} />
           {(wanted === "all" || wanted === "changed") && (
             <CheckboxField
               label="Also changes that a reader wouldn’t notice"
@@ -74,7 +74,7 @@ export function ChangeList({ datastore, eventSequence }: ChangeListProps) {
       {last?.found === false && <p className="text-text-secondary">{NOTHING_KEPT[last.reason]}</p>}
       {last?.found && changes.length === 0 && !hasNextPage && (
         <p role="status" className="text-text-tertiary">
-          {wanted === "all" ? "No text has changed." : "There are none."}
+          {wanted === "all" ? "Nothing has changed." : "There are none."}
         </p>
       )}
       <div className="@container flex flex-col gap-6">

@@ -60,7 +60,7 @@ export function ChangedText({ change, datastore, eventSequence }: ChangedTextPro
             href={placeOfBlock({ _id: place.blockId, rootId: place.rootId, datastoreId: datastore._id })}
             className="rounded text-text-link underline-offset-2 hover:underline"
           >
-            Read
+            Open
           </a>
         )}
       </div>

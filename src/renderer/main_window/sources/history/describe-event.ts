@@ -1,29 +1,27 @@
 import { Download, History, type LucideIcon, RefreshCw, ScanText, Trash2 } from "lucide-react";
 import type { TimelineEvent } from "../../../../main/services/datastore/review/review-records.ts";
-import { countOf, formatCount } from "../../formats/numbers.ts";
+import { formatCount } from "../../formats/numbers.ts";
 import { formatMoment } from "../../formats/times.ts";
 
 interface EventKind {
   /** "Update of 3 March 2024". */
   readonly name: string;
   readonly icon: LucideIcon;
-  readonly describe: (event: TimelineEvent) => string;
+  /** The entries are what an import brought, if that is known. */
+  readonly describe: (event: TimelineEvent, entries?: string) => string;
 }
 
 export const EVENT_KINDS: Readonly<Record<TimelineEvent["type"], EventKind>> = {
   import: {
     ...{ name: "Import", icon: Download },
-    describe: ({ addedBlocks }) => `Imported ${countOf(addedBlocks, "text")}`,
+    describe: ({ addedBlocks }, entries = formatCount(addedBlocks)) => `Imported ${entries}`,
   },
   update: { name: "Update", icon: RefreshCw, describe: describeUpdate },
   delete: {
     ...{ name: "Deletion", icon: Trash2 },
-    describe: ({ deletedBlocks }) => `Deleted ${countOf(deletedBlocks, "text")}`,
+    describe: ({ deletedBlocks }) => `Deleted ${formatCount(deletedBlocks)}`,
   },
-  reparse: {
-    ...{ name: "New reading", icon: ScanText },
-    describe: ({ reparsedBlocks }) => `Read ${countOf(reparsedBlocks, "text")} again`,
-  },
+  reparse: { name: "Repair", icon: ScanText, describe: () => "Repaired" },
   rewind: {
     ...{ name: "Going back", icon: History },
     describe: ({ rewoundTo }) =>
@@ -42,5 +40,5 @@ export function countChanges({ addedBlocks, changedBlocks, deletedBlocks }: Time
 
 function describeUpdate(event: TimelineEvent): string {
   const changes = countChanges(event);
-  return changes ? `Updated: ${changes}` : "Updated, no texts had changed";
+  return changes ? `Updated: ${changes}` : "Updated, nothing had changed";
 }

@@ -78,21 +78,17 @@ export function GoBackDialog({ datastore, past, onClose }: GoBackDialogProps) {
       {preview.isError && !data && (
         <Problem what="It can’t go back to this state." error={preview.error} onRetry={preview.refetch} />
       )}
-      {data && changeCount === 0 && <p>All texts are the same as now. There is nothing to take back.</p>}
+      {data && changeCount === 0 && <p>All is the same as now. There is nothing to take back.</p>}
       {data && changeCount > 0 && (
         <div className="flex flex-col gap-4">
           <div className="flex flex-col gap-2">
-            <Preview of={data.returning} title={countOf(data.returning.count, "text comes", "texts come")}>
+            <Preview of={data.returning} title={countOf(data.returning.count, "comes", "come")}>
               back
             </Preview>
-            <Preview
-              isMarked
-              of={data.changing}
-              title={countOf(data.changing.count, "text changes", "texts change")}
-            >
+            <Preview isMarked of={data.changing} title={countOf(data.changing.count, "changes", "change")}>
               back
             </Preview>
-            <Preview of={data.leaving} title={countOf(data.leaving.count, "text leaves", "texts leave")}>
+            <Preview of={data.leaving} title={countOf(data.leaving.count, "leaves", "leave")}>
               the source
             </Preview>
           </div>
@@ -136,7 +132,7 @@ interface PreviewProps {
   readonly children: ReactNode;
 }
 
-/** "12 texts come back", and some of them. */
+/** "12 come back", and some of them. */
 function Preview({ of: { count, examples }, title, isMarked, children }: PreviewProps) {
   if (count === 0) return null;
   return (

@@ -1,6 +1,6 @@
 import { useStore } from "../../bridge/store.ts";
 import { Spinner } from "../../primitives/spinner.tsx";
-import { hrefTo } from "../../routing/route.ts";
+import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { goingBackStore } from "./going-back.ts";
 
 /** The source that is being taken back. Nothing while none is. */
@@ -10,7 +10,7 @@ export function GoingBackIndicator() {
   const { _id, name } = first.datastore;
   return (
     <a
-      href={hrefTo(`/browse/${_id}`, { view: "about" })}
+      href={placeOfAbout(_id)}
       className="flex h-6 min-w-0 items-center gap-1.5 rounded px-1.5 hover:bg-surface-3 hover:text-text-primary"
     >
       <Spinner className="size-3!" />

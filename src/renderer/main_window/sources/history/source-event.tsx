@@ -6,8 +6,10 @@ import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Screen } from "../../primitives/screen.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { useListInstead } from "../../routing/places.ts";
-import { goTo, hrefTo } from "../../routing/route.ts";
+import { goTo } from "../../routing/route.ts";
+import { useBroughtEntries } from "../entry-counts.ts";
 import { goToAbout } from "../source-place.ts";
 import { askToGoBack } from "../source-question.ts";
 import { StateNotice } from "../state-notice.tsx";
@@ -27,9 +29,9 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
   const { data: event, isPending, isError, error, refetch } = useTimelineEvent(datastore, eventId);
   useListInstead(!event && !isPending && !isError);
   const state = useSourceState(datastore);
-  const about = hrefTo(`/browse/${datastore._id}`, { view: "about" });
+  const entriesOf = useBroughtEntries();
   const source = (
-    <a href={about} className="rounded text-text-link hover:underline">
+    <a href={placeOfAbout(datastore._id)} className="rounded text-text-link hover:underline">
       {datastore.name}
     </a>
   );
@@ -73,7 +75,7 @@ export function SourceEvent({ datastore, eventId }: { datastore: UiDatastore; ev
     >
       <StateNotice datastore={datastore} />
       <p className="mb-8 flex flex-wrap items-center gap-2.5 text-text-secondary">
-        {describe(event)}
+        {describe(event, entriesOf(datastore._id, event.addedBlocks))}
         <StandingMark standing={standing} />
       </p>
       {sequence === null ? (

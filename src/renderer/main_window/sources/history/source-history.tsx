@@ -9,6 +9,7 @@ import { Section } from "../../primitives/section.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { hrefTo } from "../../routing/route.ts";
+import { useBroughtEntries } from "../entry-counts.ts";
 import { askToGoBack } from "../source-question.ts";
 import { useSourceState } from "../use-source-state.ts";
 import { EVENT_KINDS } from "./describe-event.ts";
@@ -69,18 +70,19 @@ interface EventProps {
 function Event({ event, datastore, canGoBack }: EventProps) {
   const { eventId, type, ctime, sequence, state, standing } = event;
   const { icon: Icon, describe } = EVENT_KINDS[type];
+  const deed = describe(event, useBroughtEntries()(datastore._id, event.addedBlocks));
   return (
     <li className={ROW}>
       <Icon aria-hidden className="size-4 shrink-0 text-text-tertiary" />
       <span className={cx("min-w-0 flex-[1_1_12rem]", standing === "undone" && "text-text-tertiary")}>
         {sequence === null ? (
-          describe(event)
+          deed
         ) : (
           <a
             href={hrefTo(`/sources/${datastore._id}/history/${eventId}`)}
             className="rounded underline decoration-border-strong underline-offset-2 hover:decoration-current"
           >
-            {describe(event)}
+            {deed}
           </a>
         )}
       </span>
