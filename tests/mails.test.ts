@@ -69,7 +69,7 @@ itForAda(
     await ada.click("link", /^Ann Lee/);
     await ada.see("On Friday.");
     await ada.find("link", /^Bo Chen/);
-    await ada.click("button", "Read");
+    await ada.click("button", "Open");
     await ada.see("The first ferry leaves at 6:10.");
     expect(asked.filter((address) => address.includes("img.example"))).toEqual([]);
     expect(await ada.page.title()).not.toBe("1");

@@ -61,7 +61,7 @@ itForAda("A setting that can't be saved goes back to what it was", async ({ appl
   database.close();
   await ada.press("Control+,");
   await ada.click("link", "Reading");
-  const setting = ["switch", "Make web addresses in texts clickable"] as const;
+  const setting = ["switch", "Make web addresses in the text clickable"] as const;
   await ada.click(...setting);
   await ada.read("The setting could not be saved.");
   expect(await ada.examine(...setting)).toMatchObject({ checked: true });

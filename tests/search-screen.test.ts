@@ -65,7 +65,7 @@ it("A person searches by word and by meaning, goes on from what is found, and fi
 
   await ada.click("option", /The keeper counted ships/, "right");
   await ada.click("menuitem", "Find similar");
-  await ada.read("Near “keeper”");
+  await ada.read("Similar to “keeper”");
   await ada.find("option", /A keeper counts ships/);
   expect(await ada.examine("option", /the way others/)).toBeUndefined();
   await ada.page.goBack();

@@ -2,10 +2,9 @@ import { useQuery } from "@tanstack/react-query";
 import { EmbeddingIpcChannel } from "../../../../shared/channels/embeddings.ts";
 import type { EmbeddingStats } from "../../../main/services/embeddings/embedding-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
-import { countOf } from "../formats/numbers.ts";
 import { useVault } from "../queries/vault-context.ts";
 
-/** What another model means for a vault whose texts were read before. */
+/** What another model means for a vault that was read before. */
 export function Consequence() {
   const { id: vaultId } = useVault();
   const { data } = useQuery({
@@ -16,8 +15,7 @@ export function Consequence() {
   if (!data?.totalItems) return null;
   return (
     <p className="mt-2">
-      {countOf(data.totalItems, "text")} that another model has read {data.totalItems === 1 ? "is" : "are"}{" "}
-      read again. Until that is done, the search by meaning finds only a part.
+      What another model has read is read again. Until that is done, the search by meaning finds only a part.
     </p>
   );
 }

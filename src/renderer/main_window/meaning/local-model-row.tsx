@@ -21,7 +21,7 @@ export function LocalModelRow({ coverage }: { coverage: EmbeddingCoverage }) {
         label="A model on this computer"
         hint={
           model?.provider === "local-llama"
-            ? `${model.name} reads your texts. Nothing leaves this computer.`
+            ? `${model.name} reads your entries. Nothing leaves this computer.`
             : "Nothing leaves this computer, and it costs nothing. You need a model file, and the first reading takes a while."
         }
         changeLabel="Change model"
@@ -54,12 +54,14 @@ function LocalModelDialog({ path, onClose, ...dialog }: LocalModelDialogProps) {
   const use = async () => {
     const chosen = wantsOther ? await chooseModelFile(userId) : path;
     if (!chosen || !(await takeLocalModel(userId, () => isShown.current))) return;
-    notify("success", `${nameOf(chosen)} reads your texts from now on.`);
+    notify("success", `${nameOf(chosen)} reads your entries from now on.`);
     onClose();
   };
   return (
     <FormDialog
-      title={isInUse ? "Let another model read your texts?" : "Let a model on this computer read your texts?"}
+      title={
+        isInUse ? "Let another model read your entries?" : "Let a model on this computer read your entries?"
+      }
       description={
         <>
           <p>

@@ -21,7 +21,7 @@ export function MeaningSettings() {
   return (
     <SettingsPage
       title="Search by meaning"
-      description="Finds what you mean, also where a text says it in other words. For that, a model reads each of your texts once. You decide who does that, and what they get to see."
+      description="Finds what you mean, also where it is said in other words. For that, a model reads each of your entries once. You decide who does that, and what they get to see."
     >
       <WayBack />
       {error && (
@@ -33,7 +33,7 @@ export function MeaningSettings() {
       )}
       {!coverage && !error && <SkeletonLines />}
       {coverage && (
-        <SettingGroup title="Who reads your texts">
+        <SettingGroup title="Who reads your entries">
           <LocalModelRow coverage={coverage} />
           {CLOUD_SERVICES.map((service) => (
             <ServiceRow key={service.id} service={service} coverage={coverage} />
@@ -66,7 +66,7 @@ function NobodyRow({ isNow }: { isNow: boolean }) {
       {isAsking && (
         <ConfirmDialog
           title="Switch off the search by meaning?"
-          consequence="No more texts are read. What is done stays on this computer, so that you can switch it on again without waiting."
+          consequence="No more entries are read. What is done stays on this computer, so that you can switch it on again without waiting."
           danger={false}
           confirmLabel="Switch off"
           failure="It could not be switched off."

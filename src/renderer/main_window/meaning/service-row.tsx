@@ -28,7 +28,7 @@ export function ServiceRow({ service, coverage }: ServiceRowProps) {
         provider={id}
         coverage={coverage}
         label={name}
-        hint={`Your texts and searches are sent to ${maker}, which may charge you for it. Quick, also on a slow computer.`}
+        hint={`Your entries and searches are sent to ${maker}, which may charge you for it. Quick, also on a slow computer.`}
         changeLabel="Change key"
         onChoose={() => setChoosing(true)}
       />
@@ -54,19 +54,22 @@ function ServiceDialog({ service, coverage, onClose }: ServiceRowProps & { onClo
   const typed = key.trim();
   const use = async () => {
     if (!(await takeService(userId, service, typed, () => isShown.current))) return;
-    notify("success", isInUse ? `The new key for ${maker} works.` : `${name} reads your texts from now on.`);
+    notify(
+      "success",
+      isInUse ? `The new key for ${maker} works.` : `${name} reads your entries from now on.`,
+    );
     onClose();
   };
   return (
     <FormDialog
-      title={isInUse ? `Change the key for ${maker}` : `Let ${name} read your texts?`}
+      title={isInUse ? `Change the key for ${maker}` : `Let ${name} read your entries?`}
       description={
         !isInUse && (
           <>
             <p>
-              Kestrune sends the texts of your sources to {maker} over the internet, and later what you search
-              for. Sources that you keep from the assistant stay here. What {maker} does with the texts is up
-              to its terms, and it may charge your account.
+              Kestrune sends the entries of your sources to {maker} over the internet, and later what you
+              search for. Sources that you keep from the assistant stay here. What {maker} does with them is
+              up to its terms, and it may charge your account.
             </p>
             <Consequence />
           </>

@@ -43,7 +43,7 @@ export function SourceCoverage({ coverage }: { coverage: EmbeddingCoverage }) {
     >
       {share < 1 && (
         <div>
-          <Progress label="Texts that have been read" value={share * 100} />
+          <Progress label="Read so far" value={share * 100} />
         </div>
       )}
       {sources.map(({ datastore, state, job }) => (

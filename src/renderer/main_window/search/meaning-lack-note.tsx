@@ -4,7 +4,7 @@ import { hrefTo, useRoute } from "../routing/route.ts";
 import type { MeaningLack } from "./search-by-meaning.ts";
 
 const REASONS: Readonly<Record<MeaningLack, string>> = {
-  off: "Searching by meaning is switched off. It also finds texts that say it in other words.",
+  off: "Searching by meaning is switched off. It also finds what is said in other words.",
   "nothing-ready": "Nothing in this vault is ready to be searched by meaning yet.",
   "no-answer": "The model that compares meanings does not answer at the moment.",
   locked:

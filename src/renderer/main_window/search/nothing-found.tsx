@@ -48,6 +48,6 @@ export function NothingFound({ search: { text, near }, params }: NothingFoundPro
 function adviceFor(hasFilters: boolean, isNear: boolean): string {
   if (hasFilters) return "It may be in other sources, or from another time.";
   return isNear
-    ? "Nothing else in your vault is close to this text."
+    ? "Nothing else in your vault is similar to this."
     : "Check the spelling, or type only the beginning of a word.";
 }

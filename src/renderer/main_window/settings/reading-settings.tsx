@@ -14,7 +14,7 @@ import { SettingGroup, SettingsPage } from "./setting-list.tsx";
 const TEXT_SETTINGS = [
   {
     key: "renderRawUri",
-    label: "Make web addresses in texts clickable",
+    label: "Make web addresses in the text clickable",
     hint: "If this is off, they stay plain text. Links with words of their own always work.",
   },
   {
@@ -36,7 +36,7 @@ export function ReadingSettings() {
       title="Reading"
       description="How your records are shown. The records themselves stay as they are."
     >
-      <SettingGroup title="Texts">
+      <SettingGroup title="Text">
         {TEXT_SETTINGS.map(({ key, label, hint }) => (
           <div key={key}>
             <Switch

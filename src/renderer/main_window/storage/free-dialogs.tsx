@@ -26,11 +26,11 @@ export function FreeSnapshotsDialog({ sources, onClose }: FreeSnapshotsDialogPro
       consequence={
         <div className="flex flex-col gap-2.5">
           <p>
-            Each import leaves a full copy of a source’s texts. The earlier copies can go: Kestrune puts those
-            states together from what has changed since.
+            Each import leaves a full copy of a source’s entries. The earlier copies can go: Kestrune puts
+            those states together from what has changed since.
           </p>
           <p>
-            Your texts stay as they are, and you can still go back to every state. Kestrune proves that for
+            Your entries stay as they are, and you can still go back to every state. Kestrune proves that for
             each copy before it clears it, which may take a while. You can go on working.
           </p>
         </div>
@@ -70,7 +70,7 @@ export function FreeUndoneDialog({ source, undone, onClose }: FreeUndoneDialogPr
         <div className="flex flex-col gap-2.5">
           <p>They came with imports that were taken back when the source returned to an earlier state.</p>
           <p>
-            You can still go back to the texts of these imports, but Kestrune can’t read them anew from their
+            You can still go back to what these imports brought, but Kestrune can’t repair it from their
             files. This can’t be undone.
           </p>
         </div>

@@ -3,7 +3,7 @@ import { cx } from "../primitives/cx.ts";
 
 /** What the files of a vault are for. */
 const PARTS = {
-  texts: { label: "Texts and their search", color: "bg-chart-primary" },
+  texts: { label: "Entries and their search", color: "bg-chart-primary" },
   vectors: { label: "Search by meaning", color: "bg-chart-violet" },
   attachments: { label: "Pictures and other files", color: "bg-chart-info" },
   archives: { label: "Copies of what you imported", color: "bg-chart-accent" },

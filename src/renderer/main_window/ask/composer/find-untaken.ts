@@ -58,7 +58,7 @@ function explain(
   { maxFilesPerTurn, maxFileSize, imageInput, documentInput, supportedMimeTypes }: ModelFileCapabilities,
 ): string | undefined {
   if (index >= maxFilesPerTurn) return `${model} takes ${maxFilesPerTurn} at once`;
-  if (attachment.kind !== "file") return documentInput ? undefined : `${model} takes no texts`;
+  if (attachment.kind !== "file") return documentInput ? undefined : `${model} takes no text`;
   const { size, type } = attachment;
   if (isPicture(attachment) && !imageInput) return `${model} can’t see pictures`;
   if (!supportedMimeTypes.includes(type)) return `${model} can’t read this kind of file`;

@@ -32,7 +32,7 @@ const ICONS: Readonly<Record<MediaKind, LucideIcon>> = {
 };
 
 const SHOW_LABELS: Partial<Record<MediaKind, string>> = {
-  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Read", mail: "Read" },
+  ...{ picture: "Show", video: "Show", sound: "Listen", pdf: "Open", mail: "Open" },
 };
 
 interface FileCardProps {
@@ -81,7 +81,7 @@ export function FileCard({
           <>
             {Reader && !onShow ? (
               <Button size="small" disabled={!address} onClick={() => setReading(true)}>
-                Read
+                Open
               </Button>
             ) : (
               <Button size="small" disabled={!onShow && !open} onClick={onShow ?? open?.onSelect}>

@@ -76,8 +76,8 @@ async function exportDocument(request: ExportDocumentRequest): Promise<void> {
   try {
     const answer = await ask<ExportDocumentResponse>(DocumentIpcChannel.EXPORT, request);
     if (answer.cancelled) return;
-    const { success, blockCount, missingFiles = 0 } = answer;
-    const done = `Exported ${countOf(blockCount, "text")}`;
+    const { success, missingFiles = 0 } = answer;
+    const done = `Exported “${request.documentTitle || "Untitled"}”`;
     if (missingFiles > 0)
       notify("warning", `${done}, but ${countOf(missingFiles, "file")} could not be found`);
     else if (success) notify("success", done);

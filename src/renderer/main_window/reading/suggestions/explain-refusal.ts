@@ -31,7 +31,7 @@ const ODD_ANSWER: Refusal = {
   canRetry: true,
 };
 const TOO_LONG: Refusal = {
-  what: "These texts are too long together",
+  what: "These entries are too long together",
   remedy: "Choose fewer of them.",
 };
 
@@ -48,14 +48,18 @@ const REFUSALS: Readonly<Record<string, Refusal>> = {
   "invalid-output": ODD_ANSWER,
   "generation-timeout": {
     what: "The model took too long",
-    remedy: "Choose fewer texts, or a smaller model.",
+    remedy: "Choose fewer entries, or a smaller model.",
     isUpToModel: true,
     canRetry: true,
   },
-  "queue-full": { what: "The model is still reading other texts", remedy: "Try again soon.", canRetry: true },
+  "queue-full": {
+    what: "The model is still reading other entries",
+    remedy: "Try again soon.",
+    canRetry: true,
+  },
   "input-too-large": TOO_LONG,
   "too-many-blocks": TOO_LONG,
-  "no-blocks-found": { what: "These texts are not in the vault any more", remedy: "Choose others." },
+  "no-blocks-found": { what: "These entries are not in the vault any more", remedy: "Choose others." },
 };
 
 /** Why there is no suggestion, for the refusals that a person can do something about. */

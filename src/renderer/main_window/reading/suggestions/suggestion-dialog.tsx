@@ -37,7 +37,7 @@ function SuggestionFor({ subjects }: { subjects: readonly SuggestionSubject[] })
   return (
     <Dialog
       title="Suggested title and labels"
-      description={`For ${countOf(subjects.length, "text")}, by a model on this computer. Nothing of it is saved.`}
+      description={`For ${countOf(subjects.length, "entry", "entries")}, by a model on this computer. Nothing of it is saved.`}
       onClose={dropSuggestion}
       actions={
         <>

@@ -23,7 +23,7 @@ export function DataSettings() {
       <SettingGroup title="Where it lies">
         {!vaults && <Skeleton className="h-20" />}
         {ownFolder && (
-          <SettingRow label="Kestrune" hint="What your vaults hold as texts, your profile and your settings">
+          <SettingRow label="Kestrune" hint="The entries of your vaults, your profile and your settings">
             <OpenButton of="Kestrune" path={ownFolder} />
           </SettingRow>
         )}

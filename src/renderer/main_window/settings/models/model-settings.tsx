@@ -16,7 +16,7 @@ export const ModelSettings = () => (
     <WayBack />
     <SettingGroup
       title="On the internet"
-      description="Each service takes a key of your own. What you ask, and the texts that are read for it, go to the service whose model you use."
+      description="Each service takes a key of your own. What you ask, and what is read for it, goes to the service whose model you use."
     >
       {MODEL_SERVICES.map((service) => (
         <TokenRow key={service.id} service={service} />
