@@ -77,7 +77,7 @@ async function exportConversation(targetFormat: string, options?: ExportOptions)
 
 it("writes Markdown with the pictures beside it", async () => {
   const { outputPath, name, text } = await exportConversation("markdown");
-  expect(name).toBe("about-cats.md");
+  expect(name).toBe("About cats.md");
   const [, properties = "", body = ""] = /^---\n(.*?)\n---\n(.*)$/s.exec(text)!;
   expect(parseYaml(properties)).toMatchObject({ block: { id: 1 }, datastore: { name: "Notes" } });
   const headings: string[] = [];

@@ -36,7 +36,7 @@ it("writes nothing when nothing is selected", async () => {
 it("gives documents with equal titles names of their own", async () => {
   const titles = ["Plan", "plan", "PLAN", "???"];
   const { result, queue } = await render(titles.map((content, index) => ({ id: index + 1, content })));
-  expect(result.renderedFiles).toEqual(["plan.md", "plan-2.md", "plan-3.md", "___.md"]);
+  expect(result.renderedFiles).toEqual(["Plan.md", "plan-2.md", "PLAN-3.md", "---.md"]);
   expect(queue.map(({ status }) => status)).toEqual(titles.map(() => "COMPLETED"));
 });
 
@@ -52,7 +52,7 @@ it("titles notes as people know them, with their tags and times at the top", asy
     { id: 6, container: 4, content: "", metadata: heading },
     { id: 7, container: 4, content: "b", metadata: heading },
   ]);
-  expect(result.renderedFiles.slice(0, 2)).toEqual(["__init__.md", "untitled.md"]);
+  expect(result.renderedFiles.slice(0, 2)).toEqual(["__init__.md", "Untitled.md"]);
   expect(files.map(bodyOf)).toEqual([
     ...["# \\_\\_init\\_\\_\n", "# Untitled\n", "# Diary\n\nThis was locked when it was imported.\n"],
     "# a\\_\n\n## b\n",

@@ -3,13 +3,12 @@ import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
-import { isSameFormat } from "../transform/format-aliases.ts";
+import { getEffectiveSourceFormat, isWrittenAsItWas, planDocuments } from "./plan-documents.ts";
 import { renderMarkdownProjection } from "./render-markdown-projection.ts";
 import { renderPerTree } from "./render-per-tree.ts";
 import { renderSingleFileCsv } from "./render-single-file-csv.ts";
 
 const MARKDOWN = "markdown";
-const NATIVE_FORMAT = "kestrune";
 const LAST_PERCENT = 90;
 
 /** Writes the files of an export into its own folder. */
@@ -32,6 +31,7 @@ export class FormatRenderingStage implements ExportPipelineStage {
       return;
     }
     await fsApi.mkdir(renderDir);
+    await planDocuments(context);
     const rootIds = await tempDb.getRootBlockIds();
     // Each document has its row in the queue, and a transaction for each would take longer than writing it.
     const result = await tempDb.inOneTransaction(() => render(context, rootIds));
@@ -46,16 +46,9 @@ export class FormatRenderingStage implements ExportPipelineStage {
 function render(context: ExportStageContext, rootIds: readonly number[]): Promise<FormatRenderingResult> {
   const { targetFormat } = context;
   if (SINGLE_FILE_FORMATS.has(targetFormat)) return renderSingleFileCsv(context, rootIds);
-  const sourceFormat = getEffectiveSourceFormat(context);
-  // What was Markdown already goes back as it was.
-  return targetFormat === MARKDOWN && !isSameFormat(sourceFormat, MARKDOWN)
-    ? renderMarkdownProjection(context, rootIds, sourceFormat)
+  return targetFormat === MARKDOWN && !isWrittenAsItWas(context)
+    ? renderMarkdownProjection(context, rootIds, getEffectiveSourceFormat(context))
     : renderPerTree(context, rootIds);
-}
-
-function getEffectiveSourceFormat(context: ExportStageContext): string {
-  const { sourceFormat } = context.require("sourceSelection");
-  return sourceFormat && sourceFormat !== NATIVE_FORMAT ? sourceFormat : context.sourceFormat;
 }
 
 function nothingRendered(context: ExportStageContext): ExportError {

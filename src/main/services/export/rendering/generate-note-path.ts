@@ -10,6 +10,6 @@ export function generateNotePath(root: TitledRow, position: number): string {
   const folders = root.source_uid.split("/");
   const name = folders.pop()!;
   const filename = NOTE.test(name) && safeFileName(name.replace(NOTE, ""), EXTENSION);
-  if (!filename) return documentFileName(root, position, EXTENSION);
+  if (!filename) return documentFileName(root, position, { extension: EXTENSION });
   return [...folders.map((folder) => safeFileName(folder)).filter(Boolean), filename].join("/");
 }

@@ -4,12 +4,10 @@ import type {
   ProjectionArtifactSummary,
 } from "../pipeline/markdown-projection-summary.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
-import { documentTitle } from "./document-title.ts";
 import {
   createMarkdownProjectionContext,
   type MarkdownProjectionContext,
 } from "./projection/markdown-projection-context.ts";
-import { projectionFileSlug } from "./projection/projection-file-slug.ts";
 import { renderGroupedProjection } from "./render-grouped-projection.ts";
 import { RenderedTrees } from "./rendered-trees.ts";
 import { writeDocumentPerRoot } from "./write-document-per-root.ts";
@@ -39,7 +37,6 @@ async function renderPerRoot(
   await writeDocumentPerRoot(context, rootIds, trees, {
     what: "Markdown projections",
     projection: { sourceFormat, exportedAt },
-    nameOf: (root, position) => `${projectionFileSlug(documentTitle(root)) || `block-${position}`}.md`,
     onWritten: ({ rootId, filename, blockCount, projection }) =>
       artifacts.push({ filename, rootBlockIds: [rootId], blockCount, ...projection! }),
   });

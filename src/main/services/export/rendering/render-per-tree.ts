@@ -15,7 +15,6 @@ export async function renderPerTree(
   const trees = new RenderedTrees(context, rootIds.length);
   const restoredFiles = await writeDocumentPerRoot(context, rootIds, trees, {
     what: "files",
-    nameOf: format.nameOf,
     ...(format.attachesFiles && { complete: createFileAttacher(context) }),
   });
   return { ...trees.result, restoredFiles };

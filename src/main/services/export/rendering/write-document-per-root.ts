@@ -1,8 +1,6 @@
 import { chunksOf } from "../../../libs/chunks-of.ts";
-import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import { workInPieces } from "../pieces/work-in-pieces.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
-import type { RootRow } from "../working-database/rows.ts";
 import type { RenderedTrees } from "./rendered-trees.ts";
 import { RestoredFiles } from "./restored-files.ts";
 import {
@@ -15,8 +13,6 @@ import {
 export interface DocumentWriting extends Pick<DocumentsPiece, "projection"> {
   /** For progress, such as "files". */
   readonly what: string;
-  /** Several documents may want the same name. */
-  nameOf(root: RootRow, position: number): string;
   /** Adds to a document what only this thread can. Gives by how much it has grown, in bytes. */
   complete?(rootId: number, path: string): Promise<number>;
   onWritten?(document: WrittenDocument): void;
@@ -29,7 +25,7 @@ export async function writeDocumentPerRoot(
   context: ExportStageContext,
   rootIds: readonly number[],
   trees: RenderedTrees,
-  { what, nameOf, projection, complete, onWritten }: DocumentWriting,
+  { what, projection, complete, onWritten }: DocumentWriting,
 ): Promise<ReadonlyMap<string, string>> {
   const { tempDb } = context;
   const { folder } = trees;
@@ -39,19 +35,15 @@ export async function writeDocumentPerRoot(
     footnotes: footnoteDefinitions.get(rootId),
   });
 
-  // Equal names are told apart by the order of the roots, whoever writes first.
   function* planPieces(): Generator<DocumentsPiece> {
-    const names = new UniqueFileNames();
-    let position = 0;
     for (const ids of chunksOf(rootIds, DOCUMENTS_PER_PIECE)) {
-      const documents = tempDb
-        .getRoots(ids)
-        .map((root) => plan(root._id, names.take(nameOf(root, position++))));
+      const documents = tempDb.getDocuments(ids).map(({ root_id, path }) => plan(root_id, path));
       yield { folder, documents, projection };
     }
   }
 
-  // So is who gets a place that two documents have for different files. The later one is written again without it.
+  // Whoever writes first, the earlier document gets a place that two have for different files. The later one is written
+  // again without it.
   const restoredFiles = new RestoredFiles();
   function settleFiles(document: WrittenDocument): WrittenDocument | FailedDocument {
     const { rootId, filename } = document;

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { PieceContext } from "../pieces/piece-context.ts";
 import type { ProjectionArtifactSummary } from "../pipeline/markdown-projection-summary.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
+import { moveStoredFileLinks } from "../transform/media-target.ts";
 import { type DocumentFailure, toDocumentFailure } from "./document-failure.ts";
 import { type ExportedTree, readTree } from "./exported-tree.ts";
 import { createProjectionRenderer } from "./projection/create-projection-renderer.ts";
@@ -86,12 +87,18 @@ function createTreeRenderer(
   };
 }
 
+/** Files lie beside the outermost folder. Notes that are written as they were know that already. */
+function fromWithin(filename: string, output: TextOutput): TextOutput {
+  const wayUp = "../".repeat(filename.split("/").length - 1);
+  return wayUp === "" ? output : { write: (text) => output.write(moveStoredFileLinks(text, wayUp)) };
+}
+
 function writeFile(folder: string, filename: string, write: ReturnType<DocumentRenderer>) {
   const path = join(folder, filename);
   if (filename.includes("/")) mkdirSync(dirname(path), { recursive: true });
   const file = new TextFile(path);
   try {
-    const details = write(file);
+    const details = write(fromWithin(filename, file));
     file.end();
     return { size: file.size, ...details };
   } catch (error) {

@@ -1,19 +1,16 @@
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import type { ChosenBlock, ChosenBlocks } from "../working-database/copy-datastore.ts";
+import { findSurroundings } from "./find-surroundings.ts";
 import type { NormalizedExportSelection, SelectionHierarchy } from "./normalize-export-selection.ts";
 import type { BlockPlace, VaultBlocks } from "./vault-blocks.ts";
-
-/** A block that the export takes, with its place in the exported tree. */
-export interface SelectedBlock {
-  readonly _id: number;
-  readonly container: number | null;
-  readonly sequence: number;
-}
 
 type Selection = Pick<
   NormalizedExportSelection,
   "order" | "hierarchy" | "onMissing" | "onCrossDatastoreBlock"
 > & {
   readonly blockIds: readonly number[];
+  /** What was picked stays in its folders, as far as it lies in several. */
+  readonly keepsFolders: boolean;
 };
 type Places = Map<number, BlockPlace>;
 
@@ -36,13 +33,17 @@ export class SelectedBlocks {
     this.#context = context;
   }
 
-  find(selection: Selection): SelectedBlock[] {
+  find(selection: Selection): ChosenBlocks {
     const picked = this.#pick(selection);
     const selected: Places = new Map(picked.map((place) => [place._id, place]));
     for (const place of this.#widen(picked, selection.hierarchy)) {
       if (!selected.has(place._id)) selected.set(place._id, place);
     }
-    return containersFirst(selected, numberRoots(selected, selection));
+    const { surroundings, containers = [] } = selection.keepsFolders
+      ? findSurroundings(this.#blocks, this.#datastore, findRoots(selected))
+      : {};
+    for (const place of containers) if (!selected.has(place._id)) selected.set(place._id, place);
+    return { blocks: containersFirst(selected, numberRoots(selected, selection)), surroundings };
   }
 
   #pick({ blockIds, onMissing, onCrossDatastoreBlock }: Selection): BlockPlace[] {
@@ -113,7 +114,11 @@ export class SelectedBlocks {
   }
 }
 
-/** The places of the roots in the chosen order. A block is a root when its container stays behind. */
+/** A block is a root when its container stays behind. */
+const findRoots = (selected: Places): BlockPlace[] =>
+  [...selected.values()].filter(({ container }) => !container || !selected.has(container));
+
+/** The places of the roots in the chosen order. */
 function numberRoots(selected: Places, { blockIds, order }: Selection): Map<number, number> {
   const ranks = new Map(blockIds.map((id, rank) => [id, rank]));
   const rankOf = ({ _id }: BlockPlace) => ranks.get(_id) ?? ranks.size;
@@ -127,12 +132,11 @@ function numberRoots(selected: Places, { blockIds, order }: Selection): Map<numb
     "stable-tree": byTree,
   };
   const compare = comparisons[order.by];
-  const roots = [...selected.values()].filter(({ container }) => !container || !selected.has(container));
-  roots.sort(order.direction === "desc" ? (a, b) => compare(b, a) : compare);
+  const roots = findRoots(selected).sort(order.direction === "desc" ? (a, b) => compare(b, a) : compare);
   return new Map(roots.map(({ _id }, place) => [_id, place]));
 }
 
-function containersFirst(selected: Places, roots: ReadonlyMap<number, number>): SelectedBlock[] {
+function containersFirst(selected: Places, roots: ReadonlyMap<number, number>): ChosenBlock[] {
   const contents = new Map<number, BlockPlace[]>();
   for (const place of selected.values()) {
     if (roots.has(place._id)) continue;
@@ -140,7 +144,7 @@ function containersFirst(selected: Places, roots: ReadonlyMap<number, number>): 
     if (siblings) siblings.push(place);
     else contents.set(place.container!, [place]);
   }
-  const ordered: SelectedBlock[] = [...roots].map(([_id, sequence]) => ({ _id, container: null, sequence }));
+  const ordered: ChosenBlock[] = [...roots].map(([_id, sequence]) => ({ _id, container: null, sequence }));
   // The list grows while it is walked.
   for (const { _id } of ordered) {
     for (const { _id: id, container, sequence } of contents.get(_id) ?? []) {

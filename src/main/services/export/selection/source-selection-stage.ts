@@ -1,5 +1,5 @@
 import { APPLE_NOTES } from "../../../../../shared/datasources/sources/apple-notes.ts";
-import { chunksOf } from "../../../libs/chunks-of.ts";
+import { SINGLE_FILE_FORMATS } from "../../../../../shared/exports/export-format.ts";
 import { inTransaction } from "../../agent/memory/copies/in-transaction.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
@@ -8,7 +8,6 @@ import { type NormalizedExportSelection, normalizeExportSelection } from "./norm
 import { SelectedBlocks } from "./selected-blocks.ts";
 import { type ExportedDatastore, VaultBlocks } from "./vault-blocks.ts";
 
-const PAGE_ROWS = 1000;
 const COPIED_PERCENT = 30;
 const COMPLETE_PERCENT = 35;
 
@@ -68,8 +67,7 @@ async function copyDatastore(
   await context.tempDb.copyDatastore({
     vaultPath: context.executionContext.dbPath,
     datastore: id,
-    // Nobody wants all notes of a folder in one document. A table tells the folders by itself.
-    opensFolders: sourceFormat === APPLE_NOTES.id && context.targetFormat !== "csv",
+    opens: whatToOpen(context, sourceFormat),
     onCopied: (blocks) => {
       copied = blocks;
       const percent = Math.min(COPIED_PERCENT, Math.round((blocks / totalBlocks) * COPIED_PERCENT));
@@ -87,21 +85,35 @@ async function copySelection(
 ): Promise<number> {
   const { tempDb, logger } = context;
   const { type: selectionType, blockIds = [] } = selection;
-  const selected = new SelectedBlocks(vault, datastore.id, context).find({ ...selection, blockIds });
-  if (selected.length === 0) {
+  const opens = whatToOpen(context, undefined);
+  const selected = new SelectedBlocks(vault, datastore.id, context);
+  const chosen = selected.find({ ...selection, blockIds, keepsFolders: opens === "all" });
+  if (chosen.blocks.length === 0) {
     logger.info("Selection resolved to zero source blocks", { selectionType });
     return 0;
   }
-  for (const page of chunksOf(selected, PAGE_ROWS)) {
-    const blocks = new Map(vault.readBlocks(page.map(({ _id }) => _id)).map((block) => [block._id, block]));
-    await tempDb.insertSourceBlocksBatch(page.map((place) => ({ ...blocks.get(place._id)!, ...place })));
-  }
-  logger.info("Computing tree metadata");
-  await tempDb.computeTreeMetadata();
-  context.emitProgress(COPIED_PERCENT, `Loaded ${selected.length}/${blockIds.length} selected blocks`);
-  const details = { requested: blockIds.length, materialized: selected.length, selectionType };
+  let copied = 0;
+  await tempDb.copyDatastore({
+    vaultPath: context.executionContext.dbPath,
+    ...{ datastore: datastore.id, chosen, opens },
+    onCopied: (blocks) => {
+      copied = blocks;
+    },
+  });
+  context.emitProgress(COPIED_PERCENT, `Loaded ${copied}/${blockIds.length} selected blocks`);
+  const details = { requested: blockIds.length, materialized: copied, selectionType };
   logger.info("Selected source blocks loaded", details);
-  return selected.length;
+  return copied;
+}
+
+/** Nobody wants all notes of a folder in one document. A table tells the folders by itself. */
+function whatToOpen(
+  { input, targetFormat }: ExportStageContext,
+  sourceFormat: string | undefined,
+): "notes" | "all" | undefined {
+  if (SINGLE_FILE_FORMATS.has(targetFormat)) return undefined;
+  if (input.options.documentPer === "entry") return "all";
+  return sourceFormat === APPLE_NOTES.id ? "notes" : undefined;
 }
 
 async function measureTrees(

@@ -1,6 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
-import type { NewSourceBlock } from "../working-database/rows.ts";
 import { toSourceFormat } from "./to-source-format.ts";
 
 export interface ExportedDatastore {
@@ -22,10 +21,6 @@ export interface BlockPlace {
 const IDS_PER_QUERY = 900;
 
 const PLACE = "SELECT _id, container, sequence, ctime, mtime, datastore, is_entry FROM block";
-const SOURCE_BLOCK = `
-  SELECT _id, source_uid, content, container, sequence, annotations_text, annotations_blocks, annotations_marks,
-    metadata, ctime, mtime
-  FROM block`;
 
 /** What an export reads of the vault. */
 export class VaultBlocks {
@@ -63,8 +58,10 @@ export class VaultBlocks {
     return this.#forIds<BlockPlace>(sql, containerIds, datastore);
   }
 
-  readBlocks(ids: readonly number[]): NewSourceBlock[] {
-    return this.#forIds<NewSourceBlock>(`${SOURCE_BLOCK} WHERE _id IN (SELECT value FROM json_each(?))`, ids);
+  /** In the order of the ids. */
+  readNames(ids: readonly number[]): string[] {
+    const sql = `SELECT content FROM json_each(?) AS wanted CROSS JOIN block ON _id = wanted.value ORDER BY wanted.key`;
+    return this.#forIds<{ content: string }>(sql, ids).map(({ content }) => content);
   }
 
   #forIds<Row>(sql: string, ids: readonly number[], ...further: readonly number[]): Row[] {

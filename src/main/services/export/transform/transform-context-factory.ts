@@ -21,11 +21,14 @@ export interface TransformContextFactoryParts {
   readonly datastoreId: string;
   readonly referenceResolver?: (reference: string) => ResolvedReference;
   readonly hasPage?: (pageName: string) => boolean;
+  /** Where the document of a page lies, seen from that of a root. */
+  readonly findPagePath?: (pageName: string, rootId: number | null | undefined) => string | undefined;
   /** In place of those that the options name. */
   readonly profiles?: readonly ExportProfile[];
 }
 
-export type TransformableBlock = Pick<SourceBlockRow, "_id" | "source_uid" | "tree_depth" | "metadata">;
+export type TransformableBlock = Pick<SourceBlockRow, "_id" | "source_uid" | "tree_depth" | "metadata"> &
+  Partial<Pick<SourceBlockRow, "root_id">>;
 
 const NATIVE_FORMAT = "kestrune";
 
@@ -44,12 +47,11 @@ export class TransformContextFactory {
   }
 
   createForBlock(row: TransformableBlock): TransformContext {
-    const context = this.#createFor({
-      id: row._id,
-      sourceUid: row.source_uid,
-      depth: row.tree_depth ?? 0,
+    const block = {
+      ...{ id: row._id, sourceUid: row.source_uid, depth: row.tree_depth ?? 0 },
       metadata: parseRecord(row.metadata) ?? {},
-    });
+    };
+    const context = this.#createFor(block, row.root_id);
     if (!this.#parts.options.debug) return context;
     const trace = (message: string, data: unknown = "") =>
       console.debug(`[Transform] Block ${row.source_uid}: ${message}`, data);
@@ -61,13 +63,14 @@ export class TransformContextFactory {
     return this.#createFor({ id: 0, sourceUid: "test", depth: 0, metadata: {} });
   }
 
-  #createFor(currentBlock: BlockTransformInfo): TransformContext {
+  #createFor(currentBlock: BlockTransformInfo, rootId?: number | null): TransformContext {
     const {
       targetFormat,
       options,
       datastoreId,
       referenceResolver = resolveWebAddress,
       hasPage,
+      findPagePath,
     } = this.#parts;
     return {
       targetFormat,
@@ -78,7 +81,7 @@ export class TransformContextFactory {
       isRoundTrip: () => this.#isRoundTrip,
       getOriginalContent: () => originalContentOf(currentBlock.metadata),
       resolveReference: referenceResolver,
-      getPagePath: (pageName) => computePagePath(pageName, targetFormat),
+      getPagePath: (pageName) => findPagePath?.(pageName, rootId) ?? computePagePath(pageName, targetFormat),
       hasPage: hasPage ?? (() => false),
       getDatastoreId: () => datastoreId,
     };

@@ -9,9 +9,11 @@ import type {
   CountedBlocks,
   DocumentRow,
   ExportQueueRow,
+  FolderRow,
   LossRecord,
   NewBlockReference,
   NewSourceBlock,
+  PlannedPath,
   ReferenceStats,
   RootRow,
   SourceBlockRow,
@@ -171,7 +173,7 @@ export class ExportTempDatabase {
     this.#debug(`Inserted ${blocks.length} source blocks`);
   }
 
-  /** Copies a whole datastore of the vault, with the places of its blocks. */
+  /** Copies blocks of the vault, with their places in the trees of their datastore. */
   async copyDatastore(source: CopiedDatastore): Promise<void> {
     copyDatastore(this.raw, source);
   }
@@ -194,9 +196,29 @@ export class ExportTempDatabase {
 
   /** In the order of their ids in the list. */
   getRoots(ids: readonly number[]): RootRow[] {
-    const sql = `SELECT block._id, source_uid, content, metadata, annotations_text
+    const sql = `SELECT block._id, source_uid, content, metadata, annotations_text, folder
       FROM json_each(?) AS wanted CROSS JOIN source_blocks AS block ON block._id = wanted.value ORDER BY wanted.key`;
     return this.#db.all<RootRow>(sql, JSON.stringify(ids));
+  }
+
+  getFolders(): FolderRow[] {
+    return this.#db.all<FolderRow>("SELECT _id, container, name FROM folders");
+  }
+
+  insertDocuments(documents: readonly PlannedPath[]): void {
+    const statement = this.raw.prepare("INSERT INTO documents (root_id, path) VALUES (?, ?)");
+    for (const { root_id, path } of documents) statement.run(root_id, path);
+  }
+
+  hasDocuments(): boolean {
+    return this.#db.get("SELECT 1 FROM documents LIMIT 1") !== undefined;
+  }
+
+  /** In the order of their roots in the list. */
+  getDocuments(rootIds: readonly number[]): PlannedPath[] {
+    const sql = `SELECT root_id, documents.path FROM json_each(?) AS wanted CROSS JOIN documents ON root_id = wanted.value
+      ORDER BY wanted.key`;
+    return this.#db.all<PlannedPath>(sql, JSON.stringify(rootIds));
   }
 
   async getMaxTreeDepth(): Promise<number> {

@@ -10,6 +10,8 @@ export interface SourceBlockRow {
   readonly sequence: number;
   readonly root_id: number | null;
   readonly tree_depth: number | null;
+  /** Of a root: what it came out of. */
+  readonly folder: number | null;
   readonly annotations_text: string | null;
   readonly annotations_blocks: string | null;
   readonly annotations_marks: string | null;
@@ -30,7 +32,7 @@ export interface CountedBlocks extends BlockRange {
   readonly isPlain: boolean;
 }
 
-export type NewSourceBlock = Omit<SourceBlockRow, "root_id" | "tree_depth">;
+export type NewSourceBlock = Omit<SourceBlockRow, "root_id" | "tree_depth" | "folder">;
 
 /** What became of a block in the target format. */
 export interface TransformationRow {
@@ -106,8 +108,22 @@ export interface ExportQueueRow {
 /** What documents are named after. */
 export type RootRow = Pick<
   SourceBlockRow,
-  "_id" | "source_uid" | "content" | "metadata" | "annotations_text"
+  "_id" | "source_uid" | "content" | "metadata" | "annotations_text" | "folder"
 >;
+
+/** A container that isn't written itself: what lies in it has documents of its own. */
+export interface FolderRow {
+  readonly _id: number;
+  readonly container: number | null;
+  /** Null for one that was not chosen itself, but all in it that is exported. */
+  readonly name: string | null;
+}
+
+/** Where the text of a root will lie in the exported folder. */
+export interface PlannedPath {
+  readonly root_id: number;
+  readonly path: string;
+}
 
 export interface TreeRow extends SourceBlockRow {
   /** Below the requested root, which has 0. */

@@ -26,6 +26,7 @@ export const WORKING_DATABASE_SCHEMA = `
     sequence INTEGER NOT NULL,
     root_id INTEGER,
     tree_depth INTEGER,
+    folder INTEGER,
     annotations_text TEXT,
     annotations_blocks TEXT,
     annotations_marks TEXT,
@@ -37,6 +38,18 @@ export const WORKING_DATABASE_SCHEMA = `
   CREATE INDEX IF NOT EXISTS idx_source_blocks_container ON source_blocks (container);
   CREATE INDEX IF NOT EXISTS idx_source_blocks_root ON source_blocks (root_id);
   ${INDEX_OF_UIDS};
+
+  CREATE TABLE IF NOT EXISTS folders (
+    _id INTEGER PRIMARY KEY,
+    container INTEGER,
+    name TEXT,
+    path TEXT NOT NULL
+  ) STRICT;
+
+  CREATE TABLE IF NOT EXISTS documents (
+    root_id INTEGER PRIMARY KEY,
+    path TEXT NOT NULL
+  ) STRICT;
 
   CREATE TABLE IF NOT EXISTS transformations (
     id INTEGER PRIMARY KEY AUTOINCREMENT,

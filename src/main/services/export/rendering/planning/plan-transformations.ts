@@ -16,8 +16,8 @@ import type {
 import { linkStoredFiles } from "../formats/link-stored-files.ts";
 import { convertWithoutRules, type WrittenText } from "./convert-without-rules.ts";
 import { discoverReferences } from "./discover-references.ts";
+import { PageLinks } from "./page-links.ts";
 
-const SELECT_PAGE_NAMES = "SELECT content FROM source_blocks WHERE container IS NULL";
 const REVERSIBLE_BELOW = 0.5;
 
 /** Roam reads best what it wrote itself. */
@@ -30,7 +30,7 @@ const UNCHANGED: Omit<WrittenText, "transformed_content"> = {
 const EXAMPLE: SourceBlockRow = {
   ...{ _id: 0, source_uid: "", content: '<i>Tom</i> & *Jerry*, "friends"' },
   ...{ annotations_text: null, annotations_blocks: null, annotations_marks: null, metadata: null },
-  ...{ container: null, sequence: 0, root_id: null, tree_depth: 0, ctime: null, mtime: null },
+  ...{ container: null, sequence: 0, root_id: null, tree_depth: 0, folder: null, ctime: null, mtime: null },
 };
 
 export interface BlocksPiece {
@@ -92,12 +92,13 @@ function createRules(
   const { transformRegistry: registry } = services;
   if (!registry) return undefined;
   const { options, datastoreId } = input;
-  let pageNames: ReadonlySet<unknown> | undefined;
-  const hasPage = (pageName: string) => {
-    pageNames ??= new Set(tempDb.execute(SELECT_PAGE_NAMES).map(({ content }) => content));
-    return pageNames.has(pageName);
+  const pages = new PageLinks(tempDb);
+  const parts = {
+    ...{ targetFormat, sourceFormat, options, config: {}, datastoreId, profiles },
+    hasPage: (pageName: string) => pages.has(pageName),
+    // Roam knows its pages by their names.
+    ...(targetFormat !== "roam-json" && { findPagePath: pages.find.bind(pages) }),
   };
-  const parts = { targetFormat, sourceFormat, options, config: {}, datastoreId, profiles, hasPage };
   return { registry, contextFactory: new TransformContextFactory(parts) };
 }
 

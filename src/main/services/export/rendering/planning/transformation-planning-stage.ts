@@ -2,6 +2,7 @@ import { prepareForPieces, workInPieces } from "../../pieces/work-in-pieces.ts";
 import type { ExportPipelineStage } from "../../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../../pipeline/export-stage-context.ts";
 import { resolveActiveProfiles } from "../../transform/transform-context-factory.ts";
+import { planDocuments } from "../plan-documents.ts";
 import { type BlocksPiece, type PlannedBlocks, planPlainTexts } from "./plan-transformations.ts";
 
 const BATCH_SIZE = 500;
@@ -43,6 +44,7 @@ export class TransformationPlanningStage implements ExportPipelineStage {
     };
     if (totalBlocks > 0) {
       prepareForPieces(context);
+      await planDocuments(context);
       const remaining: BlocksPiece[] = [];
       await tempDb.inOneTransaction(async () => {
         for (const piece of listPieces(context)) {

@@ -1,0 +1,66 @@
+import { safeFileName } from "../packaging/safe-file-name.ts";
+import { UniqueFileNames } from "../packaging/unique-file-names.ts";
+import type { FolderRow, RootRow } from "../working-database/rows.ts";
+import { documentFileName } from "./document-file-name.ts";
+import { firstCharacters } from "./first-characters.ts";
+import { type ProjectionRootMetadata, parseProjectionMetadata } from "./projection/projection-metadata.ts";
+
+/** Windows takes 260, of which some go to the folder that somebody has chosen. */
+const LONGEST_PATH_CHARS = 180;
+const LONGEST_FOLDER_PATH_CHARS = 120;
+/** What lies deeper is put into the last folder that has a name people can read. */
+const SHORTEST_FOLDER_CHARS = 12;
+const NAMELESS = "Untitled";
+
+/** Gives each document a place of its own, in the folders of its source. */
+export class DocumentPaths {
+  readonly #folders: ReadonlyMap<number, FolderRow>;
+  readonly #extension: string;
+  readonly #names = new UniqueFileNames();
+  readonly #openedFolders = new Map<string, string>();
+  #position = 0;
+
+  constructor(folders: readonly FolderRow[], extension: string) {
+    this.#folders = new Map(folders.map((folder) => [folder._id, folder]));
+    this.#extension = extension;
+  }
+
+  take(root: RootRow): string {
+    const metadata = parseProjectionMetadata(root.metadata);
+    const folder = this.#pathOfAll(root, metadata);
+    const longestName = LONGEST_PATH_CHARS - folder.length;
+    return this.#names.take(
+      folder +
+        documentFileName(root, this.#position++, { extension: this.#extension, longestName, metadata }),
+    );
+  }
+
+  #pathOfAll({ folder }: RootRow, { processedData }: ProjectionRootMetadata): string {
+    if (folder === null || !this.#folders.has(folder)) return "";
+    let path = this.#pathOf(folder);
+    // Mail programs name the folder of a mail from the top of their archive.
+    const { original_folder_path: mailFolder } = processedData;
+    const [, ...names] = typeof mailFolder === "string" ? mailFolder.split("/") : [];
+    for (const name of names) path = this.#open(path + name, path, name);
+    return path;
+  }
+
+  #pathOf(id: number | null): string {
+    const folder = this.#folders.get(id ?? Number.NaN);
+    if (!folder) return "";
+    const parent = this.#pathOf(folder.container);
+    // Without a name, it is the folder from which something was chosen.
+    return folder.name === null ? parent : this.#open(String(id), parent, folder.name);
+  }
+
+  /** Ends with a slash. Two folders of one name stay apart. */
+  #open(key: string, parent: string, name: string): string {
+    const known = this.#openedFolders.get(key);
+    if (known !== undefined) return known;
+    const room = LONGEST_FOLDER_PATH_CHARS - parent.length;
+    const short = safeFileName(firstCharacters(name.trim().replace(/\s+/g, " "), room)) || NAMELESS;
+    const path = room < SHORTEST_FOLDER_CHARS ? parent : `${this.#names.take(parent + short, "")}/`;
+    this.#openedFolders.set(key, path);
+    return path;
+  }
+}

@@ -1,0 +1,53 @@
+import { SINGLE_FILE_FORMATS } from "../../../../../shared/exports/export-format.ts";
+import { chunksOf } from "../../../libs/chunks-of.ts";
+import { UniqueFileNames } from "../packaging/unique-file-names.ts";
+import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
+import { isSameFormat } from "../transform/format-aliases.ts";
+import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
+import type { RootRow } from "../working-database/rows.ts";
+import { DocumentPaths } from "./document-paths.ts";
+import { generateNotePath } from "./generate-note-path.ts";
+import { TREE_FORMATS } from "./tree-formats.ts";
+
+const MARKDOWN = "markdown";
+const NATIVE_FORMAT = "kestrune";
+const ROOTS_AT_ONCE = 500;
+
+/** Decides where each document will lie. Texts link to each other, so that has to be known before any is written. */
+export async function planDocuments(context: ExportStageContext): Promise<void> {
+  const { tempDb, targetFormat, input } = context;
+  const { artifactLayout = "per-root" } = input.options.markdownProjection ?? {};
+  const isNote = isWrittenAsItWas(context);
+  const isGrouped = targetFormat === MARKDOWN && !isNote && artifactLayout !== "per-root";
+  if (SINGLE_FILE_FORMATS.has(targetFormat) || isGrouped || tempDb.hasDocuments()) return;
+  const findPath = isNote ? createNotePaths() : createPaths(tempDb, context);
+  await tempDb.inOneTransaction(async () => {
+    for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
+      tempDb.insertDocuments(
+        tempDb.getRoots(ids).map((root) => ({ root_id: root._id, path: findPath(root) })),
+      );
+    }
+  });
+}
+
+/** What was Markdown already goes back as it was. */
+export function isWrittenAsItWas(context: ExportStageContext): boolean {
+  return context.targetFormat === MARKDOWN && isSameFormat(getEffectiveSourceFormat(context), MARKDOWN);
+}
+
+export function getEffectiveSourceFormat(context: ExportStageContext): string {
+  const { sourceFormat } = context.require("sourceSelection");
+  return sourceFormat && sourceFormat !== NATIVE_FORMAT ? sourceFormat : context.sourceFormat;
+}
+
+function createNotePaths(): (root: RootRow) => string {
+  const names = new UniqueFileNames();
+  let position = 0;
+  return (root) => names.take(generateNotePath(root, position++));
+}
+
+function createPaths(tempDb: ExportTempDatabase, { input, targetFormat }: ExportStageContext) {
+  const folders = input.options.documentPer === "entry" ? tempDb.getFolders() : [];
+  const paths = new DocumentPaths(folders, TREE_FORMATS[targetFormat]?.extension ?? "");
+  return (root: RootRow) => paths.take(root);
+}
