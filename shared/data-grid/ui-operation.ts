@@ -1,3 +1,4 @@
+import type { ExportShortfall } from "../exports/export-shortfall.ts";
 import type { PlannedDeletion } from "../imports/deletion-consent.ts";
 
 /** What the application did or is doing, such as an import. */
@@ -31,6 +32,8 @@ export interface UiOperation {
     /** What it would have taken out, when it was refused for that. */
     readonly deletion: PlannedDeletion | null;
   } | null;
+  /** Of exports that have ended. */
+  readonly shortfall: ExportShortfall | null;
   /** Whether an interrupted operation won't be tried again. */
   readonly retryExhausted: boolean | null;
 }

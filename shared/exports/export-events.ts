@@ -7,7 +7,6 @@ interface OfExport {
 
 export interface ExportStarted extends OfExport {
   readonly vaultId: string;
-  readonly datastoreGuid: string;
   readonly datastoreName: string;
   readonly targetFormat: string;
   readonly outputPath: string;

@@ -4,6 +4,7 @@ import type { QueryConnection } from "../../database/connection/query-connection
 import type { ReplaceableDatabase } from "../../database/replaceable-database.ts";
 import type { RedactorRegistry } from "../action-registry/redactor-registry.ts";
 import { BackgroundCheckpoints } from "./background-checkpoints.ts";
+import { endInterruptedOperations } from "./end-interrupted-operations.ts";
 import { EventStoreRouter } from "./event-store-router.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
 import { EventStoreWriter } from "./event-store-writer.ts";
@@ -38,7 +39,14 @@ export class EventRecorder {
   }
 
   async start(): Promise<void> {
-    this.#recording = this.#record(await this.#parts.database.open());
+    const connection = await this.#parts.database.open();
+    this.#recording = this.#record(connection);
+    try {
+      endInterruptedOperations(connection.raw, performance.timeOrigin);
+    } catch (error) {
+      logger.warn("What was interrupted is still listed as running", { error });
+      this.replaceIfDamaged(error);
+    }
   }
 
   /** For an error that was met while reading, too. */

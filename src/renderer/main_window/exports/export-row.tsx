@@ -7,10 +7,10 @@ import { Badge } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { Progress } from "../primitives/progress.tsx";
-import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { openFolder } from "../vaults/folders.ts";
-import { describeMissing, describeYield, type ExportRun } from "./export-run.ts";
+import { describeExportEnd } from "./describe-export-end.ts";
+import { describeYield, type ExportRun } from "./export-run.ts";
 import { stopExport } from "./export-runs.ts";
 
 interface ExportRowProps {
@@ -22,13 +22,13 @@ interface ExportRowProps {
 
 /** How far an export is, or what it has written and what is missing. */
 export function ExportRow({ run, title = run.name, className }: ExportRowProps) {
-  const { name, state, percent, folder, startedAt, problems = [] } = run;
+  const { name, state, percent, folder, startedAt } = run;
   const stopping = useMutation({
     mutationFn: () => stopExport(run.id),
     onError: (error) => notify("error", `It could not be stopped. ${explainBriefly(error)}`),
   });
   const isRunning = state === "running";
-  const missing = describeMissing(run);
+  const { badge: [label, tone] = [], note, problems } = describeExportEnd(run);
   return (
     <li aria-label={`Export of “${name}”`} className={cx("flex items-start gap-3", className)}>
       <FolderOutput aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
@@ -38,9 +38,7 @@ export function ExportRow({ run, title = run.name, className }: ExportRowProps) 
           {isRunning && percent !== undefined && (
             <span className="text-text-secondary tabular-nums">{formatShare(percent / 100)}</span>
           )}
-          {state === "failed" && <Badge tone="danger">Failed</Badge>}
-          {state === "stopped" && <Badge>Stopped</Badge>}
-          {missing && <Badge tone="warning">Incomplete</Badge>}
+          {label && <Badge tone={tone}>{label}</Badge>}
         </p>
         {isRunning ? (
           <>
@@ -57,11 +55,11 @@ export function ExportRow({ run, title = run.name, className }: ExportRowProps) 
             {formatAgo(startedAt)}
           </p>
         )}
-        {missing && <p className="mt-1">{missing}</p>}
+        {note && <p className="mt-1">{note}</p>}
         {problems.length > 0 && (
           <ul className="mt-1 list-inside list-disc break-words text-text-secondary">
             {problems.map((problem) => (
-              <li key={problem}>{inPlainWords(problem)}</li>
+              <li key={problem}>{problem}</li>
             ))}
           </ul>
         )}

@@ -10,10 +10,11 @@ import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
 import { remembered } from "../bridge/remembered.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { fetchOperations } from "../imports/earlier-imports.ts";
 import { notify } from "../notifications/notify.ts";
-import { inPlainWords } from "../problems/explain-file-trouble.ts";
 import { openFolder } from "../vaults/folders.ts";
-import { describeMissing, describeYield, type ExportRun } from "./export-run.ts";
+import { type ExportEnd, tellExportEnd, toExportEnd } from "./describe-export-end.ts";
+import { describeYield, type ExportRun } from "./export-run.ts";
 
 const KEPT_RUNS = 20;
 const READING_TIME_MS = 8_000;
@@ -36,17 +37,17 @@ export function followExports(): void {
   hear<ExportCompleted>(ExportEventType.COMPLETED, ({ exportId, outputPath, statistics, problems }) =>
     endExport(exportId, {
       ...{ state: "done", folder: outputPath, documents: statistics.filesCreated },
-      ...{ bytes: statistics.totalBytes, missing: statistics.missingDocuments },
-      problems: problems.map(inPlainWords),
+      ...{ bytes: statistics.totalBytes, missingDocuments: statistics.missingDocuments },
+      ...{ missingFiles: statistics.missingFiles, problems },
     }),
   );
   hear<ExportFailed>(ExportEventType.FAILED, ({ exportId, error }) =>
-    endExport(exportId, { state: "failed", problems: [inPlainWords(error.message)] }),
+    endExport(exportId, { state: "failed", problems: [error.message] }),
   );
   hear<{ readonly exportId: string }>(ExportEventType.CANCELLED, ({ exportId }) =>
     endExport(exportId, { state: "stopped" }),
   );
-  void forgetLostExports();
+  void settleLostExports();
 }
 
 /** The main part knows of which source it is, but not what of it was chosen. */
@@ -77,15 +78,12 @@ export async function stopExport(id: string): Promise<void> {
 }
 
 function tellEnd(run: ExportRun): void {
-  const { id, name, state, folder, problems = [] } = run;
+  const { id, name, state, folder } = run;
   const isAwaited = awaited.delete(id);
-  if (state === "failed") notify("error", `“${name}” could not be exported. ${problems[0] ?? ""}`);
+  const end = tellExportEnd(run);
+  if (state === "failed") notify("error", `“${name}” could not be exported. ${end}`.trim());
   if (state !== "done" || !isAwaited) return;
-  const missing = describeMissing(run);
-  const told = [`Exported “${name}”: ${describeYield(run)}.`, missing, missing && problems[0]]
-    .filter(Boolean)
-    .join(" ");
-  notify(missing ? "warning" : "success", told, {
+  notify(end ? "warning" : "success", `Exported “${name}”: ${describeYield(run)}. ${end}`.trim(), {
     duration: READING_TIME_MS,
     ...(folder && { action: { label: "Show folder", run: () => void openFolder(folder) } }),
   });
@@ -100,12 +98,19 @@ function changeExport(id: string, change: Partial<ExportRun>): void {
 }
 
 /** Those that the application was closed on, or whose end the page has missed. */
-async function forgetLostExports(): Promise<void> {
+async function settleLostExports(): Promise<void> {
   for (const { id, state } of exportRuns.value) {
     if (state !== "running") continue;
     const status = await ask<ExportStatus | null>(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(
       () => null,
     );
-    if (!status) exportRuns.set((runs) => runs.filter((run) => run.id !== id || run.state !== "running"));
+    if (!status) changeExport(id, await findEnd(id));
   }
+}
+
+async function findEnd(exportId: string): Promise<ExportEnd> {
+  const filters = [{ field: "_id", operator: "eq", value: exportId }];
+  const found = await fetchOperations({ types: ["export"], filters, limit: 1 }).catch(() => undefined);
+  const end = found?.data[0] && toExportEnd(found.data[0]);
+  return end && end.state !== "running" ? end : { state: "interrupted" };
 }

@@ -35,6 +35,7 @@ const OutputSchema = z.discriminatedUnion("success", [
     blockCount: z.int(),
     tombstoneCount: z.int(),
     missingDocuments: z.int(),
+    missingFiles: z.int(),
     accounting: SourceAccountingSchema,
     warnings: z.array(SourceWarningSchema),
   }),
@@ -97,8 +98,8 @@ async function materialize(
     const request = { outputPath, actorId, resolvedSet, identity, signal };
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
-    const { blockCount, tombstoneCount, missingDocuments } = written;
-    const counts = { partitions, blockCount, tombstoneCount, missingDocuments };
+    const { blockCount, tombstoneCount, missingDocuments, missingFiles } = written;
+    const counts = { partitions, blockCount, tombstoneCount, missingDocuments, missingFiles };
     return { success: true, rootPath, ...counts, accounting, warnings: [...warnings] };
   } catch (error) {
     logger.error("export.materialize: unexpected error", { error: messageOf(error) });

@@ -5,6 +5,7 @@ import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.t
 import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
+import { prepareOutputFolder } from "../../export/output-folder.ts";
 import { firstFreePath } from "../../export/packaging/package-folder.ts";
 import type { UnfinishedFolders } from "./unfinished-folders.ts";
 
@@ -47,9 +48,11 @@ export class MaterializeFolderWriter {
       return refuse("invalid-folder-name", "Invalid materialize folder name");
     }
     if (isProtected(outputPath)) return refuse("blacklisted-destination", "Destination is protected");
+    // Only the window asks for snapshots, with a folder that its user chose.
+    const refusal = await prepareOutputFolder(outputPath, "renderer");
+    if (refusal) return refuse("destination-unwritable", refusal);
     let canonicalRoot: string;
     try {
-      await mkdir(outputPath, { recursive: true });
       canonicalRoot = await realpath(outputPath);
     } catch (error) {
       return refuse("destination-unwritable", messageOf(error));

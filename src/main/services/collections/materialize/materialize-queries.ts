@@ -16,6 +16,7 @@ export interface WrittenPartition extends Omit<SnapshotPartition, "blockIds"> {
   readonly folder: string;
   readonly blockCount: number;
   readonly missingDocuments: number;
+  readonly missingFiles: number;
 }
 
 export interface SnapshotManifestParts {

@@ -30,6 +30,8 @@ export interface MaterializedSelection {
   readonly datastoreCount: number;
   /** What could not be written although the rest was. */
   readonly missingDocuments: number;
+  /** Pictures and files that documents show. */
+  readonly missingFiles: number;
   readonly accounting: SourceAccounting;
   readonly materializedAt: string;
 }
@@ -108,6 +110,7 @@ export class MaterializeRunner {
       manifestPath: join(staging.targetDir, MANIFEST_FILENAME),
       blockCount: partitions.reduce((total, { blockCount }) => total + blockCount, 0),
       missingDocuments: partitions.reduce((total, { missingDocuments }) => total + missingDocuments, 0),
+      missingFiles: partitions.reduce((total, { missingFiles }) => total + missingFiles, 0),
       tombstoneCount: accounting.tombstoned,
       datastoreCount: partitions.length,
       ...{ accounting, materializedAt },
@@ -144,8 +147,9 @@ export class MaterializeRunner {
     const result = await service.export(input, { exportId });
     signal?.removeEventListener("abort", cancel);
     if (!result.success) throw new Error(result.errors[0]?.message ?? "The export failed");
-    const { totalBlocks: blockCount, missingDocuments } = result.statistics;
-    return { ...datastore, folder: relative(stagingDir, result.outputPath), blockCount, missingDocuments };
+    const { totalBlocks: blockCount, missingDocuments, missingFiles } = result.statistics;
+    const folder = relative(stagingDir, result.outputPath);
+    return { ...datastore, folder, blockCount, missingDocuments, missingFiles };
   }
 }
 

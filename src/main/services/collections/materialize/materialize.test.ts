@@ -22,7 +22,7 @@ async function startWithEntries() {
   const entry = addBlock("a", notes, { is_entry: 1 });
   addBlock("part", notes, { container: entry, is_entry: 0 });
   addBlock("b", mail, { is_entry: 1 });
-  const outputPath = join(tempFolder(), "new");
+  const outputPath = tempFolder();
   return {
     ...{ ...started, outputPath },
     async materialize(selectors: readonly SourceSelector[], label?: string) {
@@ -40,7 +40,7 @@ it("writes a collection with all that belongs to its entries, and tells what has
   const { guid: collectionGuid } = await addCollection("abz");
   const selector = { type: "collection", collectionGuid, includeTombstones: true } as const;
   const written = await materialize([selector], "To/read..");
-  const counts = { partitions: 2, blockCount: 3, tombstoneCount: 1, missingDocuments: 0 };
+  const counts = { partitions: 2, blockCount: 3, tombstoneCount: 1, missingDocuments: 0, missingFiles: 0 };
   expect(written).toMatchObject({ success: true, ...counts });
   const again = await materialize([selector], "To/read..");
   expect(readdirSync(outputPath).length).toBe(2);

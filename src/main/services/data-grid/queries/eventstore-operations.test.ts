@@ -88,6 +88,23 @@ it.each([
   expect(list().rows[0]).toMatchObject({ datastoreId: 7, canOpenInDataPreview });
 });
 
+it("tells what an export lacks, and why it failed", async () => {
+  const { add, list } = await openOperations();
+  const arrived = { statistics: { missingDocuments: 1, missingFiles: 3 }, problems: ["A note is too long"] };
+  add("incomplete", 4, { type: "export", status: "completed", data: JSON.stringify(arrived) });
+  const failed = { error: { message: "The drive is full" }, problems: [] };
+  add("failed", 3, { type: "export", status: "failed", data: JSON.stringify(failed) });
+  add("older", 2, { type: "export", status: "completed", data: "{}" });
+  add("running", 1, { type: "export", status: "running", data: "{}" });
+  const nothing = { missingDocuments: 0, missingFiles: 0, problems: [] };
+  expect(list().rows.map(({ shortfall }) => shortfall)).toEqual([
+    { missingDocuments: 1, missingFiles: 3, problems: ["A note is too long"] },
+    { ...nothing, problems: ["The drive is full"] },
+    nothing,
+    null,
+  ]);
+});
+
 it("tells interrupted operations from others that failed", async () => {
   const { add, list } = await openOperations();
   add("interrupted", 3, { status: "failed", data: '{"reason":"interrupted","retryExhausted":true}' });

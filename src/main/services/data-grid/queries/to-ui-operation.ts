@@ -1,4 +1,5 @@
 import type { UiOperation } from "../../../../../shared/data-grid/ui-operation.ts";
+import type { ExportShortfall } from "../../../../../shared/exports/export-shortfall.ts";
 import { PlannedDeletionSchema } from "../../../../../shared/imports/deletion-consent.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { EventBlobReader } from "../../event-store/event-blob-reader.ts";
@@ -42,6 +43,7 @@ export function toUiOperation(operation: Operation, blobs: EventBlobReader): UiO
     canOpenInDataPreview: datastoreId !== null && leavesDatastore(kind, status),
     reason: isInterrupted ? "interrupted" : null,
     failure: status === "failed" ? findFailure(data) : null,
+    shortfall: type === "export" && status !== "running" ? findShortfall(data) : null,
     retryExhausted: isInterrupted ? data.retryExhausted === true : null,
   };
 }
@@ -81,6 +83,16 @@ function findFailure(data: PlainRecord = {}): UiOperation["failure"] {
     // What was found to quote something is a marker now.
     explanation: isFilledText(explanation) && !explanation.startsWith("[redacted:") ? explanation : null,
     deletion: PlannedDeletionSchema.safeParse(deletion).data ?? null,
+  };
+}
+
+function findShortfall({ statistics, problems, error }: PlainRecord = {}): ExportShortfall {
+  const { missingDocuments, missingFiles } = isRecord(statistics) ? statistics : {};
+  const told = isRecord(error) ? [error.message] : Array.isArray(problems) ? problems : [];
+  return {
+    missingDocuments: Number(missingDocuments ?? 0),
+    missingFiles: Number(missingFiles ?? 0),
+    problems: told.filter(isFilledText),
   };
 }
 
