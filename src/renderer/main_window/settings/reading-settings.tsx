@@ -4,6 +4,7 @@ import {
   withAllMediaShown,
   withMediaShown,
 } from "../content/media/media-rule.ts";
+import { compareNames } from "../formats/compare-names.ts";
 import { Switch } from "../primitives/switch.tsx";
 import { useAccount } from "../queries/account.ts";
 import { useDatastores } from "../queries/datastores.ts";
@@ -56,7 +57,9 @@ export function ReadingSettings() {
 /** One switch for all. Whoever wants it otherwise for some kinds of sources finds them below. */
 function MediaSettings({ rendering }: { rendering: MediaRendering }) {
   const { data: datastores } = useDatastores();
-  const kinds = [...new Set(datastores?.map(({ datasourceName }) => datasourceName))].sort();
+  const kinds = [...new Set(datastores?.map(({ datasourceName }) => datasourceName))].sort((one, other) =>
+    compareNames(kindOf(one).name, kindOf(other).name),
+  );
   const isOn = rendering.default.enabled;
   const isShown = (name: string) => findRule(rendering, name)?.enabled === true;
   const exceptions = kinds.filter((name) => isShown(name) !== isOn).map((name) => kindOf(name).name);
