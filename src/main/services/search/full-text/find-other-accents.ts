@@ -1,6 +1,6 @@
 import { sql } from "kysely";
 import { type AccentedForms, accentedFormsOf, withoutAccents } from "../../../../../shared/search/accents.ts";
-import { anyAccentPatternOf, compose, isIndexed } from "../../../../../shared/search/search-term.ts";
+import { anyAccentPatternOf, compose, formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
@@ -17,12 +17,10 @@ interface StoredText {
 
 const APOSTROPHES: readonly string[] = ["'", "’"];
 const PIECE_LENGTH = 3;
-/** More of them find hardly less. */
-const PIECES_OF_TERM = 3;
 /** To see whether the index knows so many takes some hundredths of a second. */
 const MANY_FORMS = 2000;
 const PORTION = 2000;
-/** Texts that hold the pieces in other words only. */
+/** Of a sentence only some words are looked up, and most texts with these lack the others. */
 const MOST_PORTIONS = 5;
 
 /**
@@ -30,8 +28,8 @@ const MOST_PORTIONS = 5;
  * "münchen". Nothing where no text has them. The index takes each accented letter for another one.
  */
 export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchTree | undefined {
-  const pieces = new PieceFinder(db).findPieces(tree);
-  if (!pieces) return undefined;
+  const known = new SpellingFinder(db).findSpellings(tree);
+  if (!known) return undefined;
   const spellings = new Map(listTerms(tree).map((term) => [term, new Set<string>()]));
   const patterns = new Map([...spellings.keys()].map((term) => [term, anyAccentPatternOf(term)]));
   // Most texts lack one of the words.
@@ -45,7 +43,7 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
   let before = Number.MAX_SAFE_INTEGER;
   for (let portion = 0; portion < MOST_PORTIONS; portion += 1) {
     // Whatever holds a spelling that is known already is found with it.
-    const texts = readTexts(db, `(${pieces}) NOT (${toExpression(respell())})`, before);
+    const texts = readTexts(db, `(${known}) NOT (${toExpression(respell())})`, before);
     for (const { content, property_text: properties } of texts) {
       const text = compose(`${content}\n${properties}`);
       if (required.some((pattern) => !pattern.test(text))) continue;
@@ -57,6 +55,16 @@ export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchT
     before = texts.at(-1)!._id;
   }
   return [...spellings.values()].some(({ size }) => size > 0) ? respell() : undefined;
+}
+
+/** Whether texts have words that begin like each of these. Else the index only finds "елка" in "тарелка". */
+export function areWords(db: QueryConnection, tree: SearchTree): boolean {
+  const find = db.raw.prepare("SELECT 1 FROM fts_block WHERE fts_block MATCH ? LIMIT 1");
+  const beginWord = (form: string) =>
+    [`^ ${quoteFtsText(form)}`, quoteFtsText(` ${form}`), quoteFtsText(`\n${form}`)].join(" OR ");
+  return listWords(tree)
+    .filter(isIndexed)
+    .every((word) => find.get(formsOf(word).map(beginWord).join(" OR ")) !== undefined);
 }
 
 /** Also those that must not be there. */
@@ -82,27 +90,27 @@ function readTexts(db: QueryConnection, expression: string, before: number): Sto
   return db.all(read.compile(db.compose));
 }
 
-/** Looks up which forms of pieces the index knows: of the many that accents allow, a vault has few. */
-class PieceFinder {
-  readonly #isKnown: (form: string) => boolean;
+/** Looks up how the index knows words: of the many spellings that accents allow, a vault has few. */
+class SpellingFinder {
+  readonly #isKnown: (text: string) => boolean;
   #lookedUpCount = 0;
 
   constructor(db: QueryConnection) {
     const find = db.raw.prepare("SELECT 1 FROM fts_block WHERE fts_block MATCH ? LIMIT 1");
-    this.#isKnown = (form) => find.get(quoteFtsText(form)) !== undefined;
+    this.#isKnown = (text) => [...text].length < PIECE_LENGTH || find.get(quoteFtsText(text)) !== undefined;
   }
 
   /** What a text has to hold for the index; null where none does, undefined where the index can't tell. */
-  findPieces(tree: SearchTree): string | null | undefined {
+  findSpellings(tree: SearchTree): string | null | undefined {
     switch (tree.kind) {
       case "term":
-        return isIndexed(tree.text) ? this.#findPiecesOfTerm(tree.text) : undefined;
+        return isIndexed(tree.text) ? this.#findSpellingsOfTerm(tree.text) : undefined;
       case "without":
-        return this.findPieces(tree.wanted);
+        return this.findSpellings(tree.wanted);
       case "all":
         return this.#joinAll(tree.parts);
       default: {
-        const parts = tree.parts.map((part) => this.findPieces(part));
+        const parts = tree.parts.map((part) => this.findSpellings(part));
         if (parts.includes(undefined)) return undefined;
         return parts.filter((part) => part !== null).join(" OR ") || null;
       }
@@ -112,27 +120,44 @@ class PieceFinder {
   /** Some words of a sentence lead to few texts already. */
   #joinAll(parts: readonly SearchTree[]): string | null | undefined {
     const costOf = (part: SearchTree) =>
-      part.kind === "term" && isIndexed(part.text) ? listPieces(part.text)[0]!.formCount : MANY_FORMS;
+      part.kind === "term" && isIndexed(part.text)
+        ? findFirstPiece(lettersOf(part.text)).formCount
+        : MANY_FORMS;
     const found: string[] = [];
     for (const part of parts.toSorted((one, other) => costOf(one) - costOf(other))) {
       if (found.length > 0 && !this.#mayLookUp(costOf(part))) break;
-      const pieces = this.findPieces(part);
-      if (pieces === null) return null;
-      if (pieces) found.push(`(${pieces})`);
+      const spellings = this.findSpellings(part);
+      if (spellings === null) return null;
+      if (spellings) found.push(`(${spellings})`);
     }
     return found.join(" AND ") || undefined;
   }
 
-  #findPiecesOfTerm(term: string): string | null {
-    const found: string[] = [];
-    for (const { letters, formCount } of listPieces(term).slice(0, PIECES_OF_TERM)) {
-      if (found.length > 0 && !this.#mayLookUp(formCount)) break;
-      this.#lookedUpCount += formCount;
-      const forms = [...listForms(letters)].filter(this.#isKnown);
-      if (forms.length === 0) return null;
-      found.push(`(${forms.map(quoteFtsText).join(" OR ")})`);
+  /** Begins with the piece that has the fewest forms, and goes on to both ends as far as it takes no wait. */
+  #findSpellingsOfTerm(term: string): string | null {
+    const letters = lettersOf(term);
+    const { start } = findFirstPiece(letters);
+    const end = start + PIECE_LENGTH;
+    const piece = letters.slice(start, end);
+    // A text keeps most accents either with their letters or behind them.
+    const first = [piece.map(({ composed }) => composed), piece.map(({ decomposed }) => decomposed)];
+    let spellings = first.flatMap((forms) => forms.reduce((texts, next) => this.#combine(texts, next), [""]));
+    for (const { composed, decomposed } of letters.slice(end)) {
+      if (!this.#mayLookUp(spellings.length * decomposed.length)) break;
+      spellings = this.#combine(spellings, [...composed, ...decomposed]);
     }
-    return found.join(" AND ");
+    for (const { composed, decomposed } of letters.slice(0, start).toReversed()) {
+      if (!this.#mayLookUp(spellings.length * decomposed.length)) break;
+      spellings = this.#combine([...composed, ...decomposed], spellings);
+    }
+    return spellings.map(quoteFtsText).join(" OR ") || null;
+  }
+
+  /** What the index knows of them. */
+  #combine(beginnings: readonly string[], ends: readonly string[]): string[] {
+    this.#lookedUpCount += beginnings.length * ends.length;
+    const texts = beginnings.flatMap((beginning) => ends.map((end) => beginning + end));
+    return [...new Set(texts)].filter(this.#isKnown);
   }
 
   #mayLookUp(formCount: number): boolean {
@@ -140,41 +165,23 @@ class PieceFinder {
   }
 }
 
-interface AccentedPiece {
-  readonly letters: readonly AccentedForms[];
-  readonly formCount: number;
-}
-
-/** Those with the fewest accented forms first. */
-function listPieces(term: string): AccentedPiece[] {
-  const letters = Array.from(withoutAccents(term), (letter) =>
+const lettersOf = (term: string): AccentedForms[] =>
+  Array.from(withoutAccents(term), (letter) =>
     APOSTROPHES.includes(letter)
       ? { composed: APOSTROPHES, decomposed: APOSTROPHES }
       : accentedFormsOf(letter),
   );
-  return Array.from({ length: letters.length - PIECE_LENGTH + 1 }, (_, start) => {
-    const piece = letters.slice(start, start + PIECE_LENGTH);
-    return { letters: piece, formCount: piece.reduce((count, { composed }) => count * composed.length, 1) };
-  }).toSorted((one, other) => one.formCount - other.formCount);
-}
 
-/** How texts with these letters may begin, where an accent counts as a letter of its own if it stands behind one. */
-function listForms(letters: readonly AccentedForms[]): Set<string> {
-  const combine = (forms: readonly (readonly string[])[]) =>
-    forms.reduce<string[]>(
-      (beginnings, next) => [
-        ...new Set(
-          beginnings.flatMap((beginning) =>
-            [...beginning].length < PIECE_LENGTH
-              ? next.map((form) => [...(beginning + form)].slice(0, PIECE_LENGTH).join(""))
-              : beginning,
-          ),
-        ),
-      ],
-      [""],
-    );
-  return new Set([
-    ...combine(letters.map(({ composed }) => composed)),
-    ...combine(letters.map(({ decomposed }) => decomposed)),
-  ]);
+/** The three letters with the fewest accented forms. */
+function findFirstPiece(letters: readonly AccentedForms[]): {
+  readonly start: number;
+  readonly formCount: number;
+} {
+  const starts = Array.from({ length: letters.length - PIECE_LENGTH + 1 }, (_, start) => ({
+    start,
+    formCount: letters
+      .slice(start, start + PIECE_LENGTH)
+      .reduce((count, { composed }) => count * composed.length, 1),
+  }));
+  return starts.reduce((best, piece) => (piece.formCount < best.formCount ? piece : best));
 }

@@ -87,7 +87,7 @@ describe("a search that finds nothing as it was typed", () => {
     "Reiseführer München",
     "MÜNCHEN im Herbst",
     "Mu\u0308nchner Freiheit",
-    "За\u0301мок и ёлка",
+    "За\u0301мок, музе\u0301й и ёлка",
     "Phố cổ Hà Nội",
     "Łódź and Zoë’s café",
     "The café of Zoe",
@@ -106,6 +106,7 @@ describe("a search that finds nothing as it was typed", () => {
     ["hérbst", [2]],
     ["елка", [4]],
     ["замок", [4]],
+    ["музей", [4]],
     ["ha noi", [5]],
     ["zoe's", [6]],
     ["zoe", [7]],
@@ -125,6 +126,14 @@ describe("a search that finds nothing as it was typed", () => {
     ).toEqual(ids);
     expect(find(false).totalCount).toBe(query === "zoe" ? 1 : 0);
   });
+});
+
+it("also looks for other accents where the letters only stand within words", () => {
+  const vault = vaultWith(["Тарелка", "Новая ёлка", "Тарелка и сделка", "Стрелка"]);
+  const find = (query: string) =>
+    findTexts(vault, { query, scope: undefined, isForPeople: true }, [], PAGE).ranked.map(({ _id }) => _id);
+  expect(find("елка")).toEqual([2, 1, 4, 3]);
+  expect(find("тарелка")).toEqual([1, 3]);
 });
 
 it("puts the newest of equally good texts first, for people", () => {

@@ -6,7 +6,7 @@ import {
 } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
-import { findOtherAccents } from "./find-other-accents.ts";
+import { areWords, findOtherAccents } from "./find-other-accents.ts";
 import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
 import {
   type BlockSearch,
@@ -16,7 +16,7 @@ import {
   type PageRange,
 } from "./search-matches.ts";
 import { planSearch, toExpression } from "./search-plan.ts";
-import { readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
+import { join, readSearchTree, type SearchTree, wantedTermsOf } from "./search-tree.ts";
 
 export interface TextSearch extends Omit<BlockSearch, "expression"> {
   /** As somebody typed it: words, "phrases", beginnings* and AND, OR, NOT between them. */
@@ -60,7 +60,8 @@ export function findTexts(
     ...{ terms: wantedTermsOf(tree), normalizations },
   });
   const found = answer(typed);
-  if (found.totalCount > 0 || !search.isForPeople) return found;
-  const respelled = explainFailure("search", () => findOtherAccents(db, typed));
-  return respelled ? answer(respelled) : found;
+  const isAnswer = !search.isForPeople || (found.totalCount > 0 && areWords(db, typed));
+  const respelled = isAnswer ? undefined : explainFailure("search", () => findOtherAccents(db, typed));
+  if (!respelled) return found;
+  return answer(found.totalCount > 0 ? join("any", [respelled, typed]) : respelled);
 }
