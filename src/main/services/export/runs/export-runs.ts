@@ -227,6 +227,7 @@ function toExportInput(order: ExportOrder): ExportInput {
       debug: options.debug ?? false,
       markdownHtmlPassthrough: options.markdownHtmlPassthrough ?? true,
       ...{ activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent },
+      ...(options.documentPer && { documentPer: options.documentPer }),
     },
   };
 }
