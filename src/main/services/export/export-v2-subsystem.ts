@@ -16,6 +16,8 @@ import {
   type ReconstructionProbe,
 } from "../../../../shared/exports/export-requests.ts";
 import {
+  type CreatedExportSchedule,
+  type CreateExportScheduleRequest,
   createExportScheduleSchema,
   ofExportScheduleSchema,
   updateExportScheduleSchema,
@@ -26,6 +28,7 @@ import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts"
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
+import { refuseClosedVault } from "../../database/vault/upgrade/closed-vaults.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
@@ -53,6 +56,9 @@ export interface ExportSubsystemParts extends Required<VaultDoors> {
   /** The threads that read vaults. */
   readonly readers: Pick<VaultReaders, "read">;
   readonly scheduler?: SchedulerSubsystem;
+  readonly listVaultIds: () => Promise<readonly string[]>;
+  /** Until then, vaults of the version before are closed. */
+  readonly whenVaultsReady: () => Promise<void>;
   readonly appVersion: string;
 }
 
@@ -61,21 +67,22 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.export-v2.subsystem");
   readonly #grantRegistry = new OutputPathGrantStore();
   readonly #parts: ExportSubsystemParts;
-  readonly #sources: SourceNativeExports;
   readonly #runs: ExportRuns;
   readonly #schedules: ExportSchedules;
 
   constructor(eventBus: CentralEventBus, parts: ExportSubsystemParts) {
     super(eventBus, { subsystemName: "export-v2", channelConfig: exportChannelConfig });
     this.#parts = parts;
-    const { datastores, readers, appVersion } = parts;
+    const { appVersion, scheduler } = parts;
     const logger = this.#logger;
-    this.#sources = new SourceNativeExports({ openVault: () => this.#openVault(), datastores, readers });
     this.#runs = new ExportRuns({
-      ...{ logger, appVersion, emitters: this.#sources.emitters },
+      ...{ logger, appVersion },
       publish: (eventType, payload, options) => this.publish(eventType, payload, options),
     });
-    this.#schedules = new ExportSchedules({ findScheduler: () => parts.scheduler, logger });
+    this.#schedules = new ExportSchedules({
+      ...{ findScheduler: () => scheduler, logger },
+      listVaultIds: () => this.#listVaultIds(),
+    });
   }
 
   override async initialize({
@@ -90,6 +97,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     this.#registerActions();
     // Last, since a schedule may be due at once.
     await this.#schedules.reregisterScheduledTaskHandlers();
+    void this.#parts.whenVaultsReady().then(() => this.#schedules.settleInVaults());
     this.#registerPersistableEvents();
     this.subscribe(VaultEventType.VAULT_SELECTED, () => this.#grantRegistry.clear());
     this.#logger.info("initialize() completed - subsystem ready", { tempDir });
@@ -122,7 +130,9 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     const { datastoreId, datastoreName, targetFormat, outputPath } = order;
     this.#logger.info("handleStartExport received", { exportId, datastoreName, targetFormat, outputPath });
     try {
-      const vault = await this.#openVault();
+      const vault = await this.#openVault(order.vaultId);
+      // Exports read its file themselves.
+      refuseClosedVault(vault.databasePath);
       const refusal = await this.#checkFolder(order, vault);
       if (refusal) {
         const details = { exportId, datastoreName, reason: refusal };
@@ -130,14 +140,14 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
         return refuse(refusal, exportId);
       }
       if (targetFormat === SOURCE_FORMAT) {
-        const preflight = await this.#sources.runPreflight(order, vault.id, exportId);
+        const preflight = await this.#sourcesOf(vault.id).runPreflight(order, vault.id, exportId);
         if (!preflight.proceed) {
           const unavailableReason = preflight.ack.unavailable?.reason;
           const details = { exportId, datastoreId, unavailableReason };
           this.#logger.info("export.start short-circuited by source-native preflight", details);
           return preflight.ack;
         }
-        this.#runs.start(exportId, order, vault, preflight.datasource);
+        this.#runs.start(exportId, order, vault, preflight.source);
       } else this.#runs.start(exportId, order, vault);
       return { accepted: true, exportId, message: "Export operation queued successfully" };
     } catch (error) {
@@ -182,7 +192,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
   }
 
   handleCanReconstruct({ datastoreId }: { readonly datastoreId: string }): Promise<ReconstructionProbe> {
-    return this.#sources.canReconstruct(datastoreId);
+    return this.#sourcesOf().canReconstruct(datastoreId);
   }
 
   handleStartExportWithMerge(
@@ -197,6 +207,15 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     return { accepted: false, mergeId, message: MERGE_UNAVAILABLE };
   }
 
+  async #schedule(request: CreateExportScheduleRequest, vaultId?: string): Promise<CreatedExportSchedule> {
+    try {
+      const { id } = await this.#openVault(vaultId);
+      return await this.#schedules.create(request, id);
+    } catch (error) {
+      return refuseSchedule(`Failed to create schedule: ${messageOf(error)}`);
+    }
+  }
+
   async #checkFolder(order: ExportOrder, vault: Pick<UserVault, "id">): Promise<string | undefined> {
     const { outputPath: path, outputPathGrantId: id } = order;
     const { type } = callerOf(order);
@@ -205,12 +224,25 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
   }
 
   async #tellRefusal(order: ExportOrder, reason: string): Promise<void> {
-    const vault = await this.#openVault().catch(() => undefined);
-    this.#runs.refuse(order, vault?.id ?? "", reason);
+    const vaultId = order.vaultId ?? (await this.#openVault().catch(() => undefined))?.id;
+    this.#runs.refuse(order, vaultId ?? "", reason);
   }
 
-  #openVault(): Promise<UserVault> {
-    return openUserVault(undefined, this.#parts);
+  /** Whichever vault is open in the window by then, an export stays with its own. */
+  #sourcesOf(vaultId?: string): SourceNativeExports {
+    const { datastores, readers } = this.#parts;
+    return new SourceNativeExports({ openVault: () => this.#openVault(vaultId), datastores, readers });
+  }
+
+  /** Without an id, the one that is open in the window. */
+  #openVault(vaultId?: string): Promise<UserVault> {
+    return openUserVault(vaultId, this.#parts);
+  }
+
+  async #listVaultIds(): Promise<readonly string[]> {
+    const open = await this.#openVault().catch(() => undefined);
+    const ids = await this.#parts.listVaultIds();
+    return open ? [open.id, ...ids.filter((id) => id !== open.id)] : ids;
   }
 
   #registerIpcHandlers(): void {
@@ -242,7 +274,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     const channels = ExportIpcChannel;
     this.#answer(channels.CREATE_EXPORT_SCHEDULE, createExportScheduleSchema, async (request) => {
       const refusal = await prepareOutputFolder(request.exportConfig.outputPath, "renderer");
-      return refusal === undefined ? this.#schedules.create(request) : refuseSchedule(refusal);
+      return refusal === undefined ? this.#schedule(request) : refuseSchedule(refusal);
     });
     this.#answer(channels.UPDATE_EXPORT_SCHEDULE, updateExportScheduleSchema, (request) =>
       this.#schedules.update(request),
@@ -271,7 +303,8 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     const handlers = {
       handleStartExport,
       handleCancelExport: (request: { readonly exportId: string }) => this.handleCancelExport(request),
-      handleCreateExportSchedule: schedules.create.bind(schedules),
+      handleCreateExportSchedule: (request: CreateExportScheduleRequest, vaultId?: string) =>
+        this.#schedule(request, vaultId),
       handleDeleteExportSchedule: schedules.delete.bind(schedules),
       handleTriggerExportNow: schedules.trigger.bind(schedules),
     };
@@ -279,6 +312,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
       ...createExportActions(handlers, this.#parts.datastores),
       createScheduledExportAction({
         ...{ handleStartExport, eventBus: this.eventBus, logger: this.#logger },
+        findVault: schedules.findVault.bind(schedules),
         tellRefusal: (order, reason) => this.#tellRefusal(order, reason),
         recordExecution: schedules.recordExecution.bind(schedules),
       }),

@@ -79,6 +79,8 @@ export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
         datastores: resolve(ServiceTokens.DatastoreSubsystem).service,
         readers: resolve(ServiceTokens.DataGridQuerySubsystem).readers,
         scheduler: resolve(ServiceTokens.SchedulerSubsystem),
+        listVaultIds: () => resolve(ServiceTokens.FileSystemInfra).vaultService.getVaultIds(),
+        whenVaultsReady: () => getMigrationReadinessBarrier().whenReady(),
         appVersion: getPlatformShell().application.version,
       }),
   },

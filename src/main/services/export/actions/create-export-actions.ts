@@ -29,7 +29,11 @@ import { callerTypeOf, type DatastoreLookups, mayExport } from "./export-access.
 export interface ExportActionHandlers {
   handleStartExport(order: ExportOrder): Promise<ExportAcknowledgment>;
   handleCancelExport(request: { readonly exportId: string }): Promise<ExportOutcome>;
-  handleCreateExportSchedule(request: CreateExportScheduleRequest): Promise<CreatedExportSchedule>;
+  /** Exports from the vault that is named, or else from the open one. */
+  handleCreateExportSchedule(
+    request: CreateExportScheduleRequest,
+    vaultId: string | undefined,
+  ): Promise<CreatedExportSchedule>;
   handleDeleteExportSchedule(request: OfExportSchedule): Promise<ExportOutcome>;
   handleTriggerExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
 }
@@ -88,7 +92,8 @@ export function createExportActions(
         const refusal = (await mayExport(exportConfig, invocation, datastores))
           ? await prepareOutputFolder(exportConfig.outputPath, callerTypeOf(invocation))
           : notFound(exportConfig);
-        return refusal === undefined ? handlers.handleCreateExportSchedule(input) : refuseSchedule(refusal);
+        if (refusal !== undefined) return refuseSchedule(refusal);
+        return handlers.handleCreateExportSchedule(input, invocation.ctx.environment.activeVaultId);
       },
       buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
         const card = await describe("Export a source regularly", exportConfig, invocation, datastores);

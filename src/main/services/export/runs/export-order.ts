@@ -3,6 +3,8 @@ import type { ExportCaller } from "../pipeline/export-input.ts";
 
 /** A request together with who makes it, which nobody can claim in the request itself. */
 export interface ExportOrder extends ExportStartRequest {
+  /** The open one when it is missing. */
+  readonly vaultId?: string | undefined;
   /** The window when it is missing. */
   readonly caller?: ExportCaller;
   readonly metadata?: { readonly triggeredBy?: string; readonly scheduleTaskId?: string | undefined };

@@ -16,7 +16,7 @@ import {
   computeSourceNativeQuality,
   runSourceNativeExport,
 } from "../source-native/run-source-native-export.ts";
-import type { SourceNativeEmitterRegistry } from "../source-native/source-native-emitter.ts";
+import type { FoundSource } from "../source-native/source-native-exports.ts";
 import { type ActiveExport, callerOf, createActiveExport } from "./active-export.ts";
 import type { ExportOrder } from "./export-order.ts";
 import { progressToStage } from "./progress-to-stage.ts";
@@ -27,7 +27,6 @@ interface ExportRunsParts {
   readonly logger: NamedLogger;
   readonly publish: (eventType: string, payload: object, options: PublishOptions) => void;
   readonly appVersion: string;
-  readonly emitters: SourceNativeEmitterRegistry;
 }
 
 interface ArrivedExport {
@@ -49,13 +48,13 @@ export class ExportRuns {
     this.#parts = parts;
   }
 
-  /** Goes on by itself. With a datasource, the datastore is given back as its source. */
-  start(exportId: string, order: ExportOrder, vault: ExportVault, datasource?: string): void {
+  /** Goes on by itself. With a source, the datastore is given back as that. */
+  start(exportId: string, order: ExportOrder, vault: ExportVault, source?: FoundSource): void {
     const active = createActiveExport(exportId, order, vault.id);
     this.activeExports.set(exportId, active);
     this.#tellStart(active);
-    if (datasource === undefined) void this.executeExportPipeline(active, vault);
-    else void this.runSourceNativeExportInternal(active, vault, datasource);
+    if (source === undefined) void this.executeExportPipeline(active, vault);
+    else void this.runSourceNativeExportInternal(active, vault, source);
   }
 
   /** For one that can't begin, and whose answer nobody reads. */
@@ -103,10 +102,10 @@ export class ExportRuns {
   async runSourceNativeExportInternal(
     active: ActiveExport,
     vault: ExportVault,
-    datasource: string,
+    { datasource, emitters: registry }: FoundSource,
   ): Promise<void> {
     const { exportId, input: request } = active;
-    const { logger, appVersion, emitters: registry } = this.#parts;
+    const { logger, appVersion } = this.#parts;
     const control = new AbortController();
     active.service = {
       cancel: () => {

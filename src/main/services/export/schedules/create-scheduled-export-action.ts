@@ -12,6 +12,8 @@ import { followExportEnds } from "./follow-export-ends.ts";
 
 export interface ScheduledExportParts {
   readonly handleStartExport: (order: ExportOrder) => Promise<ExportAcknowledgment>;
+  /** For a schedule that doesn't name its vault. Fails when there is none. */
+  readonly findVault: (scheduleId: string) => Promise<string>;
   /** Nobody reads the answer of a schedule. */
   readonly tellRefusal: (order: ExportOrder, reason: string) => Promise<void>;
   readonly recordExecution: (scheduleId: string, lastExecution: LastExecution) => Promise<void>;
@@ -23,6 +25,7 @@ export interface ScheduledExportParts {
 const InputSchema = z.looseObject({
   exportConfig: ExportScheduleActionInputSchema.shape.exportConfig.partial().optional(),
   mergeConfig: ExportScheduleActionInputSchema.shape.mergeConfig,
+  vaultId: ExportScheduleActionInputSchema.shape.vaultId,
   _triggeredBy: z.string().default("cron"),
   _taskId: z.string().optional(),
 });
@@ -69,10 +72,15 @@ async function runScheduledExport(input: Input, parts: ScheduledExportParts): Pr
     caller: { type: "scheduler", ...(taskId && { requestId: taskId }) },
     metadata: { scheduleTaskId: taskId, triggeredBy: "schedule" },
   };
-  const refusal = findRefusal(input);
-  if (refusal === undefined) return seeThrough(taskId, parts, order);
-  await parts.tellRefusal(order, refusal);
-  return refuse(refusal);
+  try {
+    const refusal = findRefusal(input);
+    if (refusal !== undefined) throw new Error(refusal);
+    const vaultId = input.vaultId ?? (taskId && (await parts.findVault(taskId)));
+    return seeThrough(taskId, parts, { ...order, vaultId });
+  } catch (error) {
+    await parts.tellRefusal(order, messageOf(error));
+    return refuse(messageOf(error));
+  }
 }
 
 function findRefusal({ exportConfig, mergeConfig }: Input): string | undefined {

@@ -13,6 +13,8 @@ export type LastExecution = z.infer<typeof LastExecutionSchema>;
 export const ExportScheduleActionInputSchema = z.object({
   version: z.number().default(1),
   createdAt: z.number().default(() => Date.now()),
+  /** From which it exports. Schedules of earlier versions get theirs at a start. */
+  vaultId: z.string().optional(),
   ...createExportScheduleSchema.pick({ exportConfig: true, mergeConfig: true }).shape,
   lastExecution: LastExecutionSchema.optional(),
 });

@@ -8,7 +8,7 @@ import type {
 import { appContext } from "../../../database/testing/test-contexts.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
-import { startExports } from "../testing/start-exports.ts";
+import { NOTES, startExports, VAULT } from "../testing/start-exports.ts";
 
 const { CREATE_EXPORT_SCHEDULE, UPDATE_EXPORT_SCHEDULE, LIST_EXPORT_SCHEDULES, DELETE_EXPORT_SCHEDULE } =
   ExportIpcChannel;
@@ -90,6 +90,47 @@ it("tells why a run can't begin, and doesn't count it", async () => {
   ]);
   expect((await list())[0]).not.toHaveProperty("lastRunAt");
   expect(existsSync(outputPath)).toBe(false);
+});
+
+it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {
+  const { activeVault, events, openOtherVault, run, scheduleId, scheduler } = await startWithSchedule();
+  const { vaultId, ...input } = scheduler.getTask(scheduleId)!.actionInput;
+  expect(vaultId).toBe(VAULT);
+  await openOtherVault();
+  expect(await run()).toMatchObject({ success: true });
+  // One of an earlier version.
+  await scheduler.updateActionInput(scheduleId, input);
+  expect(await run()).toMatchObject({ success: true });
+  expect(scheduler.getTask(scheduleId)!.actionInput).toMatchObject({ vaultId: VAULT });
+  expect(activeVault.id).not.toBe(VAULT);
+  const started = events.filter(([type]) => type === ExportEventType.STARTED);
+  expect(started.map(([, data]) => data.vaultId)).toEqual([VAULT, VAULT]);
+});
+
+it.each([
+  ["ends at a start when no vault has its source any more", [], []],
+  ["waits while the vault may be one that can't be read", ["vault-3c"], [["lost", undefined]]],
+])("%s", async (_, lostVaults, waiting) => {
+  const schedule = (id: string, datastoreId: string, vaultId?: string) => ({
+    ...{ id: `export-schedule-${id}`, cronExpression: "0 3 * * *" },
+    actionInput: {
+      ...(vaultId && { vaultId }),
+      exportConfig: { datastoreId, datastoreName: id, targetFormat: "csv", outputPath: "/a" },
+    },
+  });
+  const { scheduler } = openScheduler([
+    schedule("lost", "gone"),
+    schedule("lost here", "gone", VAULT),
+    schedule("of a lost vault", NOTES, "vault-9"),
+    schedule("old", NOTES),
+    schedule("bound", NOTES, VAULT),
+  ]);
+  await startExports({ scheduler, lostVaults });
+  await vi.waitFor(() =>
+    expect(scheduler.getAllTasks().map(({ id, actionInput }) => [id.slice(16), actionInput.vaultId])).toEqual(
+      [...waiting, ["old", VAULT], ["bound", VAULT]],
+    ),
+  );
 });
 
 it("starts the stored schedules again, whatever is wrong with one of them", async () => {

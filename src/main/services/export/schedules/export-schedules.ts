@@ -39,6 +39,8 @@ type Scheduler = Pick<
 
 interface ExportSchedulesParts {
   readonly findScheduler: () => Scheduler | undefined;
+  /** The open vault first. */
+  readonly listVaultIds: () => Promise<readonly string[]>;
   readonly logger: NamedLogger;
 }
 
@@ -50,14 +52,14 @@ export class ExportSchedules {
     this.#parts = parts;
   }
 
-  async create(request: CreateExportScheduleRequest): Promise<CreatedExportSchedule> {
+  async create(request: CreateExportScheduleRequest, vaultId: string): Promise<CreatedExportSchedule> {
     const { name, cronExpression, timezone, enabled, exportConfig, mergeConfig } = request;
     const scheduleId = `${ID_PREFIX}${randomUUID()}`;
     try {
       await this.#scheduler.registerTask({
         ...{ id: scheduleId, name, cronExpression, timezone, enabled },
         ...{ actionId: SCHEDULED_EXPORT_ACTION, taskKind: "export" },
-        actionInput: { version: 1, createdAt: Date.now(), exportConfig, mergeConfig },
+        actionInput: { version: 1, createdAt: Date.now(), vaultId, exportConfig, mergeConfig },
       });
     } catch (error) {
       const message = `Failed to create schedule: ${messageOf(error)}`;
@@ -82,7 +84,8 @@ export class ExportSchedules {
       if (enabled === false) await scheduler.disableTask(scheduleId);
       if (exportConfig || "mergeConfig" in updates) {
         const changes = {
-          ...(exportConfig && { exportConfig }),
+          // What it exports from now on may be in another vault.
+          ...(exportConfig && { exportConfig, vaultId: undefined }),
           ...("mergeConfig" in updates && { mergeConfig: updates.mergeConfig ?? undefined }),
         };
         await this.#changeInput(scheduleId, changes);
@@ -136,16 +139,56 @@ export class ExportSchedules {
     logger.info("Re-registered scheduled task handlers", { count: tasks.length });
   }
 
+  /**
+   * Ends the schedules of which nothing is left to export: versions before did not. Those that don't name their vault get
+   * to know it. To be called once the vaults can be read.
+   */
+  async settleInVaults(): Promise<void> {
+    const { findScheduler, logger } = this.#parts;
+    const tasks = findScheduler()?.getAllTasks().filter(isExportSchedule) ?? [];
+    for (const { id: taskId } of tasks) {
+      await this.findVault(taskId).catch((error: unknown) =>
+        logger.warn("The vault of an export schedule was not found", { taskId, error: messageOf(error) }),
+      );
+    }
+  }
+
+  /** The vault from which it exports. Where that is gone, or what is exported, the schedule ends. */
+  async findVault(scheduleId: string): Promise<string> {
+    const { vaultId, exportConfig } = ExportScheduleActionInputSchema.parse(
+      this.#taskOf(scheduleId).actionInput,
+    );
+    const { datastoreId, datastoreName } = exportConfig;
+    // Most people have no regular exports.
+    const { findExportedVault } = await import("./find-exported-vault.ts");
+    const vaultIds = vaultId === undefined ? await this.#parts.listVaultIds() : [vaultId];
+    const found = await findExportedVault(datastoreId, vaultIds);
+    if (found.vaultId !== undefined) {
+      if (vaultId === undefined) await this.#changeInput(scheduleId, { vaultId: found.vaultId });
+      return found.vaultId;
+    }
+    if (found.canBeElsewhere) {
+      if (vaultId !== undefined) return vaultId;
+      throw new Error(`“${datastoreName}” is in none of the vaults that can be read now.`);
+    }
+    await this.#scheduler.unregisterTask(scheduleId);
+    throw new Error(`Datastore not found: ${datastoreId}`);
+  }
+
   /** Leaves alone what the user has changed during the run. */
   recordExecution(scheduleId: string, lastExecution: LastExecution): Promise<void> {
     return this.#changeInput(scheduleId, { lastExecution });
   }
 
   async #changeInput(scheduleId: string, changes: Partial<ExportScheduleActionInput>): Promise<void> {
-    const scheduler = this.#scheduler;
-    const task = scheduler.getTask(scheduleId);
+    const { actionInput } = this.#taskOf(scheduleId);
+    await this.#scheduler.updateActionInput(scheduleId, { ...actionInput, ...changes });
+  }
+
+  #taskOf(scheduleId: string): ScheduledTaskConfig {
+    const task = this.#scheduler.getTask(scheduleId);
     if (!task || !isExportSchedule(task)) throw new Error(`Export schedule not found: ${scheduleId}`);
-    await scheduler.updateActionInput(scheduleId, { ...task.actionInput, ...changes });
+    return task;
   }
 
   #summarize(task: ScheduledTaskConfig): ExportScheduleSummary | undefined {

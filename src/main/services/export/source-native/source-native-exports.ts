@@ -13,13 +13,18 @@ import { runSourceNativePreflight } from "./run-source-native-preflight.ts";
 import { SourceNativeEmitterRegistry } from "./source-native-emitter.ts";
 
 interface SourceNativeParts {
-  /** The active one, whichever it is at that moment. */
   readonly openVault: () => Promise<UserVault>;
   readonly datastores: Pick<DatastoreService, "getDatastoreByGuid">;
   readonly readers: Pick<VaultReaders, "read">;
 }
 
-/** Knows which datastores can be given back as the files from which they were imported. */
+/** What gives a datastore back as the files from which it was imported. */
+export interface FoundSource {
+  readonly datasource: string;
+  readonly emitters: SourceNativeEmitterRegistry;
+}
+
+/** Knows which datastores of a vault can be given back as the files from which they were imported. */
 export class SourceNativeExports {
   readonly emitters = new SourceNativeEmitterRegistry();
   readonly #parts: SourceNativeParts;
@@ -47,7 +52,7 @@ export class SourceNativeExports {
     request: ExportStartRequest,
     vaultId: string,
     exportId: string,
-  ): Promise<{ proceed: true; datasource: string } | { proceed: false; ack: ExportAcknowledgment }> {
+  ): Promise<{ proceed: true; source: FoundSource } | { proceed: false; ack: ExportAcknowledgment }> {
     const { datastoreId } = request;
     const datasource = await this.#findDatasource(vaultId, datastoreId);
     if (!datasource) {
@@ -59,7 +64,8 @@ export class SourceNativeExports {
     const preflight = await runSourceNativePreflight({
       ...{ request, registry: this.emitters, datastore, exportId },
     });
-    return preflight.proceed ? { proceed: true, datasource } : preflight;
+    const { emitters } = this;
+    return preflight.proceed ? { proceed: true, source: { datasource, emitters } } : preflight;
   }
 
   async canReconstruct(datastoreId: string): Promise<ReconstructionProbe> {

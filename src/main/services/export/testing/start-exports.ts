@@ -21,8 +21,14 @@ import { ExportV2Subsystem } from "../export-v2-subsystem.ts";
 export const VAULT = "vault-1a";
 export const NOTES = "guid-of-notes";
 
+interface ExportsSetting {
+  readonly scheduler?: SchedulerSubsystem;
+  /** Further ones of the user, whose databases can't be read. */
+  readonly lostVaults?: readonly string[];
+}
+
 /** Starts the exports of a user whose vault holds the datastore "Notes" with one text. */
-export async function startExports({ scheduler }: { readonly scheduler?: SchedulerSubsystem } = {}) {
+export async function startExports({ scheduler, lostVaults = [] }: ExportsSetting = {}) {
   vi.stubEnv("TEST_HARNESS", "true");
   const dbInfra = tempInfrastructure({}, VAULT);
   const api = new DatabaseAPI(appContext(), dbInfra);
@@ -30,12 +36,20 @@ export async function startExports({ scheduler }: { readonly scheduler?: Schedul
   const vault = api.vault(VAULT);
   const folder = dirname(dbInfra.connectionManager.getDatabasePath(`${VAULT}.db`));
   const user = userContext(VAULT);
-  user.updatePath("environment", "vaults", [{ ...user.vaults[0]!, path: folder }]);
+  const ownVault = { ...user.vaults[0]!, path: folder };
+  user.updatePath("environment", "vaults", [ownVault, ...lostVaults.map((id) => ({ ...ownVault, id }))]);
   const actions = new ActionRegistry();
   const container = DIContainer.getInstance();
-  const vaults = { resolveActiveVaultId: async () => VAULT, getActiveVaultId: () => VAULT };
+  const activeVault = { id: VAULT };
+  const vaults = {
+    resolveActiveVaultId: async () => activeVault.id,
+    getActiveVaultId: () => activeVault.id,
+    hasVault: async (id: string) => user.vaults.some((known) => known.id === id),
+  };
   container.bind(ServiceTokens.ActionRegistry, actions, { type: "singleton" });
   container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+  container.bind(ServiceTokens.DatabaseInfra, dbInfra, { type: "singleton" });
+  container.bind(ServiceTokens.ContextInfra, { appContext: appContext() } as never, { type: "singleton" });
 
   const datasource = addRow(vault, "datasource", { name: "markdown" });
   const addDatastore = (guid: string, values: object = {}) =>
@@ -52,6 +66,8 @@ export async function startExports({ scheduler }: { readonly scheduler?: Schedul
   const subsystem = new ExportV2Subsystem(eventBus, {
     ...{ dbInfra, readers, appVersion: "1.0.0", ...(scheduler && { scheduler }) },
     contextService: { getActiveUserContext: async () => user },
+    listVaultIds: async () => user.vaults.map(({ id }) => id),
+    whenVaultsReady: async () => {},
     datastores: {
       findDatastoreOpenToAi: async (_, key) => findDatastoreOpenToAi(vault, key),
       getDatastoreByGuid: async (_, guid) =>
@@ -76,6 +92,7 @@ export async function startExports({ scheduler }: { readonly scheduler?: Schedul
   return {
     ...{
       actions,
+      activeVault,
       addDatastore,
       datastore,
       eventBus,
@@ -86,6 +103,14 @@ export async function startExports({ scheduler }: { readonly scheduler?: Schedul
       subsystem,
       user,
       vault,
+    },
+    /** Opens an empty vault in the window. */
+    async openOtherVault() {
+      const id = "vault-2b";
+      mkdirSync(join(dirname(folder), id));
+      await initializeVaultDatabase(api, id);
+      user.updatePath("environment", "vaults", [...user.vaults, { ...user.vaults[0]!, id }]);
+      activeVault.id = id;
     },
     /** What the window gets. */
     async ask(channel: string, request?: object) {

@@ -37,7 +37,8 @@ export async function classifyScheduledImportTaskBinding({
     if (datastores.get("SELECT 1 FROM datastore WHERE guid = ?", datastoreId)) {
       return { disposition: "register" };
     }
-    if (!(await canBeRebuilt(vaultId, datastoreId))) {
+    const isDeleted = datastores.get("SELECT 1 FROM event_delete WHERE datastore_guid = ?", datastoreId);
+    if (isDeleted || !(await canBeRebuilt(vaultId, datastoreId))) {
       return { disposition: "prune", reason: `datastore not found: ${datastoreId}` };
     }
   } catch {
@@ -46,7 +47,7 @@ export async function classifyScheduledImportTaskBinding({
   return keepWith(`datastore lookup indeterminate: ${datastoreId}`);
 }
 
-/** The vault's database may be a new one in place of one that was lost. Who deletes a datastore also ends its tasks. */
+/** The vault's database may be a new one in place of one that was lost. */
 async function canBeRebuilt(vaultId: string, datastoreId: string): Promise<boolean> {
   const dataPath = await findService(ServiceTokens.FileSystemInfra)?.vaultService.getVaultDataPath(vaultId);
   if (!dataPath) return false;
