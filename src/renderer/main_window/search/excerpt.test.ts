@@ -15,6 +15,10 @@ it("marks what was searched for in a short text", () => {
   expect(write("No match", "harbour")).toBe("No match");
 });
 
+it("begins near the match where that would be out of sight", () => {
+  expect(write(`${FILLER.slice(0, 180)} The harbour`, "harbour")).toMatch(/^… .{20,50} The \[harbour\]$/);
+});
+
 it("shows where most of the words stand together, from word to word", () => {
   const text = `A harbour. ${FILLER}Between the lighthouse and the harbour lies a path. ${FILLER}`;
   const excerpt = write(text, "harbour lighthouse");

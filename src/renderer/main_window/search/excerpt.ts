@@ -6,6 +6,8 @@ export interface Piece {
 }
 
 const LENGTH = 240;
+/** Rows of one line show hardly more. */
+const IN_SIGHT = 80;
 /** What is read before the first match. */
 const LEAD = 48;
 /** A very long text isn't looked through to its end. */
@@ -27,7 +29,8 @@ export function markMatches(text: string, search: string): Piece[] {
 /** The part of a text that shows most of the words searched for, from word to word. */
 export function takeExcerpt(text: string, search: string): Piece[] {
   const isShort = text.length <= LENGTH;
-  const from = isShort ? 0 : startOfWord(text, Math.max(0, findBestMatch(text, search) - LEAD));
+  const match = findBestMatch(text, search);
+  const from = isShort && match < IN_SIGHT ? 0 : startOfWord(text, Math.max(0, match - LEAD));
   const until = isShort ? text.length : endOfWord(text, from + LENGTH);
   const part = text.slice(from, until).replace(/\s+/g, " ").trim();
   return markMatches(`${from > 0 ? "… " : ""}${part}${until < text.length ? " …" : ""}`, search);

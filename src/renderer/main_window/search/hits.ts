@@ -58,7 +58,8 @@ export function toHits(
     const values = propertyMatches.map(({ value }) => value);
     const search = spellAsIn([row.content, ...values].join("\n"), typed);
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
-    const excerpt = takeExcerpt(readableText(row, search), search);
+    const text = readableText(row, search);
+    const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
     const speaker =
       path.map(({ metadata }) => readSpeaker(metadata)?.name).findLast(Boolean) || senderOf(document);
@@ -73,8 +74,7 @@ export function toHits(
         ...{ _id: document._id, sourceUid: document.sourceUid },
         title: markMatches(title, search),
       },
-      isTitle:
-        repeatsTitle(textOf(excerpt), title) || (document === row && !saysMore(excerpt, title, search)),
+      isTitle: repeatsTitle(text, title) || (document === row && !saysMore(excerpt, title, search)),
       excerpt,
       ...(search !== typed && { spelling: search }),
       speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
