@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
@@ -143,6 +144,8 @@ it("writes notes in ENML", async () => {
   expect(note.tagName).toBe("en-note");
   expect(note.textContent).toContain("Tom & Jerry ]]> <b>,  5 < 6");
   expect(note.getElementsByTagName("li")).toHaveLength(2);
+  const pictures = [...note.getElementsByTagName("en-media")].map((media) => media.getAttribute("hash"));
+  expect(pictures).toEqual([createHash("md5").update("pixels").digest("hex")]);
   expect(parse(text).getElementsByTagName("mime")[0]!.textContent, "its picture comes with it").toBe(
     "image/png",
   );

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../features/import-v2/framework/testing/write-files.ts";
@@ -24,6 +24,8 @@ it("gives an untouched folder of notes back line for line", async () => {
   const folder = join(vault.folder, "notes");
   writeFiles(folder, NOTES);
   const { datastoreGuid } = await importInThread(vault, "markdown", folder);
+  const outputPath = join(vault.folder, "output");
+  mkdirSync(outputPath);
   const service = new ExportService({
     ...{
       dbPath: vault.dbPath,
@@ -36,7 +38,7 @@ it("gives an untouched folder of notes back line for line", async () => {
   const result = await service.export({
     caller: { type: "internal" },
     ...{ datastoreId: datastoreGuid!, datastoreName: "Notes", targetFormat: "markdown" },
-    ...{ outputPath: join(vault.folder, "output"), options: {} },
+    ...{ outputPath, options: {} },
   });
   expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
   const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
 import { basename, extname } from "node:path";
 import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
@@ -7,8 +8,10 @@ import { giveUpWithoutDestination } from "../packaging/give-up-without-destinati
 import { createStoredFileFinder } from "../packaging/stored-file-finder.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
+import { toProvisionalHash } from "../transform/media-target.ts";
 import { escapeHtml } from "./formats/escape-html.ts";
 import { END_OF_NOTE } from "./formats/render-enex.ts";
+import { nameAttachedFiles } from "./name-attached-files.ts";
 
 interface Attachment {
   /** The name under which the vault stores it. */
@@ -47,6 +50,7 @@ async function attachFiles(
   const attachments = findAttachments(context, rootId);
   const sizeBefore = statSync(path).size;
   const missing: string[] = [];
+  const sums = new Map<string, string>();
   const note = openSync(path, "a");
   try {
     ftruncateSync(note, sizeBefore - END_OF_NOTE.length);
@@ -54,7 +58,8 @@ async function attachFiles(
       context.cancellationToken.throwIfCancelled();
       const { size } = fstatSync(note);
       try {
-        writeAttachment(note, attachment, await find(attachment.storedName));
+        const sum = writeAttachment(note, attachment, await find(attachment.storedName));
+        sums.set(toProvisionalHash(attachment.storedName), sum);
       } catch (error) {
         giveUpWithoutDestination(error);
         ftruncateSync(note, size);
@@ -66,6 +71,7 @@ async function attachFiles(
   } finally {
     closeSync(note);
   }
+  nameAttachedFiles(path, sizeBefore, sums);
   if (missing.length > 0) {
     context.pushWarning({
       ...{ stage: "format-rendering", code: RESOURCES_MISSING },
@@ -96,12 +102,15 @@ function findAttachments({ tempDb }: ExportStageContext, rootId: number): Attach
   return [...attachments.values()];
 }
 
-function writeAttachment(note: number, { mime, filename }: Attachment, path: string): void {
+/** Gives the MD5 sum of the file. */
+function writeAttachment(note: number, { mime, filename }: Attachment, path: string): string {
+  const sum = createHash("md5");
   const file = openSync(path, "r");
   try {
     writeFileSync(note, '<resource>\n<data encoding="base64">\n');
     const buffer = Buffer.allocUnsafe(PIECE_BYTES);
     for (let length = readSync(file, buffer); length > 0; length = readSync(file, buffer)) {
+      sum.update(buffer.subarray(0, length));
       writeFileSync(note, `${buffer.toString("base64", 0, length)}\n`);
     }
   } finally {
@@ -109,4 +118,5 @@ function writeAttachment(note: number, { mime, filename }: Attachment, path: str
   }
   const attributes = `<resource-attributes><file-name>${escapeHtml(filename)}</file-name></resource-attributes>`;
   writeFileSync(note, `</data>\n<mime>${escapeHtml(mime)}</mime>\n${attributes}\n</resource>\n`);
+  return sum.digest("hex");
 }

@@ -1,9 +1,9 @@
 import type { DocumentRow } from "../working-database/rows.ts";
 import { textOf } from "./exported-tree.ts";
 
-/** As Markdown has it, or as a marked tag. */
+/** As Markdown has it, as a marked tag, or as notes have it. */
 const STORED_FILE =
-  /!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)|\uFDD0[\w-]+<\w+ (?:src|href)="(resources\/[^"]+)"[^\uFDD0]*\uFDD0/g;
+  /<en-media type="[^"]*" hash="(\w+)"\/>|!?\[[^\]\n]*\]\((resources\/[^\s)]+)\)|\uFDD0[\w-]+<\w+ (?:src|href)="(resources\/[^"]+)"[^\uFDD0]*\uFDD0/g;
 
 /** What comes with a turn is shown by the turn itself, and not always by the texts in it. */
 export class TurnFiles {
@@ -11,7 +11,7 @@ export class TurnFiles {
 
   constructor(turn: DocumentRow) {
     const found = textOf(turn).matchAll(STORED_FILE);
-    this.#links = new Map(Array.from(found, ([link, target, source = ""]) => [target ?? source, link]));
+    this.#links = new Map(Array.from(found, ([link, ...targets]) => [targets.find(Boolean) ?? "", link]));
   }
 
   /** As the turn has them. */

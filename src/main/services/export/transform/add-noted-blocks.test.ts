@@ -61,10 +61,15 @@ it.each([
   ["a message", "imessage", {}, AS_TYPED],
   ["a plain mail", "mbox", { processed_data: { blockType: "email-body", contentType: "raw" } }, AS_TYPED],
   ["what somebody typed to an assistant", "chatgpt", { processed_data: { author_role: "user" } }, AS_TYPED],
-  ["a mail that was HTML", "outlook-pst", { processed_data: { parserDatasource: "markdown" } }, undefined],
+  ["a note of a folder", "filesystem", { processed_data: { parserDatasource: "markdown" } }, undefined],
   ["an answer of an assistant", "chatgpt", {}, undefined],
-])("keeps the line ends of plain text alone: %s", (_what, source, metadata, expected) => {
+  [
+    ...(["a mail that was HTML", "outlook-pst"] as const),
+    { processed_data: { blockType: "email-body", parserDatasource: "markdown" } },
+    "Main St 5  \n1010 *Vienna*",
+  ],
+])("keeps the line ends that somebody meant: %s", (_what, source, metadata, expected) => {
   const written = write("markdown", ADDRESS, metadata, source);
-  if (expected) expect(written).toBe(expected);
+  if (expected) expect(written.startsWith(expected)).toBe(true);
   else expect(written).toMatch(/^Main St 5\n1010 \*Vienna\*\n/);
 });

@@ -1,5 +1,5 @@
 import { vendorAnnotationType } from "../../../features/import-v2/parsing/annotation-types.ts";
-import { isPlainText } from "../../../features/import-v2/parsing/is-plain-text.ts";
+import { meansLineEnds } from "../../../features/import-v2/parsing/means-line-ends.ts";
 import type { AnnotationChild, AnnotationNode } from "./annotation-node.ts";
 import { normalizeAnnotationAttributes } from "./annotation-records.ts";
 import {
@@ -44,13 +44,13 @@ export class AnnotationWriter {
   readonly #ruleIds = new Set<string>();
   readonly #recoveryHints = new Set<string>();
   readonly #notes = new Map<string, AnnotationNote>();
-  readonly #isPlainText: boolean;
+  readonly #meansLineEnds: boolean;
   #lossinessScore = 0;
 
   constructor(registry: ExportTransformerRegistry, context: TransformContext) {
     this.#registry = registry;
     this.#context = context;
-    this.#isPlainText = isPlainText(context.currentBlock.metadata, context.sourceFormat);
+    this.#meansLineEnds = meansLineEnds(context.currentBlock.metadata, context.sourceFormat);
   }
 
   /** Text in blocks, each of which is set apart from its neighbours. */
@@ -96,7 +96,7 @@ export class AnnotationWriter {
     if (targetFormat === "enex") return breakXmlLines(text);
     if (targetFormat !== "markdown" || MARKED_LINES.has(parent?.type ?? "")) return text;
     const lines = escapeLineStarts(text);
-    return this.#isPlainText ? keepLineEnds(lines) : lines;
+    return this.#meansLineEnds ? keepLineEnds(lines) : lines;
   }
 
   #writeInline(children: readonly AnnotationChild[], isCode: boolean): string {

@@ -1,4 +1,7 @@
+import { extname } from "node:path";
+import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { escapeAttribute, escapeHref, escapeXmlText } from "../escape-xml.ts";
+import { storedNameIn, toProvisionalHash } from "../media-target.ts";
 import {
   createAttributeRule,
   createPassthroughRule,
@@ -7,7 +10,7 @@ import {
 } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
-import { NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, SOME_LOSS, textIn } from "./rule-basics.ts";
+import { NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 const ENEX = "enex";
 const BLOCK_TAGS = {
@@ -53,9 +56,8 @@ export const ENEX_RULES: readonly TransformRule[] = [
   ),
   createAttributeRule({
     ...ruleFor("media", ENEX),
-    ...SOME_LOSS,
+    ...SMALL_LOSS,
     groups: ["media"],
-    recoveryHint: "Export as Markdown to get the files",
     render: writeMedia,
   }),
   rule("callout", writeTitled),
@@ -107,9 +109,15 @@ function writeLink(text: string, url: string | undefined): string {
   return `<a href="${escapeHref(url)}">${text || escapeXmlText(url)}</a>`;
 }
 
-/** Files of the vault have no place in the text of a note, pictures of the web do. */
+/** Files of the vault come with the note, pictures of the web stay where they are. */
 function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const source = textIn(attributes, "src") ?? "";
+  const storedName = storedNameIn(source.trim());
+  if (storedName !== undefined) {
+    const type = textIn(attributes, "mime_type") ?? mimeTypeOfExtension(extname(storedName).slice(1));
+    const hash = toProvisionalHash(storedName);
+    return `<en-media type="${escapeAttribute(type ?? "application/octet-stream")}" hash="${hash}"/>`;
+  }
   const name = textIn(attributes, "alt", "filename", "title");
   const label = name === undefined ? text || "media" : escapeXmlText(name);
   if (!/^https?:\/\//i.test(source)) return `[${label}]`;
