@@ -15,7 +15,7 @@ import { useSubmission } from "../primitives/use-submission.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
+import { presentTime, ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
 import { FolderField } from "../vaults/folder-field.tsx";
 import { explainNoSource } from "./explain-no-source.ts";
 import { FORMAT_DESCRIPTIONS, type FormatChoice, WRITTEN_LOOSE } from "./export-formats.ts";
@@ -81,6 +81,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
         description="That happens while Kestrune is open. What was exported before stays."
         submitLabel="Export regularly"
         failure="The schedule could not be set up."
+        time={presentTime()}
         onSave={async (cronExpression) => {
           await scheduleExport(source, format, output, cronExpression);
           notify("success", `${name} will be exported regularly`);

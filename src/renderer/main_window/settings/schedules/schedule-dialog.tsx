@@ -35,13 +35,21 @@ interface ScheduleDialogProps {
   readonly failure: string;
   /** The times until now. */
   readonly cronExpression?: string;
+  /** Proposed where there is none: "03:30". */
+  readonly time?: string;
   readonly onSave: (cronExpression: string) => Promise<unknown>;
   readonly onClose: () => void;
 }
 
 /** Asks when something is to come round. */
-export function ScheduleDialog({ cronExpression = "", onSave, onClose, ...dialog }: ScheduleDialogProps) {
-  const [times, setTimes] = useState(() => toTimes(parseSchedule(cronExpression)));
+export function ScheduleDialog({
+  cronExpression = "",
+  time: proposed = "03:00",
+  onSave,
+  onClose,
+  ...dialog
+}: ScheduleDialogProps) {
+  const [times, setTimes] = useState(() => toTimes(parseSchedule(cronExpression), proposed));
   const change = (part: Partial<Times>) => setTimes((current) => ({ ...current, ...part }));
   const { rhythm, time, weekdays, day } = times;
   const schedule = toSchedule(times);
@@ -99,9 +107,8 @@ export function ScheduleDialog({ cronExpression = "", onSave, onClose, ...dialog
   );
 }
 
-function toTimes(schedule: Schedule | undefined): Times {
-  const two = (number: number) => String(number).padStart(2, "0");
-  const times: Times = { rhythm: "day", time: "03:00", weekdays: [1], day: "1" };
+function toTimes(schedule: Schedule | undefined, time: string): Times {
+  const times: Times = { rhythm: "day", time, weekdays: [1], day: "1" };
   switch (schedule?.every) {
     case "minutes":
     case "hours":
@@ -112,13 +119,22 @@ function toTimes(schedule: Schedule | undefined): Times {
     case "month":
       return {
         rhythm: schedule.every,
-        time: `${two(schedule.hour)}:${two(schedule.minute)}`,
+        time: toTime(schedule.hour, schedule.minute),
         weekdays: schedule.every === "week" ? schedule.days : times.weekdays,
         day: schedule.every === "month" ? String(schedule.day) : times.day,
       };
     default:
       return times;
   }
+}
+
+const toTime = (hour: number, minute: number): string =>
+  [hour, minute].map((number) => String(number).padStart(2, "0")).join(":");
+
+/** For what nobody makes up for: at this time of the day the computer is on. */
+export function presentTime(): string {
+  const now = new Date();
+  return toTime(now.getHours(), now.getMinutes());
 }
 
 function toSchedule({ rhythm, time, weekdays, day }: Times): Schedule | undefined {

@@ -17,7 +17,7 @@ import { SettingRow } from "../setting-list.tsx";
 import { explainRun } from "./explain-run.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
-import { ScheduleDialog } from "./schedule-dialog.tsx";
+import { presentTime, ScheduleDialog } from "./schedule-dialog.tsx";
 import { datastoreGuidOf, isExport, isImport, lastImportIdOf } from "./scheduled-source.ts";
 import { nextRunOf, refetchTasks, type Task, useTaskRuns } from "./tasks.ts";
 
@@ -104,6 +104,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           submitLabel="Change time"
           failure="The time could not be changed."
           cronExpression={cronExpression}
+          {...(isExport(task) && { time: presentTime() })}
           onSave={async (changed) => {
             await askToDo(UPDATE_SCHEDULE, { taskId, cronExpression: changed });
             await refetchTasks();
