@@ -9,11 +9,13 @@ interface FormatDescription {
   readonly sample: string;
 }
 
+const SHARED = "Bookmarks, contacts and events share one.";
+
 /** In the order in which they are offered. */
 export const FORMAT_DESCRIPTIONS: Readonly<Record<FormatChoice, FormatDescription>> = {
   markdown: {
     label: "Markdown",
-    hint: "A text file for each entry, with its pictures. Opens in every notes app.",
+    hint: `A text file for each entry, with its pictures. Opens in every notes app. ${SHARED}`,
     sample: `# Trip to Lisbon
 
 ## User
@@ -26,7 +28,7 @@ Line **28** crosses the old town.`,
   },
   html: {
     label: "Web pages",
-    hint: "A page for each entry, with its pictures. Opens in every browser.",
+    hint: `A page for each entry, with its pictures. Opens in every browser. ${SHARED}`,
     sample: `<h1 class="depth-0">Trip to Lisbon</h1>
 <ul>
 <li>User</li>
@@ -44,7 +46,7 @@ Line **28** crosses the old town.`,
   },
   enex: {
     label: "Evernote notes (ENEX)",
-    hint: "A file for each entry, for note apps that read Evernote’s exports.",
+    hint: `A file for each entry, for note apps that read Evernote’s exports. ${SHARED}`,
     sample: `<note>
 <title>Trip to Lisbon</title>
 <content><![CDATA[
@@ -57,7 +59,7 @@ Line **28** crosses the old town.`,
   },
   "roam-json": {
     label: "Roam pages (JSON)",
-    hint: "A file for each entry, for outliners that read Roam’s exports.",
+    hint: `A file for each entry, for outliners that read Roam’s exports. ${SHARED}`,
     sample: `{
   "title": "Trip to Lisbon",
   "children": [

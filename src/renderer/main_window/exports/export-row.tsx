@@ -51,8 +51,7 @@ export function ExportRow({ run, title = run.name, className }: ExportRowProps) 
           </>
         ) : (
           <p className="text-text-secondary">
-            {state === "done" && `${describeYield(run)}, `}
-            {formatAgo(startedAt)}
+            {[state === "done" && describeYield(run), formatAgo(startedAt)].filter(Boolean).join(", ")}
           </p>
         )}
         {note && <p className="mt-1">{note}</p>}

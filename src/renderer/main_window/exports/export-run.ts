@@ -14,9 +14,16 @@ export interface ExportRun extends Partial<ExportShortfall> {
   /** Where the files lie. */
   readonly folder?: string;
   readonly documents?: number;
+  /** The files are those from which the source was imported. */
+  readonly isAsImported?: boolean;
   readonly bytes?: number;
 }
 
-/** "498 documents, 12 MB". */
-export const describeYield = ({ documents = 0, bytes }: ExportRun): string =>
-  [countOf(documents, "document"), bytes !== undefined && formatBytes(bytes)].filter(Boolean).join(", ");
+/** "498 documents, 12 MB". Empty for an export whose end the window has missed. */
+export const describeYield = ({ documents, isAsImported, bytes }: ExportRun): string =>
+  [
+    documents !== undefined && countOf(documents, isAsImported ? "file" : "document"),
+    bytes !== undefined && formatBytes(bytes),
+  ]
+    .filter(Boolean)
+    .join(", ");

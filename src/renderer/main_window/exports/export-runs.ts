@@ -5,6 +5,7 @@ import type {
   ExportProgress,
   ExportStarted,
 } from "../../../../shared/exports/export-events.ts";
+import { SOURCE_FORMAT } from "../../../../shared/exports/export-format.ts";
 import type { ExportOutcome, ExportStatus } from "../../../../shared/exports/export-requests.ts";
 import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
@@ -28,8 +29,13 @@ const awaited = new Set<string>();
 const stops = new Map<string, () => void>();
 
 export function followExports(): void {
-  hear<ExportStarted>(ExportEventType.STARTED, ({ exportId, vaultId, datastoreName, timestamp }) =>
-    noteExport({ id: exportId, vaultId, name: datastoreName, state: "running", startedAt: timestamp }),
+  hear<ExportStarted>(
+    ExportEventType.STARTED,
+    ({ exportId, vaultId, datastoreName, targetFormat, timestamp }) =>
+      noteExport({
+        ...{ id: exportId, vaultId, name: datastoreName, state: "running", startedAt: timestamp },
+        ...(targetFormat === SOURCE_FORMAT && { isAsImported: true }),
+      }),
   );
   hear<ExportProgress>(ExportEventType.PROGRESS, ({ exportId, percent }) =>
     changeExport(exportId, { percent }),

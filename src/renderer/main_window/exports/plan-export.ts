@@ -1,9 +1,12 @@
+import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
+import { ask } from "../bridge/ask.ts";
 import { selectChosen } from "../packages/gather-passages.ts";
-import { fetchChosen, readChosenIds } from "../reading/fetch-chosen.ts";
+import { fetchChosen, isNamedByVault, readChosenIds } from "../reading/fetch-chosen.ts";
 import type { ExportSubject } from "./export-request.ts";
 
 /** Entries of one source can take every form. Others are put together as Markdown, with a folder for each source. */
@@ -15,8 +18,9 @@ export type ExportPlan = {
   | { readonly selectors: SourceSelector[] }
 );
 
-/** So many are looked up to see whether they are of one source. */
-const MOST_LOOKED_UP = 100;
+interface Groups {
+  readonly groups: readonly { readonly value: unknown; readonly count: number }[];
+}
 
 export async function planExport(
   subject: ExportSubject,
@@ -31,20 +35,24 @@ export async function planExport(
   const { what } = subject.entries;
   const name = what.charAt(0).toUpperCase() + what.slice(1);
   const chosen = await readChosenIds(subject.entries);
-  if (chosen.length <= MOST_LOOKED_UP) {
-    const found = await fetchChosen(database, chosen);
-    const data = chosen.flatMap((id) => found.get(id) ?? []);
-    const ids = new Set(data.map(({ datastoreId }) => datastoreId));
-    const datastore = datastores.find(({ _id }) => ids.has(_id));
-    if (datastore && ids.size === 1 && data.length === chosen.length) {
-      const blockIds = data.map(({ _id }) => _id);
-      const hierarchy = { mode: "entry-descendants" } as const;
-      return {
-        name: data.length === 1 ? titleOf(data[0]!) : name,
-        datastore,
-        selection: { type: "block-ids", blockIds, hierarchy },
-      };
+  if (isNamedByVault(chosen)) {
+    const blockIds = [...new Set(chosen)];
+    const source = await findSourceOfAll(database, blockIds);
+    const datastore = datastores.find(({ _id }) => _id === source);
+    if (datastore) {
+      const [only] = blockIds.length === 1 ? (await fetchChosen(database, blockIds)).values() : [];
+      return { name: only ? titleOf(only) : name, datastore, selection: { type: "block-ids", blockIds } };
     }
   }
   return { name, selectors: selectChosen(chosen) };
+}
+
+/** Nothing if they are of several, or if some are gone. */
+async function findSourceOfAll(database: string, blockIds: readonly number[]): Promise<unknown> {
+  const request: QueryGroupsRequest = {
+    ...{ database, entity: "blocks", groupField: "datastoreId" },
+    filters: [{ field: "_id", operator: "in", value: blockIds }],
+  };
+  const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);
+  return groups[0]?.count === blockIds.length ? groups[0].value : undefined;
 }

@@ -1,4 +1,5 @@
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
+import type { ExportOptions } from "../../../../shared/exports/export-options.ts";
 import type { ExportAcknowledgment, ExportStartRequest } from "../../../../shared/exports/export-requests.ts";
 import type { CreatedExportSchedule } from "../../../../shared/exports/export-schedules.ts";
 import type { MaterializeOutput } from "../../../main/services/collections/materialize/create-materialize-action.ts";
@@ -15,6 +16,12 @@ export interface ChosenOutput {
   readonly path: string;
   readonly grantId: string | undefined;
 }
+
+/** As people want to read and find it. Other callers keep a file for each tree, with all that the vault knows of it. */
+const FOR_PEOPLE: ExportOptions = {
+  documentPer: "entry",
+  markdownProjection: { frontmatter: { mode: "short" } },
+};
 
 type OfOneSource = Extract<ExportPlan, { datastore: unknown }>;
 type OfSeveral = Exclude<ExportPlan, OfOneSource>;
@@ -50,7 +57,7 @@ export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, p
   const control = new AbortController();
   noteExport({ id, vaultId, name, state: "running", startedAt: Date.now() }, () => control.abort());
   awaitExport(id, name);
-  const input = { vaultId, selectors, outputPath: path, options: { label: name } };
+  const input = { vaultId, selectors, outputPath: path, options: { label: name, ...FOR_PEOPLE } };
   runAction<MaterializeOutput>("export.materialize", input, control.signal)
     .then(describe, (error: unknown) => fail(explainBriefly(error)))
     .then((end) =>
@@ -80,5 +87,6 @@ const toRequest = (
   outputPath: string,
 ): ExportStartRequest => ({
   ...{ datastoreId: datastore.guid, datastoreName: datastore.name, targetFormat, outputPath },
+  options: FOR_PEOPLE,
   ...(selection && { selection }),
 });

@@ -5,6 +5,7 @@ import {
   SourceWarningSchema,
 } from "../../../../../shared/context-packages/source-inventory.ts";
 import { SourceSelectorSchema } from "../../../../../shared/context-packages/source-selector.ts";
+import { exportOptionsSchema } from "../../../../../shared/exports/export-options.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
@@ -23,7 +24,10 @@ const InputSchema = z.object({
   vaultId: z.string().min(1),
   selectors: z.array(SourceSelectorSchema),
   outputPath: z.string().min(1),
-  options: z.object({ label: z.string().optional() }).optional(),
+  options: exportOptionsSchema
+    .pick({ documentPer: true, markdownProjection: true })
+    .extend({ label: z.string().optional() })
+    .optional(),
 });
 type Input = z.infer<typeof InputSchema>;
 
@@ -72,7 +76,7 @@ export function createMaterializeAction(parts: MaterializeParts): ActionDefiniti
 }
 
 async function materialize(
-  { vaultId, selectors, outputPath, options }: Input,
+  { vaultId, selectors, outputPath, options: { label, ...options } = {} }: Input,
   invocation: ActionInvocationContext,
   { materializeRunner, createResolver }: MaterializeParts,
 ): Promise<MaterializeOutput> {
@@ -94,8 +98,8 @@ async function materialize(
       logger.warn("export.materialize: all sources denied — failing closed", details);
       return { success: false, error: "all-sources-denied", accounting };
     }
-    const identity = identifySelection(selectors, options?.label);
-    const request = { outputPath, actorId, resolvedSet, identity, signal };
+    const identity = identifySelection(selectors, label);
+    const request = { outputPath, options, actorId, resolvedSet, identity, signal };
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
     const { blockCount, tombstoneCount, missingDocuments, missingFiles } = written;

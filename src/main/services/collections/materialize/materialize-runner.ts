@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import type { SourceAccounting } from "../../../../../shared/context-packages/source-inventory.ts";
+import type { ExportOptions } from "../../../../../shared/exports/export-options.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { createStageLogger } from "../../../features/import-v2/pipeline/create-stage-logger.ts";
@@ -16,6 +17,7 @@ import type { SelectionIdentity } from "./selection-identity.ts";
 
 export interface MaterializeRequest {
   readonly outputPath: string;
+  readonly options?: Pick<ExportOptions, "documentPer" | "markdownProjection">;
   readonly actorId: string;
   readonly resolvedSet: ResolvedSourceSet;
   readonly identity: SelectionIdentity;
@@ -97,7 +99,7 @@ export class MaterializeRunner {
     const partitions: WrittenPartition[] = [];
     for (const partition of run.partitions) {
       signal?.throwIfAborted();
-      partitions.push(await this.#export(vault, partition, staging, signal));
+      partitions.push(await this.#export(run, partition, staging));
     }
     const parts = { identity, materializedAt, actorId, partitions, sources };
     const manifest = await this.#parts.threads.read(vault.user, vault.id, "snapshotManifest", parts);
@@ -120,10 +122,9 @@ export class MaterializeRunner {
   }
 
   async #export(
-    vault: UserVault,
+    { vault, options, signal }: MaterializeRequest & { readonly vault: UserVault },
     { blockIds, ...datastore }: SnapshotPartition,
     { tempDir: stagingDir }: SnapshotStaging,
-    signal: AbortSignal | undefined,
   ): Promise<WrittenPartition> {
     const { datastoreGuid, datastoreName } = datastore;
     const service = new ExportService({
@@ -137,11 +138,10 @@ export class MaterializeRunner {
     const input: ExportInput = {
       caller: { type: "internal", reason: "export.materialize" },
       ...{ datastoreId: datastoreGuid, datastoreName, targetFormat: "markdown", outputPath: stagingDir },
-      options: { includeMetadata: true },
+      options: { includeMetadata: true, ...options },
       selection: {
         ...{ type: "block-ids", blockIds, onMissing: "skip", onCrossDatastoreBlock: "skip" },
         order: { by: "input", direction: "asc" },
-        hierarchy: { mode: "entry-descendants" },
       },
     };
     const result = await service.export(input, { exportId });

@@ -29,7 +29,8 @@ export function documentFileName(
 
 function withoutExtension(title: string, { metadata }: TitledRow, extension: string): string {
   const [, written = "", own = ""] = EXTENSION.exec(title) ?? [];
-  const isFile = FILE.test(metadata ?? "") && mimeTypeOfExtension(own.toLowerCase()) !== undefined;
+  const isKnown = mimeTypeOfExtension(own.toLowerCase()) !== undefined;
+  const isFile = FILE.test(metadata ?? "") && (isKnown || metadata!.includes(`"extension":"${own}"`));
   return isFile || written.toLowerCase() === extension
     ? title.slice(0, title.length - written.length)
     : title;

@@ -49,7 +49,6 @@ export class DocumentPaths {
     const folder = this.#folders.get(id ?? Number.NaN);
     if (!folder) return "";
     const parent = this.#pathOf(folder.container);
-    // Without a name, it is the folder from which something was chosen.
     return folder.name === null ? parent : this.#open(String(id), parent, folder.name);
   }
 

@@ -3,8 +3,7 @@ import { chunksOf } from "../../../libs/chunks-of.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { isSameFormat } from "../transform/format-aliases.ts";
-import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
-import type { RootRow } from "../working-database/rows.ts";
+import type { FolderRow, RootRow } from "../working-database/rows.ts";
 import { DocumentPaths } from "./document-paths.ts";
 import { generateNotePath } from "./generate-note-path.ts";
 import { TREE_FORMATS } from "./tree-formats.ts";
@@ -20,7 +19,7 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   const isNote = isWrittenAsItWas(context);
   const isGrouped = targetFormat === MARKDOWN && !isNote && artifactLayout !== "per-root";
   if (SINGLE_FILE_FORMATS.has(targetFormat) || isGrouped || tempDb.hasDocuments()) return;
-  const findPath = isNote ? createNotePaths() : createPaths(tempDb, context);
+  const findPath = isNote ? createNotePaths() : createPaths(context);
   await tempDb.inOneTransaction(async () => {
     for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
       tempDb.insertDocuments(
@@ -46,8 +45,21 @@ function createNotePaths(): (root: RootRow) => string {
   return (root) => names.take(generateNotePath(root, position++));
 }
 
-function createPaths(tempDb: ExportTempDatabase, { input, targetFormat }: ExportStageContext) {
-  const folders = input.options.documentPer === "entry" ? tempDb.getFolders() : [];
+function createPaths(context: ExportStageContext): (root: RootRow) => string {
+  const { input, targetFormat } = context;
+  const folders = input.options.documentPer === "entry" ? listFolders(context) : [];
   const paths = new DocumentPaths(folders, TREE_FORMATS[targetFormat]?.extension ?? "");
-  return (root: RootRow) => paths.take(root);
+  return (root) => paths.take(root);
+}
+
+function listFolders({ tempDb, targetFormat, input }: ExportStageContext): FolderRow[] {
+  const folders = tempDb.getFolders();
+  const [outermost, ...others] = folders.filter(({ container }) => container === null);
+  if (!outermost || others.length > 0) return folders;
+  const isOfOneEntry = outermost.name === null && folders.length === 1 && tempDb.countRoots() === 1;
+  if (isOfOneEntry) return [];
+  // The package has a folder of that name already.
+  const isRepeated = targetFormat === MARKDOWN && outermost.name === input.datastoreName;
+  if (!isRepeated || tempDb.hasRootsOutsideOfFolders()) return folders;
+  return folders.map((folder) => (folder === outermost ? { ...folder, name: null } : folder));
 }

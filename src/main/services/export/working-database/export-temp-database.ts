@@ -205,6 +205,11 @@ export class ExportTempDatabase {
     return this.#db.all<FolderRow>("SELECT _id, container, name FROM folders");
   }
 
+  hasRootsOutsideOfFolders(): boolean {
+    const sql = "SELECT 1 FROM source_blocks WHERE container IS NULL AND folder IS NULL LIMIT 1";
+    return this.#db.get(sql) !== undefined;
+  }
+
   insertDocuments(documents: readonly PlannedPath[]): void {
     const statement = this.raw.prepare("INSERT INTO documents (root_id, path) VALUES (?, ?)");
     for (const { root_id, path } of documents) statement.run(root_id, path);

@@ -115,7 +115,7 @@ export type RootRow = Pick<
 export interface FolderRow {
   readonly _id: number;
   readonly container: number | null;
-  /** Null for one that was not chosen itself, but all in it that is exported. */
+  /** Null for one whose name no path needs. */
   readonly name: string | null;
 }
 
