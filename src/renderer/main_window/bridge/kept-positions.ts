@@ -1,3 +1,4 @@
+import { digest } from "./digest.ts";
 import { writeLog } from "./write-log.ts";
 
 const KEY = "kestrune.positions";
@@ -38,15 +39,4 @@ function write(): void {
   } catch (error) {
     writeLog("warn", "The positions in lists and texts could not be kept", { error });
   }
-}
-
-/** A name may hold words that were searched for, and these must not outlive their search. */
-function digest(name: string): string {
-  let [one, other] = [0xdeadbeef, 0x41c6ce57];
-  for (let index = 0; index < name.length; index += 1) {
-    const code = name.charCodeAt(index);
-    one = Math.imul(one ^ code, 0x9e3779b1);
-    other = Math.imul(other ^ code, 0x5f356495);
-  }
-  return (one >>> 0).toString(36) + (other >>> 0).toString(36);
 }

@@ -14,6 +14,7 @@ import { useMemberChanges } from "./member-changes.ts";
 import { MemberList } from "./member-list.tsx";
 import { useMembers } from "./members.ts";
 import { useCollection } from "./use-collections.ts";
+import { openMember } from "./use-open-uid.ts";
 
 /** So many of the vanished entries may be back without counting as gone. */
 const MOST_LOOKED_FOR = 100;
@@ -89,7 +90,7 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
           items={data}
           changes={changes}
           openUid={openUid}
-          onOpen={(uid) => goTo(`/collections/${_id}`, { read: uid })}
+          onOpen={(uid) => openMember(_id, uid)}
         />
       </div>
     </div>

@@ -16,6 +16,7 @@ import { describeCollection } from "./change-collection.ts";
 import { CollectionEntries } from "./collection-entries.tsx";
 import { NamedPlaces } from "./named-places.tsx";
 import { OpenMember } from "./open-member.tsx";
+import { useOpenUid } from "./use-open-uid.ts";
 import { useProjectLinks } from "./use-project-links.ts";
 
 /** The entries of a collection, and beside them the text of one. Where there is no room for both, they take turns. */
@@ -23,12 +24,13 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const { id: vaultId } = useVault();
   const { _id, guid, name, intent } = collection;
   const width = useStore(listWidth);
-  const { read: openUid } = useRoute().params;
+  const isOpen = useRoute().params.read !== undefined;
+  const openUid = useOpenUid(_id);
   const list = useRef<HTMLElement>(null);
   const { data: links = [] } = useProjectLinks();
   const linked = links.filter(({ collectionId }) => collectionId === _id).map(({ projectId }) => projectId);
   const projects = (useProjects().data ?? []).filter((project) => linked.includes(project._id));
-  const isAlone = collection.itemCount === 0 && openUid === undefined;
+  const isAlone = collection.itemCount === 0 && !isOpen;
   const describe = (details: Partial<ListedCollection>) =>
     describeCollection(vaultId, { ...collection, ...details });
   const close = () => {
@@ -64,7 +66,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
           className={cx(
             "flex h-full w-full shrink-0 flex-col",
             !isAlone && "@3xl:w-(--list-width)",
-            openUid !== undefined && "@max-3xl:hidden",
+            isOpen && "@max-3xl:hidden",
           )}
         >
           <div className="px-4 pt-3 pb-2 text-text-secondary">
@@ -92,11 +94,11 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
           onKeyDown={leaveText}
           className={cx(
             "relative h-full min-w-0 flex-1 @max-3xl:[--back-button:2rem]",
-            openUid === undefined && "@max-3xl:hidden",
+            !isOpen && "@max-3xl:hidden",
             isAlone && "hidden",
           )}
         >
-          {openUid === undefined ? (
+          {!isOpen ? (
             <EmptyState icon={MousePointerClick} title="Choose an entry">
               It opens here, beside the list.
             </EmptyState>
@@ -108,7 +110,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
                 className="absolute top-1.5 left-3 z-10 @3xl:hidden"
                 onClick={close}
               />
-              <OpenMember uid={openUid} />
+              {openUid !== undefined && <OpenMember uid={openUid} />}
             </>
           )}
         </section>

@@ -13,6 +13,7 @@ import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { TreeScopePosition, UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { ask } from "../../bridge/ask.ts";
+import { digest } from "../../bridge/digest.ts";
 import { timeFieldOf } from "./month-marks.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
@@ -100,7 +101,7 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
       DataGridIpcChannel.QUERY_GROUPS,
       request,
     );
-    return groups.map((group): GroupRow => ({ ...group, _id: `${groupField}: ${group.value}` }));
+    return groups.map((group): GroupRow => ({ ...group, _id: digest(`${groupField}: ${group.value}`) }));
   };
   return {
     async read(offset, limit) {
