@@ -4,8 +4,10 @@ import type { PieceContext } from "../pieces/piece-context.ts";
 import type { ProjectionArtifactSummary } from "../pipeline/markdown-projection-summary.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
 import { moveStoredFileLinks } from "../transform/media-target.ts";
+import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import { type DocumentFailure, toDocumentFailure } from "./document-failure.ts";
 import { type ExportedTree, readTree } from "./exported-tree.ts";
+import { RenamedNotes } from "./formats/renamed-notes.ts";
 import { createProjectionRenderer } from "./projection/create-projection-renderer.ts";
 import type { ProjectionSource } from "./projection/markdown-projection-context.ts";
 import { RestoredFiles } from "./restored-files.ts";
@@ -75,14 +77,24 @@ export function writeDocuments(
   });
 }
 
+/** The same for all pieces of an export. */
+const RENAMED_NOTES = new WeakMap<ExportTempDatabase, RenamedNotes>();
+
+function findRenamedNotes(tempDb: ExportTempDatabase): RenamedNotes {
+  const notes = RENAMED_NOTES.get(tempDb) ?? RenamedNotes.readFrom(tempDb);
+  RENAMED_NOTES.set(tempDb, notes);
+  return notes;
+}
+
 function createTreeRenderer(
-  { targetFormat }: PieceContext,
+  { targetFormat, tempDb }: PieceContext,
   { restoredFiles: known }: DocumentsPiece,
 ): DocumentRenderer {
   const format = TREE_FORMATS[targetFormat]!;
+  const renamedNotes = targetFormat === "markdown" ? findRenamedNotes(tempDb) : undefined;
   return (tree, path) => (output) => {
     const restoredFiles = new RestoredFiles(known);
-    format.render(tree, output, { path, restoredFiles });
+    format.render(tree, output, { path, restoredFiles, renamedNotes });
     return { restoredFiles: restoredFiles.places };
   };
 }

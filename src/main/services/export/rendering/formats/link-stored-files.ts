@@ -2,11 +2,13 @@ import { basename } from "node:path";
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { toMediaTarget } from "../../transform/media-target.ts";
 import type { RestoredFiles } from "../restored-files.ts";
+import type { RenamedNotes } from "./renamed-notes.ts";
 
 /** A note in an exported folder. */
 export interface ExportedNote {
   readonly path: string;
   readonly restoredFiles: RestoredFiles;
+  readonly renamedNotes?: RenamedNotes | undefined;
 }
 
 const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;

@@ -1,14 +1,16 @@
 import { writeMarkdownPassthrough } from "../../transform/serialize-markdown-passthrough.ts";
-import type { DocumentRow } from "../../working-database/rows.ts";
 import type { ExportedTree } from "../exported-tree.ts";
 import type { TextOutput } from "../text-file.ts";
 import { type ExportedNote, linkStoredFiles } from "./link-stored-files.ts";
 
 /** Markdown as it was before it came into the vault. */
-export function renderMarkdown({ rows }: ExportedTree, output: TextOutput, note: ExportedNote): void {
-  for (const piece of writeMarkdownPassthrough(withStoredFiles(rows, note))) output.write(piece);
-}
-
-function* withStoredFiles(rows: Iterable<DocumentRow>, note: ExportedNote) {
-  for (const row of rows) yield { ...row, content: linkStoredFiles(row.content, row.metadata, note) };
+export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput, note: ExportedNote): void {
+  const source = { source: root.source_uid, path: note.path };
+  function* link() {
+    for (const row of rows) {
+      const linked = note.renamedNotes?.linkIn(row, source) ?? row;
+      yield { ...linked, content: linkStoredFiles(linked.content, row.metadata, note) };
+    }
+  }
+  for (const piece of writeMarkdownPassthrough(link())) output.write(piece);
 }
