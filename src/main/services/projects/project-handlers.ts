@@ -29,6 +29,7 @@ import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
 import type { WiderScope } from "../agent/memory/scope/follow-project.ts";
+import type { DatastoreSchedules } from "../datastore/deletion/datastore-schedules.ts";
 import type { ReadingScope } from "../vault-query/visible-datastores.ts";
 import type { AnnounceChange } from "./create-change-announcer.ts";
 import { ScopeWideningRequiresConfirmationError } from "./project-errors.ts";
@@ -42,7 +43,14 @@ export interface ProjectHandlerParts {
   readonly announceChange: AnnounceChange;
   /** Undefined while there is no assistant. */
   readonly findAgents: () => AgentService | undefined;
+  /** Of what is written in the project. */
+  readonly findSchedules: (
+    project: ProjectResponse,
+    vaultId: string,
+  ) => Promise<ProjectSchedules | undefined>;
 }
+
+type ProjectSchedules = Pick<DatastoreSchedules, "findRunning" | "remove">;
 
 /** Does what is asked of projects, and tells whoever follows them. */
 export class ProjectHandlers {
@@ -100,7 +108,7 @@ export class ProjectHandlers {
     projectId,
     confirmationName,
   }: DeleteProjectRequest): Promise<Outcome> {
-    const { service, logger, publish, announceChange, findAgents } = this.#parts;
+    const { service, logger, publish, announceChange, findAgents, findSchedules } = this.#parts;
     const { project } = await service.getProjectById(vaultId, projectId);
     if (!project) return { success: false, error: "Project not found" };
     const { guid, name } = project;
@@ -110,6 +118,9 @@ export class ProjectHandlers {
       return { success: false, error: `Confirmation name does not match. Expected "${name}".` };
     }
     const agentId = toProjectAgentId(vaultId, projectId);
+    const schedules = await findSchedules(project, vaultId);
+    const running = schedules?.findRunning();
+    if (running) return { success: false, error: running };
     try {
       // The project goes last: as long as it is there, its deletion can be repeated.
       await findAgents()?.deleteThreadsOfAgent?.(agentId);
@@ -118,6 +129,9 @@ export class ProjectHandlers {
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }
+    await schedules?.remove().catch((error: unknown) => {
+      logger.warn("[ProjectSubsystem] Schedules of a deleted project end at the next start", { guid, error });
+    });
     await this.forgetAgent(agentId);
     publish(ProjectEventType.DELETED, { project: { _id: projectId, guid, name } });
     announceChange({ vaultId, projectId }, "delete", ProjectEntity.PROJECTS);

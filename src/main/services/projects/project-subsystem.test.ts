@@ -8,7 +8,9 @@ import {
 } from "../../../../shared/channels/projects.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
+import { bind, FakeScheduler } from "../vault/testing/start-vaults.ts";
 import { PATIENCE, startProjects, toThread, VAULT } from "./testing/start-projects.ts";
 
 const idOf = (projectId: number) => `project:${VAULT}:${projectId}`;
@@ -90,6 +92,28 @@ it("A project is deleted only by the name that it has now", async () => {
     success: false,
     error: "Project not found",
   });
+});
+
+it("The regular exports of a project end with it, but it waits for one that runs", async () => {
+  const { addProject, ask, vault } = await startProjects();
+  const projectId = await addProject("Garden");
+  const [{ guid }] = vault.all<{ guid: string }>("SELECT guid FROM datastore") as [{ guid: string }];
+  const scheduler = new FakeScheduler();
+  for (const [id, datastoreId] of [
+    ["backup", guid],
+    ["other", "letters"],
+  ] as const) {
+    const actionInput = { vaultId: VAULT, exportConfig: { datastoreId } };
+    scheduler.tasks.set(id, { id, enabled: true, taskKind: "export", actionInput });
+  }
+  bind(ServiceTokens.SchedulerSubsystem, scheduler);
+  scheduler.executing.add("backup");
+  const request = { projectId, confirmationName: "Garden" };
+  const error = "Scheduled export backup is currently running";
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: false, error });
+  scheduler.executing.clear();
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
+  expect([...scheduler.tasks.keys()]).toEqual(["other"]);
 });
 
 it("The window hears which conversations a rule would let read more, and asks the user first", async () => {

@@ -17,6 +17,7 @@ import { answerProjectRequests } from "./answer-project-requests.ts";
 import { type AnnounceChange, createChangeAnnouncer, PROJECT_SUBSYSTEM } from "./create-change-announcer.ts";
 import { createDocumentActions } from "./document-actions.ts";
 import { DocumentHandlers } from "./document-handlers.ts";
+import { findProjectSchedules } from "./find-project-schedules.ts";
 import { createProjectActions } from "./project-actions.ts";
 import { projectChannelConfig } from "./project-channel-config.ts";
 import { ProjectHandlers } from "./project-handlers.ts";
@@ -72,6 +73,10 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
       publish: (eventType, payload) => this.publish(eventType, { ...payload, timestamp: Date.now() }),
       announceChange: this.#announceChange,
       findAgents: () => findService(ServiceTokens.AgentService),
+      findSchedules: async ({ datastoreId }, vaultId) => {
+        const vault = await this.#vaults.find(vaultId);
+        return vault && findProjectSchedules(vault, datastoreId, this.#logger);
+      },
     });
   }
 
