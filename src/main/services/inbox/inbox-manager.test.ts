@@ -50,14 +50,14 @@ it("imports each content once, whatever becomes of its file", async () => {
 
 it("unpacks an export for its import only, and again when that is tried again", async () => {
   const { deps, end, events, imports, put, settled, start } = startInbox();
-  put("ChatGPT.zip", CHATGPT);
+  const originalSourceUri = put("ChatGPT.zip", CHATGPT);
   const manager = start();
   await settled(manager, { "ChatGPT.zip": "pending" });
   await until(() => imports.length === 1);
   const { path } = imports[0]!.source as { path: string };
   expect(readdirSync(path)).toEqual(["conversations.json"]);
-  // Nothing is to look there later on.
-  expect(imports[0]!.metadata).toEqual({ inboxDispatched: true, originalSourceUri: "" });
+  // Later on, it is to be looked for in the archive.
+  expect(imports[0]!.metadata).toEqual({ inboxDispatched: true, originalSourceUri });
   end("import-1", "The disk is full");
   await settled(manager, { "ChatGPT.zip": "failed" });
   const [entry] = (await manager.getStatus(VAULT)).entries;

@@ -18,22 +18,25 @@ const SMALL_BYTES = 1024 * 1024;
 /** What an archive leaves free on the disk. */
 const SPARED_BYTES = GB;
 
-/**
- * Unpacks an archive into a folder of its own, in place of what is there. Answers where its content lies. With a member,
- * only that file or folder of the archive is unpacked.
- */
+interface ExtractionOptions {
+  /** By the names of the files. Without it, all are unpacked. */
+  readonly isWanted?: (name: string) => boolean;
+  readonly tellProgress?: (done: number, total: number) => void;
+}
+
+/** Unpacks an archive into a folder of its own, in place of what is there. Answers where its content lies. */
 export async function extractZip(
   zipPath: string,
   folder: string,
-  member = "",
-  tellProgress?: (done: number, total: number) => void,
+  { isWanted = () => true, tellProgress }: ExtractionOptions = {},
 ): Promise<string> {
   // Importers call the folder by its name when something is wrong with it, and people know that of the file.
   const destination = join(folder, basename(zipPath));
   const archive = await openArchive(zipPath);
   try {
-    const files = listPackedFiles(archive).filter((file) => isWithin(nameOfEntry(file), member));
-    requireSafeNames(files, destination, zipPath);
+    const packed = listPackedFiles(archive);
+    requireSafeNames(packed, destination, zipPath);
+    const files = packed.filter((file) => isWanted(nameOfEntry(file)));
     if (files.length === 0)
       throw new ZipExtractionError(`Archive "${zipPath}" contained no extractable files`);
     await rm(folder, { recursive: true, force: true });
@@ -48,9 +51,6 @@ export async function extractZip(
     archive.close();
   }
 }
-
-const isWithin = (name: string, member: string): boolean =>
-  member === "" || name === member || name.startsWith(`${member}/`);
 
 async function openArchive(zipPath: string): Promise<ZipArchive> {
   try {

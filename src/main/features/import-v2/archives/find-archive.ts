@@ -1,5 +1,5 @@
-import { closeSync, openSync, readSync, statSync } from "node:fs";
-import { extname } from "node:path";
+import { closeSync, existsSync, openSync, readSync, statSync } from "node:fs";
+import { dirname, extname } from "node:path";
 
 export interface ArchivePlace {
   readonly zipPath: string;
@@ -13,15 +13,15 @@ const PACKED_DOCUMENTS = new Set([".docx"]);
 
 /** Paths may lead into an archive as if it was a folder. Undefined for all others. */
 export function findArchive(path: string): ArchivePlace | undefined {
-  for (const { index, 0: ending } of path.matchAll(/\.zip(?=[\\/])/gi)) {
-    const zipPath = path.slice(0, index + ending.length);
-    if (isArchive(zipPath)) return { zipPath, member: path.slice(zipPath.length + 1).replaceAll("\\", "/") };
-  }
-  return isArchive(path) ? { zipPath: path, member: "" } : undefined;
+  let zipPath = path;
+  // What lies in an archive isn't there for anybody else.
+  while (!existsSync(zipPath) && dirname(zipPath) !== zipPath) zipPath = dirname(zipPath);
+  if (!isArchive(zipPath)) return undefined;
+  return { zipPath, member: path.slice(zipPath.length + 1).replaceAll("\\", "/") };
 }
 
 /** By its first bytes: whatever a browser or a person has called it. */
-export function isArchive(path: string): boolean {
+function isArchive(path: string): boolean {
   if (PACKED_DOCUMENTS.has(extname(path).toLowerCase())) return false;
   try {
     // A pipe would never answer.

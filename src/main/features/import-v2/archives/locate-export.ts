@@ -1,6 +1,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, join, relative, sep } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { readsSingleFiles } from "./needs-file.ts";
 import type { UnpackedSource } from "./unpacked-source.ts";
 import { ZipExtractionError } from "./zip-extraction-error.ts";
 
@@ -12,14 +13,14 @@ export async function locateExport(folder: string, plugin: string, member = ""):
   const wanted = join(folder, member);
   if (supportsDirectory !== true && (await stat(wanted)).isFile()) return { type: "file", path: wanted };
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  if (supportsDirectory) {
-    const { mainFile } = guide;
+  const { mainFile } = guide;
+  // Records of several kinds can lie in one folder, which their importers don't take.
+  if (supportsDirectory && (mainFile || !readsSingleFiles(importer))) {
     const mains = entries.filter(
-      (entry) => mainFile?.pattern.test(entry.name) && (entry.isDirectory() || !mainFile.folderOf),
+      (entry) => mainFile?.pattern.test(entry.name) && entry.isDirectory() === Boolean(mainFile.folderOf),
     );
-    const files = mains.filter((entry) => entry.isFile());
     // The importer would read one of them, and nobody would miss the others.
-    if (mainFile?.isWhole && files.length > 1) throw tellSeveral(files.map(({ name }) => name));
+    if (mainFile?.isWhole && mains.length > 1) throw tellSeveral(mains.map(({ name }) => name));
     return { type: "directory", path: findCommonFolder(mains.map(({ parentPath }) => parentPath)) ?? folder };
   }
   const paths = entries
@@ -27,8 +28,9 @@ export async function locateExport(folder: string, plugin: string, member = ""):
     .map(({ parentPath, name }) => join(parentPath, name));
   const [path, ...others] = paths;
   if (path === undefined) throw new ZipExtractionError(`No file for "${plugin}" was found`);
+  // Where records go by their files, a single one does so too: the next export may have more.
+  if (supportsMultipleFiles && (others.length > 0 || supportsDirectory)) return { type: "files", paths };
   if (others.length === 0) return { type: "file", path };
-  if (supportsMultipleFiles) return { type: "files", paths };
   throw tellSeveral(paths.map((each) => basename(each)));
 }
 

@@ -19,10 +19,11 @@ export async function sniffZip(zipPath: string): Promise<SniffedZip | "empty" | 
   archive.close();
   const names = listPackedFiles(archive).map(nameOfEntry);
   if (names.length === 0) return "empty";
+  const recognised = await recogniseArchive(zipPath);
+  if (recognised) return recognised;
   const classification = await classifyZipEntries(names, async (name) => {
     const { parsePartialJson } = await import("ai");
     return (await parsePartialJson(await readZipEntryText(zipPath, name, LOOKED_AT_BYTES))).value;
   });
-  if (classification && classification.confidence >= LEAST_CONFIDENCE) return classification;
-  return recogniseArchive(zipPath);
+  return classification && classification.confidence >= LEAST_CONFIDENCE ? classification : null;
 }

@@ -1,7 +1,9 @@
 import { basename } from "node:path";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { extractZip } from "./extract-zip.ts";
 import { locateExport } from "./locate-export.ts";
+import { needsFile } from "./needs-file.ts";
 import type { UnpackedSource } from "./unpacked-source.ts";
 import { ZipExtractionError } from "./zip-extraction-error.ts";
 
@@ -32,10 +34,17 @@ export function unpackArchive({
   progress,
 }: UnpackArchiveTask): Promise<Unpacked> {
   const counts = progress && new Int32Array(progress);
+  const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === plugin)?.importer;
+  const isNeeded = (name: string) => !importer || needsFile(name, importer);
   return answerUnpacked(zipPath, { plugin, member }, () =>
-    extractZip(zipPath, folder, member, (...told) => counts?.set(told)),
+    extractZip(zipPath, folder, {
+      isWanted: (name) => name === member || (isWithin(name, member) && isNeeded(name)),
+      tellProgress: (...told) => counts?.set(told),
+    }),
   );
 }
+
+const isWithin = (name: string, folder = ""): boolean => folder === "" || name.startsWith(`${folder}/`);
 
 export async function answerUnpacked(
   zipPath: string,

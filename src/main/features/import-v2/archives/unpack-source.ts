@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "../orchestration/active-import.ts";
 import { sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
+import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
 import { UnusableExportError } from "../shared/unusable-export-error.ts";
 import { getExportFileThreads } from "./export-file-threads.ts";
 import { type ArchivePlace, findArchive } from "./find-archive.ts";
@@ -61,7 +62,7 @@ export async function unpackSource(
     const [tooLarge] = await validateFileSizes(sourceFilesOf(source), logger);
     if (tooLarge) throw new UnusableExportError(`"${tooLarge}" in the archive is larger than 2.5 GB.`);
     // The datastore goes by the archive: nothing of what is unpacked outlives the import.
-    const { path: originalSourceUri } = input.source as { readonly path: string };
+    const originalSourceUri = deriveDatastoreSourceUri(input.source);
     return { ...input, source, metadata: { originalSourceUri, ...input.metadata } };
   } finally {
     clearInterval(telling);

@@ -82,6 +82,20 @@ it("takes a single member of an archive", async () => {
   expect(titles()).toHaveLength(1);
 });
 
+it("takes only the records out of a download of everything, also of one without an ending", async () => {
+  const path = packed(
+    "takeout",
+    { name: "Photos/Tea.jpg", isEncrypted: true },
+    { name: "Contacts/All.vcf", content: "BEGIN:VCARD\nVERSION:3.0\nFN:Ann\nEND:VCARD\n" },
+  );
+  for (const place of [path, join(path, "Contacts")]) {
+    const datasourceName = "vcf-contacts";
+    const answer = await started.imports.handleStartImport(request(place, { datasourceName }));
+    expect((await outcomeOf(answer))[0]).toBe("import:v2:completed");
+  }
+  expect(titles()).toEqual(["Ann", "Ann"]);
+});
+
 it("says why an archive can't be imported, and keeps nothing of it", async () => {
   const path = packed("Notes.zip", { name: "../Tea.md", content: "Green" });
   const [type, { error }] = await outcomeOf(await started.imports.handleStartImport(request(path)));

@@ -33,7 +33,9 @@ export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>
 function listDoubtful(chosen: ExportNode): readonly ExportNode[] {
   const { files } = listBelow(chosen);
   if (!chosen.isDirectory) return files;
-  const ranks = [SHARED_NAME, /\.json$/i].map((pattern) => files.filter(({ name }) => pattern.test(name)));
+  const ranks = [SHARED_NAME, /\.mbox$/i, /\.(?:json|csv)$/i].map((pattern) =>
+    files.filter(({ name }) => pattern.test(name)),
+  );
   const withoutEnding = files.filter(({ name }) => extname(name) === "");
   return [...new Set([...ranks.flat().slice(0, MOST_OPENED), ...withoutEnding.slice(0, MOST_OPENED)])];
 }

@@ -6,6 +6,7 @@ import type {
   RecognisedExport,
   Recognition,
 } from "../../../../../shared/imports/recognition.ts";
+import { needsFile, readsSingleFiles } from "../archives/needs-file.ts";
 import { type ExportNode, listBelow } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
 import { MOST_ENTRIES } from "./look-at-path.ts";
@@ -82,7 +83,7 @@ class ExportRecogniser {
     const { supportsDirectory, supportsMultipleFiles } = this.#importer;
     if (!supportsMultipleFiles || supportsDirectory === true) return undefined;
     if (chosen.some((each) => each.isArchive || !isWhole(each))) return undefined;
-    if (supportsDirectory && chosen.some(({ isDirectory }) => isDirectory)) return undefined;
+    if (chosen.some((each) => each.isDirectory && this.#takesFolder(each))) return undefined;
     const files = chosen.flatMap((each) => listBelow(each).files).filter((file) => this.#isSupported(file));
     const [first, ...others] = files;
     if (!first || others.length === 0) return undefined;
@@ -113,7 +114,7 @@ class ExportRecogniser {
       return places.map((place) => ({ ...this.#describe(place, true), isDirectory: false, isPacked: true }));
     }
     const { children: _, ...itself } = archive;
-    const contents = sumUp(places.flatMap((place) => listBelow(place).files));
+    const contents = this.#sumUp(places);
     return [{ ...this.#describe(first, true), ...itself, isDirectory: false, isPacked: true, contents }];
   }
 
@@ -129,8 +130,8 @@ class ExportRecogniser {
       if (mainFile?.isWhole && !isNamed) return found;
       return found.length > 0 ? [folder] : [];
     };
-    if (supportsDirectory === false) return files.filter(isOwn);
-    if (!chosen.isDirectory) return supportsDirectory === "both" && isOwn(chosen) ? [chosen] : [];
+    if (!chosen.isDirectory) return supportsDirectory !== true && isOwn(chosen) ? [chosen] : [];
+    if (!this.#takesFolder(chosen)) return files.filter(isOwn);
     // Without a main file, whatever lies deeper belongs to the export too.
     if (!mainFile) return files.some(isOwn) ? [chosen] : [];
     const own = exportsIn(chosen);
@@ -148,7 +149,7 @@ class ExportRecogniser {
       ...itself,
       updatedAt: (main ?? place).updatedAt,
       ...{ isCertain: main !== undefined, isUnmistakable, isProven },
-      ...(isAllKnown && { contents: sumUp(listBelow(place).files) }),
+      ...(isAllKnown && { contents: this.#sumUp([place]) }),
     };
   }
 
@@ -162,6 +163,23 @@ class ExportRecogniser {
     if (folderOf === undefined) return !node.isDirectory;
     // What makes the difference may lie deeper than anybody looked.
     return node.isDirectory && (!isAllKnown || listBelow(node).files.some(({ name }) => folderOf.test(name)));
+  }
+
+  /** Importers of records take a folder only if nothing else is in it. */
+  #takesFolder(folder: ExportNode): boolean {
+    const { supportsDirectory, guide } = this.#importer;
+    if (!supportsDirectory) return false;
+    if (guide.mainFile || !readsSingleFiles(this.#importer)) return true;
+    const { folders, files } = listBelow(folder);
+    return (
+      folders.length === 0 && files.every((file) => file.name.startsWith(".") || this.#isSupported(file))
+    );
+  }
+
+  /** Without what lies beside the records, such as the photos in a download of everything. */
+  #sumUp(places: readonly ExportNode[]): ExportContents {
+    const files = places.flatMap((place) => listBelow(place).files);
+    return sumUp(files.filter((file) => needsFile(file.name, this.#importer) || this.#isProven(file)));
   }
 
   #isSupported(file: ExportNode): boolean {

@@ -37,6 +37,12 @@ it.each<[string, string, Content, readonly string[]]>([
   ],
   ["a renamed file of ChatGPT", "chats.json", CHATGPT, ["chatgpt"]],
   ["a table of bookmarks", "export.csv", "id,title,note,excerpt,url,folder\n", ["raindrop"]],
+  [
+    "the same in an archive",
+    "all",
+    [{ name: "a.csv", content: "id,title,note,excerpt,url\n" }],
+    ["raindrop"],
+  ],
 ])("knows %s by its content", async (_what, name, content, kinds) => {
   const folder = write({ [name]: content });
   expect(await sortOut([join(folder, name)])).toMatchObject({ exports: [{ kinds }], refused: [] });
@@ -63,8 +69,9 @@ it("makes single imports of what was chosen together", async () => {
   const folder = write({
     ...{ "a.ics": "BEGIN:VCALENDAR", "b.ics": "BEGIN:VCALENDAR", Sent: MAIL, INBOX: MAIL },
     ...{ "takeout.zip": takeout, "Notes/a.md": "Tea", "song.mp3": "la" },
+    ...{ "Papers/a.md": "Tea", "Papers/a.ics": "BEGIN:VCALENDAR", "Papers/a.vcf": "BEGIN:VCARD" },
   });
-  const all = [...names, "takeout.zip", "Notes", "song.mp3"].map((name) => join(folder, name));
+  const all = [...names, "takeout.zip", "Notes", "Papers", "song.mp3"].map((name) => join(folder, name));
   const { exports, refused } = await sortOut(all);
   const found = exports.map(({ kinds, paths }) => [
     kinds[0],
@@ -76,6 +83,7 @@ it("makes single imports of what was chosen together", async () => {
     ["vcf-contacts", "takeout.zip"],
     ["mbox", "takeout.zip"],
     ["markdown", "Notes"],
+    ["vcf-contacts", "Papers"],
     ["ics-calendar", "a.ics", "b.ics"],
   ]);
   expect(refused.map(({ name }) => name)).toEqual(["song.mp3"]);

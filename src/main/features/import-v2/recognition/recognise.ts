@@ -46,16 +46,21 @@ export async function sortOut(paths: readonly string[]): Promise<SortedExports> 
   return { exports, refused: [...refused, ...damaged] };
 }
 
-/** Whose export an archive is, as far as its names and its content leave no doubt. */
+/** Whose export an archive is, or why it is none, as far as its names and its content leave no doubt. */
 export async function recogniseArchive(
   zipPath: string,
 ): Promise<{ readonly pluginId: string } | { readonly refusal: string } | null> {
   const { chosen, proofs } = await lookAt([zipPath]);
   const [archive] = chosen;
   if (!archive) return null;
+  const { exports } = sortExports([archive], IMPORTERS, proofs);
+  if (exports.length > 1) {
+    const names = [...new Set(exports.flatMap(({ kinds }) => kinds))].join(", ");
+    return { refusal: `It holds several exports, which can only be imported one by one: ${names}` };
+  }
   const { likely, isCertain } = recogniseKinds(archive, IMPORTERS, proofs);
   const [only, ...others] = likely;
-  if (only && others.length === 0 && isCertain) return { pluginId: only.id };
+  if (only) return others.length === 0 && isCertain ? { pluginId: only.id } : null;
   const refusal = findRefusal([archive], proofs);
   return refusal === undefined ? null : { refusal };
 }

@@ -1,7 +1,7 @@
 import type { SortedExport, SortedExports } from "../../../../../shared/imports/recognition.ts";
 import type { ExportNode } from "./export-node.ts";
 import { type Proofs, recogniseExport, type Wanted } from "./recognise-export.ts";
-import { explainRefusal, recogniseKinds } from "./recognise-kinds.ts";
+import { explainRefusal, type KindRecognition, recogniseKinds } from "./recognise-kinds.ts";
 
 /** Services hand them out together: a download of all one's data holds the mail beside the calendar. */
 const HANDED_OUT_TOGETHER = ["mbox", "ics-calendar", "vcf-contacts"];
@@ -17,13 +17,14 @@ export function sortExports(
   /** Single files go together by what they are. */
   const filesByKind = new Map<string, SortedExport>();
   for (const node of chosen) {
-    const { likely, possible, isGuess } = recogniseKinds(node, importers, proofs);
+    const recognition = recogniseKinds(node, importers, proofs);
+    const { likely, possible, isGuess } = recognition;
     const { name, path, isDirectory } = node;
     if (likely.length === 0) {
       refused.push({ name, reason: explainRefusal(node, proofs) });
       continue;
     }
-    const parts = isDirectory ? splitByKind(node, likely, importers, proofs) : [];
+    const parts = isDirectory ? splitByKind(node, recognition, importers, proofs) : [];
     if (parts.length > 1) {
       exports.push(...parts);
       continue;
@@ -43,20 +44,25 @@ export function sortExports(
 /** Of records of several kinds, each kind is an import; and each file of those that can only be imported one by one. */
 function splitByKind(
   node: ExportNode,
-  likely: readonly Wanted[],
+  { likely, possible, isCertain }: KindRecognition,
   importers: readonly Wanted[],
   proofs: Proofs,
 ): SortedExport[] {
-  const isTogether = likely.every(({ id }) => HANDED_OUT_TOGETHER.includes(id));
+  // People keep a calendar and some contacts among their documents, too.
+  const isDownload =
+    node.isArchive ||
+    isCertain ||
+    possible.every(({ id, supportedTypes }) => isHandedOut(id) || supportedTypes.length === 0);
+  const isTogether = isDownload && likely.every(({ id }) => isHandedOut(id));
   // Unlike an archive, a folder may hold what was exported again and again.
   if (!isTogether && (!node.isArchive || likely.length > 1)) return [];
-  return (isTogether ? importers.filter(({ id }) => HANDED_OUT_TOGETHER.includes(id)) : likely).flatMap(
-    (importer) => {
-      const { id } = importer;
-      return recogniseExport([node], importer, proofs).exports.map(({ path, name, files }) => ({
-        ...{ paths: files?.map((file) => file.path) ?? [path], name, isGuess: false },
-        ...{ kinds: [id], possibleKinds: [id] },
-      }));
-    },
-  );
+  return (isTogether ? importers.filter(({ id }) => isHandedOut(id)) : likely).flatMap((importer) => {
+    const { id } = importer;
+    return recogniseExport([node], importer, proofs).exports.map(({ path, name, files }) => ({
+      ...{ paths: files?.map((file) => file.path) ?? [path], name, isGuess: false },
+      ...{ kinds: [id], possibleKinds: [id] },
+    }));
+  });
 }
+
+const isHandedOut = (kind: string): boolean => HANDED_OUT_TOGETHER.includes(kind);

@@ -64,6 +64,12 @@ it.each([
     { type: "directory", path: "twitter" },
   ],
   ["mbox", ["Takeout/Mail/All.mbox", "Takeout/a.html"], { type: "directory", path: "Takeout/Mail" }],
+  ["mbox", ["INBOX.mbox/mbox", "INBOX.mbox/table_of_contents"], { type: "directory", path: "INBOX.mbox" }],
+  [
+    "vcf-contacts",
+    ["Takeout/Contacts/All.vcf", "a.html"],
+    { type: "files", paths: ["Takeout/Contacts/All.vcf"] },
+  ],
   ["evernote", ["a/One.enex", "__MACOSX/a/._One.enex"], { type: "file", path: "a/One.enex" }],
   ["evernote", ["a/One.enex", "a/Two.enex"], { type: "files", paths: ["a/One.enex", "a/Two.enex"] }],
 ])("finds what the importer of %s reads among %s", async (plugin, names, source) => {
@@ -90,4 +96,10 @@ it("recognises an export whose file is too large to be read whole", async () => 
   expect(await sniffZip(zipPath)).toMatchObject({ pluginId: "chatgpt" });
   writeFileSync(zipPath, pack({ name: "empty/" }));
   expect(await sniffZip(zipPath)).toBe("empty");
+});
+
+it("leaves it to people to import a download with records of several kinds", async () => {
+  const zipPath = join(tempFolder(), "takeout.zip");
+  writeFileSync(zipPath, pack({ name: "Mail/All.mbox", content: "From -" }, { name: "Calendar/Work.ics" }));
+  expect(await sniffZip(zipPath)).toEqual({ refusal: expect.stringMatching(/several exports/) });
 });

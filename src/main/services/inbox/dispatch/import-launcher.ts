@@ -22,10 +22,10 @@ export class ImportLauncher {
 }
 
 export function buildInboxImportInput(
-  { source, isUnpacked, ...job }: InboxImportJob,
+  { source, archivePath, ...job }: InboxImportJob,
   vaultId: string,
 ): ImportInput {
   // By the mark, others tell these imports from those that a person or a schedule has started.
-  const metadata = { inboxDispatched: true, ...(isUnpacked && { originalSourceUri: "" }) };
+  const metadata = { inboxDispatched: true, ...(archivePath && { originalSourceUri: archivePath }) };
   return { vaultId, ...job, source: toImportSource(source), metadata };
 }

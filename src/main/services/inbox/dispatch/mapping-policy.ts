@@ -2,7 +2,7 @@ import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
 
 /** The plan of one import. */
-export interface InboxImportJob extends Pick<InboxArtifact, "source" | "isUnpacked"> {
+export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archivePath"> {
   readonly datasourceName: string;
   readonly datastoreName: string;
   readonly datastoreDescription: string;
@@ -17,11 +17,12 @@ export class MappingPolicy {
     this.#clock = clock;
   }
 
-  plan({ plugin, source, isUnpacked, artifactName }: InboxArtifact): InboxImportJob[] {
+  plan({ plugin, source, archivePath, artifactName }: InboxArtifact): InboxImportJob[] {
     return [
       {
         datasourceName: plugin,
-        ...{ source, isUnpacked },
+        source,
+        ...(archivePath !== undefined && { archivePath }),
         datastoreName: withoutExtension(artifactName) || this.#nameByDate(plugin),
         datastoreDescription: `Imported from inbox: ${artifactName}`,
         importType: "auto",

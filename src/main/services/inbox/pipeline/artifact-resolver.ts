@@ -39,11 +39,8 @@ export class ArtifactResolver {
       case "file":
         return {
           artifact: {
-            ...{
-              plugin: detection.plugin,
-              source: { type: "file", path: detection.path },
-              isUnpacked: false,
-            },
+            plugin: detection.plugin,
+            source: { type: "file", path: detection.path },
             artifactName: basename(detection.path),
           },
         };
@@ -73,7 +70,7 @@ export class ArtifactResolver {
       const unpacked = await unpack({ zipPath, contentSha256, stagingRoot, plugin });
       if ("source" in unpacked) {
         const { source } = unpacked;
-        return { artifact: { plugin, source, isUnpacked: true, artifactName: basename(zipPath) } };
+        return { artifact: { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) } };
       }
       if ("obstacle" in unpacked) return unpacked;
       return { unsupported: `archive extraction failed: ${unpacked.refusal}` };

@@ -5,8 +5,8 @@ export interface InboxArtifact {
   /** The importer's id. */
   readonly plugin: string;
   readonly source: UnpackedSource;
-  /** Whether the source is gone after its import. */
-  readonly isUnpacked: boolean;
+  /** The archive from which it was unpacked for the import alone. */
+  readonly archivePath?: string;
   /** The name of the file that was put into the inbox. */
   readonly artifactName: string;
 }
