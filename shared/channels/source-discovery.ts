@@ -7,6 +7,8 @@ export const SourceDiscoveryIpcChannel = {
   GET_SCAN_STATUS: "source-discovery:get-scan-status",
   GET_SCAN_REPORT: "source-discovery:get-scan-report",
   APPLY_SELECTION: "source-discovery:apply-selection",
+  /** Updates the source that a found file is in already. Answers once the import is on its way. */
+  UPDATE_FINDING: "source-discovery:update-finding",
   LIST_DATASTORE_CANDIDATES: "source-discovery:list-datastore-candidates",
   SET_FINDING_TARGET: "source-discovery:set-finding-target",
   SET_FINDING_IGNORED: "source-discovery:set-finding-ignored",

@@ -36,6 +36,7 @@ export const sourceDiscoveryChannelConfig = buildChannelConfig((channels) => {
       requestSchema: ApplySelectionSchema,
       description: "Import what was chosen of a scan's findings",
     })
+    .withDirectResponseChannel(SourceDiscoveryIpcChannel.UPDATE_FINDING, { requestSchema: OfFindingSchema })
     .withDirectResponseChannel(SourceDiscoveryIpcChannel.LIST_DATASTORE_CANDIDATES, {
       requestSchema: OfFindingSchema,
     })

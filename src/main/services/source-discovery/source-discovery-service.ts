@@ -13,6 +13,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { DatastoreName } from "./apply/apply-context.ts";
 import { applyDiscoverySelection } from "./apply/apply-discovery-selection.ts";
 import type { DispatchBoundary } from "./apply/dispatch-boundary.ts";
+import { updateFoundFile } from "./apply/update-found-file.ts";
 import { type ResolveDeps, resolveFindingTarget } from "./resolve-finding-target.ts";
 import type { DiscoveryScanOptions, DiscoveryScanResult } from "./scan/discovery-scan-run.ts";
 import { ScanCancelToken } from "./scan/scan-cancel-token.ts";
@@ -177,6 +178,18 @@ export class SourceDiscoveryService {
     this.#applying = applied.catch(() => undefined);
     const { dispatched, skipped, failed } = await applied;
     return { dispatched, skipped, ...(failed > 0 && { failed }) };
+  }
+
+  /** For a file that its datastore holds already. Doesn't wait for the import. */
+  async updateFinding({ vaultId, findingId }: OfFinding): Promise<{ readonly importId: string }> {
+    const { dispatchBoundary: boundary, resolveDatastore } = this.#parts;
+    if (!boundary) throw new Error("Source discovery: updateFinding requires a dispatch boundary");
+    if (!resolveDatastore) throw new Error(NO_RESOLVER);
+    const finding = await this.#getFinding(vaultId, findingId);
+    return updateFoundFile(
+      { ...this.#describe(vaultId), boundary, resolveDatastore: (guid) => resolveDatastore(vaultId, guid) },
+      finding,
+    );
   }
 
   async listDatastoreCandidates({ vaultId, findingId }: OfFinding): Promise<DatastoreCandidate[]> {

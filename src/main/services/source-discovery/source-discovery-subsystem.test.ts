@@ -75,6 +75,15 @@ it("knows what became of a file at the next scan", async () => {
   await vi.waitFor(() => expect(listApplied()).toContain("done"));
   expect((await scan()).names).toContain("work.ics: unchanged");
 
+  write("work.ics", calendar("Work again"));
+  const { report } = await scan();
+  const finding = report.findings.find(({ source_path }) => source_path === path)!;
+  write("work.ics", calendar("Work once more"));
+  const { importId } = await ask<{ importId: string }>("UPDATE_FINDING", { findingId: finding._id });
+  expect(started[2]).toMatchObject({ datastoreId: "import-1", source: { path } });
+  endImport(UPDATE_OPERATION_COMPLETED, { importId, datastoreGuid: "import-1" });
+  await vi.waitFor(async () => expect((await scan()).names).toContain("work.ics: unchanged"));
+
   vault.run("UPDATE datastore SET status = 'deleting'");
   expect((await scan()).names).toEqual(["moved/work.ics: new", "work.ics: new"]);
 });

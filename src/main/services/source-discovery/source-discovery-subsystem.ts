@@ -78,6 +78,7 @@ export class SourceDiscoverySubsystem extends SubSystemBaseClass<typeof sourceDi
     this.onIpcEvent(channels.GET_SCAN_STATUS, (request) => service.getScanStatus(request));
     this.onIpcEvent(channels.GET_SCAN_REPORT, (request) => service.getScanReport(request));
     this.onIpcEvent(channels.APPLY_SELECTION, (request) => service.applySelection(request));
+    this.onIpcEvent(channels.UPDATE_FINDING, (request) => service.updateFinding(request));
     this.onIpcEvent(channels.LIST_DATASTORE_CANDIDATES, (request) =>
       service.listDatastoreCandidates(request),
     );

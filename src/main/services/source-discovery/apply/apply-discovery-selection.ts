@@ -79,8 +79,8 @@ export async function dispatchFindingImport(
   }
 }
 
-function toImportInput(
-  { vaultId }: ApplyContext,
+export function toImportInput(
+  { vaultId }: Pick<ApplyContext, "vaultId">,
   { source_path: path, size_bytes: size, datasource: datasourceName }: DiscoveryFinding,
   datastoreName: string,
   target?: DatastoreName,

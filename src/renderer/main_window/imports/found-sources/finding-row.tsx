@@ -2,6 +2,7 @@ import { EyeOff } from "lucide-react";
 import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
+import { ask } from "../../bridge/ask.ts";
 import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
@@ -9,8 +10,8 @@ import { Moment } from "../../primitives/moment.tsx";
 import { useDatastores } from "../../queries/datastores.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
+import { updateByHand } from "../import-runs.ts";
 import { nameOfPath } from "../recognise-export.ts";
-import { startImport } from "../start-import.ts";
 import { useChosenSources } from "./chosen-sources.ts";
 import { SourceRow } from "./source-row.tsx";
 import { TargetMenu } from "./target-menu.tsx";
@@ -59,7 +60,7 @@ export function FindingRow({ finding }: { finding: ReportedFinding }) {
           <>
             {state === "choose" && <TargetMenu finding={finding} />}
             {holder && (
-              <UpdateButton datastore={holder} onUpdate={() => updateWith(finding, holder, vaultId)} />
+              <UpdateButton datastore={holder} onUpdate={() => updateWith(findingId, holder, vaultId)} />
             )}
             {(canImport || state === "choose") && (
               <IconButton icon={EyeOff} label={`Ignore “${name}”`} onClick={() => setIgnored(true)} />
@@ -81,14 +82,8 @@ function useHolder({ state, target_datastore_guid: target }: ReportedFinding): U
   return datastores?.find(({ guid, status }) => guid === target && status === "active");
 }
 
-async function updateWith(
-  { source_path: path, size_bytes: size, datasource: datasourceName }: ReportedFinding,
-  datastore: UiDatastore,
-  vaultId: string,
-): Promise<undefined> {
-  const { name: datastoreName, description: datastoreDescription } = datastore;
-  const file = { path, name: nameOfPath(path), size, isDirectory: false };
-  await startImport({ vaultId, datastore, file, datasourceName, datastoreName, datastoreDescription });
+async function updateWith(findingId: number, { guid }: UiDatastore, vaultId: string): Promise<undefined> {
+  await updateByHand(guid, () => ask(SourceDiscoveryIpcChannel.UPDATE_FINDING, { vaultId, findingId }));
 }
 
 function describeState({

@@ -46,7 +46,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
         {scan ? (
           <>
             {describeEnd(scan)} <Moment at={scan.endedMs ?? scan.startedMs} />.{describeSkipped(scan)} Packed
-            exports are not looked into; the inbox takes them.
+            exports are not looked into: drop them onto this window as they are.
           </>
         ) : (
           "Kestrune can look through your folders for mail, calendars, contacts and notes. Nothing leaves this computer."
