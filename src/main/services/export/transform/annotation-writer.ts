@@ -79,7 +79,7 @@ export class AnnotationWriter {
         continue;
       }
       endLine();
-      const text = trimLineEnds(this.#writeNode(child));
+      const text = this.#putIntoList(trimLineEnds(this.#writeNode(child)), child, parent);
       if (text !== "") blocks.push({ text, type: child.type });
     }
     endLine();
@@ -88,6 +88,12 @@ export class AnnotationWriter {
         written + (index > 0 ? this.#separatorBefore(block, parent) : "") + block.text,
       "",
     );
+  }
+
+  /** Word has items without a list around them, for which readers refuse a whole note. */
+  #putIntoList(text: string, { type }: AnnotationNode, parent: AnnotationNode | undefined): string {
+    const isStray = type === LIST_ITEM && parent && !LIST_TYPES.has(parent.type);
+    return isStray && this.#context.targetFormat === "enex" ? `<ul>${text}</ul>` : text;
   }
 
   #writeLine(children: readonly AnnotationChild[], parent: AnnotationNode | undefined): string {

@@ -107,6 +107,13 @@ it("numbers the items of a list whose source calls them bullets", () => {
   expect(render({ text: "\uFFFC\uFFFCa\uFFFCb", blocks }).output).toBe("9. a\n10. b");
 });
 
+it("puts items that stand alone in a cell into a list, or readers refuse the note", () => {
+  const cell = { type: "table_cell", parents: [], selfClosing: false, attributes: {} };
+  const item = { type: "list_item", parents: ["table_cell"], selfClosing: false, attributes: {} };
+  const { output } = render({ format: "enex", text: "\uFFFC\uFFFCa", blocks: [cell, item] });
+  expect(output).toBe("<td><ul><li>a</li></ul></td>");
+});
+
 it.each([
   ["markdown", "Encrypted text (hint: a\\_): `RU5D`"],
   ["html", "Encrypted text (hint: a_): RU5D"],
