@@ -1,5 +1,9 @@
 import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { remembered } from "../../bridge/remembered.ts";
+import { useStore } from "../../bridge/store.ts";
+import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
+import { rememberedPerVault } from "../../search/remembered-per-vault.ts";
 import type { TimeField } from "./month-marks.ts";
 
 /** What is shown of a source, or of all of them. Only a source has something that is to be known about it. */
@@ -16,7 +20,6 @@ export interface BrowseRoute {
   /** The list goes over all sources, whatever is open. */
   readonly isAll: boolean;
   readonly view: BrowseViewName;
-  readonly order: EntryOrder;
   /** What the listed entries hold. */
   readonly filter: string;
   /** The days from which and up to which entries are listed: "2024-03-01", or empty. */
@@ -33,7 +36,6 @@ export function useBrowseRoute(): BrowseRoute {
     at: params.at === undefined ? undefined : toId(params.at),
     isAll: datastoreId === undefined || params.in === "all",
     view: params.view === "table" || params.view === "about" ? params.view : "list",
-    order: isOrder(params.order) ? params.order : "edited",
     filter: params.filter ?? "",
     from: params.from ?? "",
     to: params.to ?? "",
@@ -74,9 +76,19 @@ export const ENTRY_ORDERS: Readonly<Record<EntryOrder, { label: string; sorts: r
   source: { label: "As in the source", sorts: [] },
 };
 
-const isOrder = (name = ""): name is EntryOrder => Object.hasOwn(ENTRY_ORDERS, name);
+/** By the id of the source, or "all". */
+const entryOrders = rememberedPerVault<Readonly<Record<string, EntryOrder>>>("browse-orders", {});
+/** It was the same for all lists once. */
+const formerOrder = remembered<EntryOrder>("browse-order", "edited");
 
-export const setOrder = (route: BrowseRoute, order: EntryOrder): void => changeView(route, { order });
+/** Each list keeps its order, also when a link leads into it. */
+export function useEntryOrder({ isAll, datastoreId }: BrowseRoute) {
+  const orders = entryOrders(useVault().id);
+  const list = isAll ? "all" : String(datastoreId);
+  const order = useStore(orders)[list] ?? formerOrder.value;
+  const setOrder = (next: EntryOrder) => orders.set((known) => ({ ...known, [list]: next }));
+  return { order, setOrder };
+}
 
 /** Narrows a list to what holds the text and was edited within these days, or whatever else the time tells. */
 export function toFilters(

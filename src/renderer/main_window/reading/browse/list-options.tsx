@@ -5,7 +5,7 @@ import { Labelled, TextField } from "../../primitives/field.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Popover } from "../../primitives/popover.tsx";
 import { Select } from "../../primitives/select.tsx";
-import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder, setOrder } from "./browse-route.ts";
+import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder } from "./browse-route.ts";
 
 const ORDERS = Object.entries(ENTRY_ORDERS).map(([value, { label }]) => ({
   value: value as EntryOrder,
@@ -18,9 +18,15 @@ const PERIODS = [
   { label: "Last year", days: 365 },
 ];
 
+interface ListOptionsProps {
+  readonly route: BrowseRoute;
+  readonly order: EntryOrder;
+  readonly onOrder: (order: EntryOrder) => void;
+}
+
 /** The order of the list, and the time that it covers. */
-export function ListOptions({ route }: { route: BrowseRoute }) {
-  const { order, from, to } = route;
+export function ListOptions({ route, order, onOrder }: ListOptionsProps) {
+  const { from, to } = route;
   const hasPeriod = from !== "" || to !== "";
   const setPeriod = (period: { from?: string; to?: string }) => changeView(route, period);
   return (
@@ -32,9 +38,7 @@ export function ListOptions({ route }: { route: BrowseRoute }) {
     >
       <div className="flex flex-col gap-4">
         <Labelled label="Order">
-          {({ id }) => (
-            <Select id={id} value={order} options={ORDERS} onChange={(next) => setOrder(route, next)} />
-          )}
+          {({ id }) => <Select id={id} value={order} options={ORDERS} onChange={onOrder} />}
         </Labelled>
         <fieldset className="flex flex-col gap-2">
           <legend className="mb-1.5 font-medium">Edited</legend>

@@ -17,7 +17,7 @@ import {
   closeEntry,
   ENTRY_ORDERS,
   type EntryOrder,
-  setOrder,
+  useEntryOrder,
 } from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
 import { FilterField } from "./filter-field.tsx";
@@ -35,7 +35,8 @@ const MAILS: readonly string[] = ["mbox", "outlook-pst"];
 
 /** The list, and beside it the open document. Where there is no room for both, they take turns. */
 export function Reader({ route, datastore }: ReaderProps) {
-  const { rootId, at, order } = route;
+  const { rootId, at } = route;
+  const { order, setOrder } = useEntryOrder(route);
   const width = useStore(listWidth);
   const filterInput = useRef<HTMLInputElement>(null);
   const path = useBlockPath(at ?? rootId);
@@ -57,7 +58,7 @@ export function Reader({ route, datastore }: ReaderProps) {
     },
     ...Object.entries(ENTRY_ORDERS).map(([name, { label }]) => ({
       ...{ id: `browse-order-${name}`, title: `Order the list: ${label.toLowerCase()}`, group: "Browse" },
-      run: () => setOrder(route, name as EntryOrder),
+      run: () => setOrder(name as EntryOrder),
     })),
   ]);
   return (
@@ -78,7 +79,7 @@ export function Reader({ route, datastore }: ReaderProps) {
             onChange={(filter) => changeView(route, { filter })}
             onLeave={focusList}
           />
-          <ListOptions route={route} />
+          <ListOptions route={route} order={order} onOrder={setOrder} />
         </div>
         <div className="min-h-0 flex-1">
           <EntryList
