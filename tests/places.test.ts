@@ -59,9 +59,13 @@ it("Each place is as one left it, also after a restart", { timeout: 180_000 }, a
   await ada.click("treeitem", /^Log/);
   await ada.see("Line 0 of the log.");
   await (await ada.page.$("section[aria-label=Document]"))!.hover();
-  await ada.page.mouse.wheel({ deltaY: 2000 });
   const text = "section[aria-label=Document] [data-scrolls]";
-  await expect.poll(() => offsetIn(ada, text), PATIENCE).toBeGreaterThan(300);
+  const scrollOn = async () => {
+    await ada.page.mouse.wheel({ deltaY: 2000 });
+    return offsetIn(ada, text);
+  };
+  // While the text still comes, it may stay in its place.
+  await expect.poll(scrollOn, PATIENCE).toBeGreaterThan(300);
 
   await ada.click("link", "Ask");
   await ada.click("textbox", "Message");
