@@ -202,8 +202,8 @@ export class ExportRuns {
 
   #tellStart(active: ActiveExport): void {
     const { exportId, vaultId, input } = active;
-    const { datastoreId: datastoreGuid, datastoreName, targetFormat, outputPath } = input;
-    const started = { exportId, vaultId, datastoreGuid, datastoreName, targetFormat, outputPath };
+    const { datastoreName, targetFormat, outputPath } = input;
+    const started = { exportId, vaultId, datastoreName, targetFormat, outputPath };
     this.#publish(active, ExportEventType.STARTED, started);
   }
 
