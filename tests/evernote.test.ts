@@ -15,7 +15,7 @@ itForAda(
     for (const [index, path] of paths.entries()) writeFileSync(path, writeEnex(exports[index]!));
     await beginImport(ada, "evernote");
     await ada.drop(...paths);
-    await ada.read("Kestrune sees 3 notes, 0 tags, and 1 attachments before import.");
+    await ada.read("3 notes and 1 attachment");
     await ada.click("button", "Import");
     await ada.click("link", /^Evernote/);
     await ada.find("treeitem", /^Dill/);

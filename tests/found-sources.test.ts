@@ -64,7 +64,7 @@ it("updates a source with its file, also when that was imported by hand", async 
   await ada.click("button", "What do I have on this computer?");
   await ada.click("button", "Show 1 file");
   await ada.click("button", "Update “Calendar”");
-  await ada.read("Added 1 ");
+  await ada.read("Added 1, removed 1");
 });
 
 it("keeps what is chosen to its vault, where another one has other files by the same numbers", async () => {

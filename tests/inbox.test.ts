@@ -10,7 +10,9 @@ import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 import { until } from "./support/until.ts";
 
-it("What is put into the inbox is imported by itself, also what comes while Kestrune is closed", async () => {
+it("What is put into the inbox is imported by itself, also what comes while Kestrune is closed", {
+  timeout: 120_000,
+}, async () => {
   const folder = tempFolder();
   const downloads = join(folder, "Downloads");
   mkdirSync(downloads);

@@ -8,14 +8,14 @@ const names = new Map([
 ]);
 
 it.each([
-  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", "2,076"],
+  ["import", "ChatGPT — 94 notes → 2,076 blocks", "Import", ""],
   [
     "import",
     "ChatGPT — failed at diff — [redacted:error-message chars=9 bytes=9]",
     "Import",
     "failed at diff",
   ],
-  ["datastore.tail-prune", "2 snapshots reclaimed — 4.0 MB", "Clean-up", "2 snapshots reclaimed, 4.0 MB"],
+  ["datastore.tail-prune", "2 snapshots reclaimed — 4.0 MB", "Clean-up", "4.0 MB"],
   ["datastore.delete", "ChatGPT deleted", "Deletion", ""],
   ["datastore.delete", "ChatGPT — waiting for import to finish", "Deletion", "waiting for import to finish"],
   ["schedule", "auto-import-7f3a completed", "Schedule", "Update of “Notes”"],

@@ -40,9 +40,10 @@ const WITHHELD = /^\[redacted:/;
 /** A scheduled task that is told by its id. */
 const SCHEDULED = /^(\S+) (?:started|completed|failed|cancelled)$/;
 
-/** It calls everything that it read notes, also conversations and mail. */
-const COUNTED_INPUT = /^[\d,]+ notes? → /;
-const COUNTED_BLOCKS = /(?<=\d) blocks?\b/g;
+/** Calls all that was read notes, also conversations and mail. The history counts them by their names. */
+const COUNTED = /^[\d,]+ (?:notes? → [\d,]+ )?blocks?$/;
+/** "2 snapshots + 1 archive reclaimed", where the space that this freed comes next. */
+const RECLAIMED = / reclaimed$/;
 
 export interface TaskDescription extends TaskKind {
   /** What the summary tells beyond the task's kind and the source's name. */
@@ -59,6 +60,8 @@ export function describeTask(
     !(datastoreName && part.startsWith(datastoreName)) &&
     !part.startsWith(operationType) &&
     !PLAIN_END.test(part) &&
+    !COUNTED.test(part) &&
+    !RECLAIMED.test(part) &&
     !WITHHELD.test(part);
   const toName = (part: string, index: number) => {
     const id = operationType === "schedule" ? SCHEDULED.exec(part)?.[1] : undefined;
@@ -66,5 +69,5 @@ export function describeTask(
     return id === undefined && !isAgent ? part : (names.get(id ?? part) ?? "");
   };
   const details = (summary ?? "").split(" — ").map(toName).filter(tellsMore).filter(Boolean).join(", ");
-  return { ...kind, details: details.replace(COUNTED_INPUT, "").replace(COUNTED_BLOCKS, "") };
+  return { ...kind, details };
 }

@@ -2,7 +2,7 @@ import { useQuery } from "@tanstack/react-query";
 import { V2TestIpcChannel } from "../../../../shared/channels/import.ts";
 import type { SourceInventoryReport } from "../../../../shared/imports/source-inventory.ts";
 import { ask } from "../bridge/ask.ts";
-import { formatCount } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import type { FoundExport } from "./recognise-export.ts";
 
@@ -15,16 +15,15 @@ export function ExportInventory({ found: { path, files, updatedAt } }: { found: 
     retry: false,
   });
   if (isPending) return <Skeleton className="h-5 w-3/5" />;
-  if (!report) return null;
-  return (
-    <p className="text-text-secondary">
-      {report.summary}
-      {report.status === "partial" && ` ${describePart(report)}`}
-    </p>
-  );
+  return <p className="text-text-secondary empty:hidden">{report && describeCounts(report)}</p>;
 }
 
-function describePart({ counts }: SourceInventoryReport): string {
-  const parts = counts.map(({ count, label }) => `${formatCount(count)} ${label.toLowerCase()}`);
-  return `That part has ${new Intl.ListFormat("en").format(parts)}.`;
+/** "3 notes and 1 attachment". Nothing where none were counted. */
+function describeCounts({ counts, status }: SourceInventoryReport): string {
+  const found = counts.flatMap(({ count, label }) => {
+    const many = label.toLowerCase();
+    return count > 0 ? [countOf(count, many.replace(/s$/, ""), many)] : [];
+  });
+  const isPart = status === "partial" && found.length > 0;
+  return `${isPart ? "At least " : ""}${new Intl.ListFormat("en").format(found)}`;
 }

@@ -4,7 +4,7 @@ import { Button } from "../primitives/button.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { goTo, hrefTo, parseRoute } from "../routing/route.ts";
-import { kindOf } from "../sources/datasource-kinds.ts";
+import { ANY_ENTRY, kindOf } from "../sources/datasource-kinds.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { IMPORTERS, type Importer } from "./importers.ts";
@@ -98,10 +98,10 @@ function ImporterLink({ importer, focus }: { importer: Importer; focus: object }
   );
 }
 
-/** "Conversations", "Notes" and so on. What only one kind holds comes last, together. */
+/** "Conversations", "Notes" and so on. What only one kind holds, or has no common name, comes last, together. */
 function groupByContent(importers: readonly Importer[]): [title: string, members: Importer[]][] {
   const groups = Map.groupBy(importers, ({ id }) => kindOf(id).entry[1]);
-  const isGroup = ([, members]: [string, Importer[]]) => members.length > 1;
+  const isGroup = ([things, members]: [string, Importer[]]) => members.length > 1 && things !== ANY_ENTRY[1];
   const titled = [...groups].filter(isGroup).map(([things, members]): [string, Importer[]] => {
     return [things.charAt(0).toUpperCase() + things.slice(1), members];
   });

@@ -17,7 +17,7 @@ const KINDS: ReadonlyMap<string, DatasourceKind> = new Map(
   ]),
 );
 
-const ANY_ENTRY: DatasourceKind["entry"] = ["entry", "entries"];
+export const ANY_ENTRY: DatasourceKind["entry"] = ["entry", "entries"];
 
 /** What the entries of these kinds are called together: "messages", or "entries" where the kinds have other words. */
 export function nameEntries(datasourceNames: readonly string[]): DatasourceKind["entry"] {
