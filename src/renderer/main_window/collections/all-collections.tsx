@@ -1,4 +1,4 @@
-import { Album, Ellipsis, Trash2 } from "lucide-react";
+import { Album, Ellipsis } from "lucide-react";
 import { useState } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { menuOf } from "../deeds/menu-of.ts";
@@ -6,29 +6,20 @@ import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu, type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
+import { Menu, RightClickMenu } from "../primitives/menu.tsx";
 import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { selectableRows, selectLinks, useSelection } from "../primitives/use-selection.ts";
 import { hrefTo } from "../routing/route.ts";
-import { askAboutCollection } from "./collection-question.ts";
 
 export function AllCollections({ collections }: { collections: readonly ListedCollection[] }) {
   const selection = useSelection(selectableRows(collections));
   const placeOf = (element: Element) =>
     Number(element.closest<HTMLElement>("[data-place]")?.dataset.place ?? -1);
   const [clicked, setClicked] = useState<ListedCollection>();
-  const menuOfSelected: MenuGroups = [
-    [
-      {
-        ...{ label: "Delete", icon: Trash2, danger: true },
-        onSelect: () =>
-          askAboutCollection({
-            kind: "delete-several",
-            collections: collections.filter(({ _id }) => selection.has(_id)),
-          }),
-      },
-    ],
-  ];
+  const menuOfSelected = menuOf(
+    "collections",
+    collections.filter(({ _id }) => selection.has(_id)),
+  );
   const menu = clicked ? menuOf("collection", clicked) : [];
   const list = (
     <ul

@@ -1,6 +1,7 @@
 import { GripVertical } from "lucide-react";
 import { memo } from "react";
 import { cx } from "../primitives/cx.ts";
+import { RowMenuButton } from "../primitives/row-menu-button.tsx";
 import { HitLines } from "../search/hit-lines.tsx";
 import type { Member } from "./members.ts";
 
@@ -30,7 +31,7 @@ export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, 
       aria-posinset={row.index + 1}
       aria-setsize={row.count}
       className={cx(
-        "group/row flex min-h-12 items-center gap-2.5 rounded-md py-1 pl-2",
+        "group/row relative flex min-h-12 items-center gap-2.5 rounded-md py-1 pl-2",
         isMarked ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
         isCurrent && !isMarked && "bg-surface-2",
         isActive &&
@@ -39,7 +40,10 @@ export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, 
       )}
     >
       {member ? (
-        <HitLines hit={member} />
+        <span className="relative flex min-w-0 flex-1">
+          <HitLines hit={member} />
+          <RowMenuButton />
+        </span>
       ) : (
         <span className="flex-1">
           <span className="block h-3 w-3/5 animate-pending rounded bg-surface-2" />

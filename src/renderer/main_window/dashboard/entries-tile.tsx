@@ -1,3 +1,4 @@
+import { entryMenu } from "../reading/entry-menu.ts";
 import { EntrySummary } from "../reading/entry-summary.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { useLatestToRead } from "./entry-queries.ts";
@@ -16,7 +17,7 @@ export function EntriesTile() {
         empty="Nothing to read yet."
       >
         {(entry) => (
-          <TileLink href={placeOfBlock(entry)}>
+          <TileLink href={placeOfBlock(entry)} menu={() => entryMenu(entry)}>
             <EntrySummary entry={entry} hasSource />
           </TileLink>
         )}

@@ -1,5 +1,7 @@
 import { FolderKanban, MessagesSquare, PencilLine } from "lucide-react";
+import { menuOf } from "../deeds/menu-of.ts";
 import { EntryLines } from "../reading/entry-lines.tsx";
+import { entryMenu } from "../reading/entry-menu.ts";
 import { EntrySummary } from "../reading/entry-summary.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
@@ -28,14 +30,14 @@ function Row({ of: begun }: { readonly of: Begun }) {
   switch (begun.kind) {
     case "entry":
       return (
-        <TileLink href={placeOfBlock(begun.entry)}>
+        <TileLink href={placeOfBlock(begun.entry)} menu={() => entryMenu(begun.entry)}>
           <EntrySummary entry={begun.entry} hasSource />
         </TileLink>
       );
     case "conversation": {
       const { id, title, updated } = begun.thread;
       return (
-        <TileLink href={hrefTo(`/ask/${id}`)}>
+        <TileLink href={hrefTo(`/ask/${id}`)} menu={() => menuOf("conversation", begun.thread)}>
           <EntryLines
             icon={<MessagesSquare aria-hidden className="size-4" />}
             title={title}

@@ -1,4 +1,5 @@
 import { formatLongAgo } from "../formats/times.ts";
+import { entryMenu } from "../reading/entry-menu.ts";
 import { EntrySummary } from "../reading/entry-summary.tsx";
 import { placeOfBlock } from "../reading/place-of-block.ts";
 import { useEntriesLookingBack } from "./entry-queries.ts";
@@ -17,7 +18,7 @@ export function LookingBackTile() {
         empty="What is older than a month comes up here again."
       >
         {(entry) => (
-          <TileLink href={placeOfBlock(entry)}>
+          <TileLink href={placeOfBlock(entry)} menu={() => entryMenu(entry)}>
             <EntrySummary entry={entry} hasSource formatTime={formatLongAgo} />
           </TileLink>
         )}

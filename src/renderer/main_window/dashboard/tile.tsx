@@ -1,6 +1,9 @@
 import type { UseQueryResult } from "@tanstack/react-query";
 import type { ReactNode } from "react";
+import { cx } from "../primitives/cx.ts";
+import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
 import { Moment } from "../primitives/moment.tsx";
+import { RowMenuButton } from "../primitives/row-menu-button.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { hrefTo } from "../routing/route.ts";
 
@@ -60,14 +63,19 @@ export const TileRow = ({ href, icon, title, aside, note }: TileRowProps) => (
   </a>
 );
 
+interface TileLinkProps extends Pick<TileRowProps, "href"> {
+  readonly menu?: () => MenuGroups;
+  readonly children: ReactNode;
+}
+
 /** A row that opens an entry or the like, which says itself what it is. */
-export const TileLink = ({
-  href,
-  children,
-}: Pick<TileRowProps, "href"> & { readonly children: ReactNode }) => (
-  <a href={href} className={TILE_ROW}>
-    {children}
-  </a>
+export const TileLink = ({ href, menu, children }: TileLinkProps) => (
+  <RightClickMenu groups={menu ?? []} disabled={!menu}>
+    <a href={href} className={cx(TILE_ROW, "group/row relative")}>
+      {children}
+      {menu && <RowMenuButton />}
+    </a>
+  </RightClickMenu>
 );
 
 /** How long ago something was; its tooltip is exact. What came without a time reads as the beginning of all time. */

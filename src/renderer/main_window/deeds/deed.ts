@@ -7,16 +7,18 @@ import type { AnyAnswer } from "../ask/transcript/any-answer.ts";
 import type { AnyFile } from "../content/media/any-file.ts";
 import type { AnyEntry, ChosenEntries } from "../reading/chosen-entries.ts";
 
-/** The kinds of things that have a menu. */
+/** The kinds of things that have a menu, also where several were selected. */
 export interface Things {
   /** Or a part of one. */
   readonly entry: AnyEntry;
-  /** Chosen together. */
   readonly entries: ChosenEntries;
   readonly source: UiDatastore;
+  readonly sources: readonly UiDatastore[];
   readonly project: ProjectResponse;
   readonly collection: ListedCollection;
+  readonly collections: readonly ListedCollection[];
   readonly conversation: AgentThreadSummary;
+  readonly conversations: readonly AgentThreadSummary[];
   readonly answer: AnyAnswer;
   readonly file: AnyFile;
 }

@@ -34,7 +34,7 @@ import {
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { canCopyFile } from "../../../../shared/copied-files.ts";
 import { askAboutEntries, askAboutEntriesOf, askWithin } from "../ask/composer/ask-about.ts";
-import { setArchived } from "../ask/conversations/change-conversation.ts";
+import { setAllArchived, setArchived } from "../ask/conversations/change-conversation.ts";
 import { askAboutConversation } from "../ask/conversations/conversation-question.ts";
 import { lookedAtAnswer } from "../ask/looking-back/looked-at-answer.ts";
 import { copyAnswer } from "../ask/transcript/copy-answer.ts";
@@ -65,6 +65,7 @@ const withEntries = (act: (entries: ChosenEntries) => void): Deed["does"] => ({
   entry: (entry) => act(chooseOne(entry)),
 });
 
+const idsOf = (sources: Things["sources"]): number[] => sources.map(({ _id }) => _id);
 const isEmpty = ({ itemCount }: ListedCollection): boolean => itemCount === 0;
 const hasNoRun = ({ executionId }: Things["answer"]): boolean => executionId === undefined;
 const isArchived = ({ status }: Things["project" | "conversation"]): boolean => status === "archived";
@@ -107,10 +108,15 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: {
         ...withEntries(askAboutEntries),
         source: ({ _id }) => askWithin({ kind: "sources", ids: [_id] }),
+        sources: (sources) => askWithin({ kind: "sources", ids: idsOf(sources) }),
         project: ({ _id }) => askWithin({ kind: "project", id: _id }),
         collection: askAboutEntriesOf,
       },
-      unless: { source: isBeingDeleted, collection: isEmpty },
+      unless: {
+        source: isBeingDeleted,
+        sources: (sources) => sources.some(isBeingDeleted),
+        collection: isEmpty,
+      },
     },
     {
       ...{ label: "Find similar", icon: Blend },
@@ -211,12 +217,18 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     },
     {
       ...{ label: "Keep from the assistant", icon: EyeOff },
-      does: { source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: false }) },
+      does: {
+        source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: false }),
+        sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: false }),
+      },
       unless: { source: (source) => !canSwitchAccess(source) || !mayRead(source) },
     },
     {
       ...{ label: "Let the assistant read this", icon: Eye },
-      does: { source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: true }) },
+      does: {
+        source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: true }),
+        sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: true }),
+      },
       unless: { source: (source) => !canSwitchAccess(source) || mayRead(source) },
     },
     {
@@ -224,16 +236,24 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: {
         project: (project) => archiveProject(activeVaultId(), project),
         conversation: (thread) => setArchived(thread, true),
+        conversations: (threads) => setAllArchived(threads, true),
       },
-      unless: { project: isArchived, conversation: isArchived },
+      unless: {
+        ...{ project: isArchived, conversation: isArchived },
+        conversations: (threads) => threads.every(isArchived),
+      },
     },
     {
       ...{ label: "Take out of the archive", icon: ArchiveRestore },
       does: {
         project: (project) => unarchiveProject(activeVaultId(), project),
         conversation: (thread) => setArchived(thread, false),
+        conversations: (threads) => setAllArchived(threads, false),
       },
-      unless: { project: isActive, conversation: isActive },
+      unless: {
+        ...{ project: isActive, conversation: isActive },
+        conversations: (threads) => !threads.every(isArchived),
+      },
     },
   ],
   [
@@ -241,9 +261,12 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       ...{ label: "Delete", icon: Trash2, danger: true },
       does: {
         source: (source) => askToDelete([source]),
+        sources: askToDelete,
         project: (project) => askAboutProject({ kind: "delete", project }),
         collection: (collection) => askAboutCollection({ kind: "delete", collection }),
+        collections: (collections) => askAboutCollection({ kind: "delete-several", collections }),
         conversation: (thread) => askAboutConversation({ kind: "delete", thread }),
+        conversations: (threads) => askAboutConversation({ kind: "delete-several", threads }),
       },
     },
   ],

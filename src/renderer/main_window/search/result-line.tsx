@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { formatCount } from "../formats/numbers.ts";
 import { cx } from "../primitives/cx.ts";
+import { RowMenuButton } from "../primitives/row-menu-button.tsx";
 import { HitLines } from "./hit-lines.tsx";
 import { type Hit, textOf } from "./hits.ts";
 import { MarkedText } from "./marked-text.tsx";
@@ -30,7 +31,7 @@ export const ResultLine = memo(function ResultLine(props: ResultLineProps) {
       aria-posinset={position}
       aria-setsize={count}
       className={cx(
-        "rounded-md px-2 py-1.5",
+        "group/row relative rounded-md px-2 py-1.5",
         isSelected && "bg-sidebar-accent!",
         isChosen && isSelected !== undefined && "outline-2 -outline-offset-2 outline-focus",
         isChosen ? "bg-surface-2 dark:bg-surface-3" : "hover:bg-surface-1 dark:hover:bg-surface-2",
@@ -38,7 +39,10 @@ export const ResultLine = memo(function ResultLine(props: ResultLineProps) {
       )}
     >
       {row.kind === "hit" ? (
-        <Find hit={row.hit} isFirst={row.isFirst} />
+        <>
+          <Find hit={row.hit} isFirst={row.isFirst} />
+          <RowMenuButton />
+        </>
       ) : (
         <span className="pl-6.5 text-text-link">Show {formatCount(row.count)} more</span>
       )}

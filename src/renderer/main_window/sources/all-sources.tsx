@@ -1,5 +1,6 @@
-import { Database, Eye, EyeOff, SearchX, Trash2, X } from "lucide-react";
+import { Database, SearchX, Trash2, X } from "lucide-react";
 import { useStore } from "../bridge/store.ts";
+import { menuOf } from "../deeds/menu-of.ts";
 import { compareNames } from "../formats/compare-names.ts";
 import { countOf } from "../formats/numbers.ts";
 import { ImportButton } from "../imports/import-button.tsx";
@@ -7,7 +8,6 @@ import { useCommands } from "../palette/commands.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
-import type { MenuItem } from "../primitives/menu.tsx";
 import { Progress } from "../primitives/progress.tsx";
 import { Screen } from "../primitives/screen.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
@@ -17,7 +17,6 @@ import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { changeAccess } from "./ai-access.ts";
 import { arrangeSources, readArrangement, type SourceOrder } from "./arrange-sources.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { deletionStore } from "./deletions.ts";
@@ -74,18 +73,7 @@ function Sources() {
   const rows = shown.map((datastore) => ({ _id: datastore.guid, datastore }));
   const selection = useSelection(selectableRows(rows), selectedSources);
   const selected = shown.filter(({ guid }) => selection.has(guid));
-  const ids = selected.map(({ _id }) => _id);
-  const deeds: MenuItem[] = [
-    {
-      ...{ label: "Let the assistant read", icon: Eye },
-      onSelect: () => changeAccess({ of: "sources", ids, mayRead: true }),
-    },
-    {
-      ...{ label: "Keep from the assistant", icon: EyeOff },
-      onSelect: () => changeAccess({ of: "sources", ids, mayRead: false }),
-    },
-    { label: "Delete", icon: Trash2, onSelect: () => askToDelete(selected) },
-  ];
+  const deeds = menuOf("sources", selected).flat();
   const arrange = (changed: Readonly<Record<string, string>>) =>
     goTo("/sources", { ...params, ...changed }, { replace: true });
   const orderBy = (order: SourceOrder) =>

@@ -1,4 +1,4 @@
-import { Archive, ArchiveRestore, Ellipsis, Plus, Trash2 } from "lucide-react";
+import { Archive, Ellipsis, Plus } from "lucide-react";
 import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { Store, useStore } from "../../bridge/store.ts";
@@ -6,7 +6,7 @@ import { menuOf } from "../../deeds/menu-of.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";
+import { Menu, RightClickMenu } from "../../primitives/menu.tsx";
 import { SearchField } from "../../primitives/search-field.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { SelectionBar } from "../../primitives/selection-bar.tsx";
@@ -23,8 +23,6 @@ import { useRovingFocus } from "../../sources/roving-focus.ts";
 import { liveAnswers } from "../live/follow-answers.ts";
 import { unreadThreads } from "../live/unread.ts";
 import { useThreadStates } from "../live/use-live-answers.ts";
-import { setAllArchived } from "./change-conversation.ts";
-import { askAboutConversation } from "./conversation-question.ts";
 import { ConversationState, type StateOfConversation } from "./conversation-state.tsx";
 import { nameTime } from "./name-time.ts";
 import { useConversations } from "./use-conversations.ts";
@@ -135,25 +133,11 @@ function Rows({ threads, threadId }: RowsProps) {
     const id = element.closest<HTMLElement>("[data-thread]")?.dataset.thread;
     return threads.findIndex((thread) => thread.id === id);
   });
-  const menuOfSelected = (): MenuGroups => {
-    const selected = threads.filter(({ id }) => selection.has(id));
-    const isArchived = selected.every(({ status }) => status === "archived");
-    return [
-      [
-        {
-          label: isArchived ? "Take out of the archive" : "Archive",
-          icon: isArchived ? ArchiveRestore : Archive,
-          onSelect: () => void setAllArchived(selected, !isArchived),
-        },
-      ],
-      [
-        {
-          ...{ label: "Delete", icon: Trash2, danger: true },
-          onSelect: () => askAboutConversation({ kind: "delete-several", threads: selected }),
-        },
-      ],
-    ];
-  };
+  const menuOfSelected = () =>
+    menuOf(
+      "conversations",
+      threads.filter(({ id }) => selection.has(id)),
+    );
   const [clickedId, setClickedId] = useState<string>();
   const clicked = threads.find(({ id }) => id === clickedId);
   const chooseClicked = (event: MouseEvent) => {

@@ -3,6 +3,7 @@ import { memo } from "react";
 import type { CoverImage } from "../../../../../shared/data-grid/ui-tree-block.ts";
 import { formatDay, formatDayOfYear } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
+import { RowMenuButton } from "../../primitives/row-menu-button.tsx";
 import { EntrySummary } from "../entry-summary.tsx";
 import { PreviewPicture } from "../link-previews/preview-picture.tsx";
 import type { Entry } from "./block-rows.ts";
@@ -72,7 +73,7 @@ export const EntryRow = memo(function EntryRow({
           aria-selected={isMarked}
           style={inner}
           className={cx(
-            "flex items-center gap-2 rounded-md pr-2",
+            "group/row relative flex items-center gap-2 rounded-md pr-2",
             isMarked ? "bg-sidebar-accent text-sidebar-active" : "hover:bg-surface-2",
             isCurrent && !isMarked && "bg-surface-2",
             isActive &&
@@ -101,6 +102,7 @@ export const EntryRow = memo(function EntryRow({
                 formatTime={isInMonth ? formatDayOfYear : formatDay}
               />
               {row.bookmarkFolderCoverImages && <FolderCovers covers={row.bookmarkFolderCoverImages} />}
+              <RowMenuButton />
             </>
           ) : (
             <span className="h-3 w-3/5 animate-pending rounded bg-surface-2" />
