@@ -30,6 +30,7 @@ try {
   fillVault();
   const silent = { debug() {}, info() {}, warn() {}, error: console.error };
   const tempDir = join(folder, "temp");
+  mkdirSync(join(folder, "output"));
   const service = new ExportService({
     ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir },
     createLogger: () => silent,
