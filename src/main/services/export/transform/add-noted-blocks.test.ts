@@ -47,6 +47,15 @@ it.each([
   expect(write(format, text, metadata)).toBe(expected);
 });
 
+it.each([
+  ["markdown", "[x] tea"],
+  ["html", "[x] tea"],
+  ["enex", '<p><en-todo checked="true"/> tea</p>'],
+  ["roam-json", "{{[[DONE]]}} tea"],
+])("tells in %s whether a task of an outline is done", (format, expected) => {
+  expect(write(format, "{{[[DONE]]}} tea", {}, "roam-research")).toBe(expected);
+});
+
 it("marks code, quotations and callouts in web pages", () => {
   expect(withoutTags(write("html", "a\n  b", tool("tool_result")))).toBe("a\n  b");
   expect(write("html", "a", tool("tool_result"))).toMatch(/<pre>\n.*a.*<\/pre>/s);

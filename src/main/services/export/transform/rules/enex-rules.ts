@@ -88,7 +88,7 @@ export const ENEX_RULES: readonly TransformRule[] = [
   ),
   rule("mention", (text, attributes) => text || `@${escapeXmlText(textIn(attributes, "username") ?? "")}`),
   ...["styled_span", "entity_reference", "transclusion"].map((type) => createStripRule(ruleFor(type, ENEX))),
-  createRoamComponentRule(ENEX, "Roam query stripped — cannot execute in ENML"),
+  createRoamComponentRule(ENEX, "Roam query stripped — cannot execute in ENML", writeBox),
 ];
 
 function writeItem(text: string, attributes: AnnotationAttributes): string {
@@ -97,9 +97,13 @@ function writeItem(text: string, attributes: AnnotationAttributes): string {
   return `<li>${mark && text.startsWith("<p>") ? `<p>${mark}${text.slice("<p>".length)}` : mark + text}</li>`;
 }
 
+function writeBox(isDone: boolean): string {
+  return `<en-todo checked="${isDone}"/>`;
+}
+
 /** What a list doesn't show by itself. */
 function markOf(attributes: AnnotationAttributes): string {
-  if (attributes.markerType === "checkbox") return `<en-todo checked="${attributes.isChecked === true}"/>`;
+  if (attributes.markerType === "checkbox") return writeBox(attributes.isChecked === true);
   const label = textIn(attributes, "label");
   return label ? escapeXmlText(`${label}${noteLabelIn(attributes) ? ":" : ""} `) : "";
 }

@@ -4,6 +4,7 @@ import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
+import { readRoamTask } from "./roam-component-rule.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
@@ -18,6 +19,15 @@ export const HTML_RULES: readonly TransformRule[] = [
   ...createTextRules("html"),
   ...["fence", "code_block"].map((type) => wrap(type, "pre")),
   wrap("blockquote", "blockquote"),
+  createAttributeRule({
+    ...ruleFor("roam_component", "html"),
+    ...SMALL_LOSS,
+    render: (text, attributes) => {
+      const isDone = readRoamTask(attributes);
+      if (isDone === undefined) return text;
+      return isDone ? "[x]" : "[ ]";
+    },
+  }),
   createAttributeRule({
     ...ruleFor("callout", "html"),
     ...NO_LOSS,

@@ -10,6 +10,8 @@ import { MARKDOWN_MARK_RULES } from "./markdown-marks.ts";
 import { MarkdownMediaRule } from "./markdown-media-rule.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
 
+const writeBox = (isDone: boolean): string => (isDone ? "[x]" : "[ ]");
+
 export const MARKDOWN_RULES: readonly TransformRule[] = [
   ...MARKDOWN_BLOCK_RULES,
   ...MARKDOWN_MARK_RULES,
@@ -19,6 +21,6 @@ export const MARKDOWN_RULES: readonly TransformRule[] = [
   new MarkdownHtmlBlockRule(),
   new MarkdownListItemRule(),
   createEncryptedTextRule("markdown"),
-  createRoamComponentRule("markdown", "Roam query stripped — cannot execute in Markdown"),
+  createRoamComponentRule("markdown", "Roam query stripped — cannot execute in Markdown", writeBox),
   createEntityReferenceRule("markdown", (text, target) => `[${text}](${toMarkdownTarget(target)})`),
 ];
