@@ -23,6 +23,7 @@ it.each([
   ["active", NO_DELETIONS, [run({ importId: "b" })], undefined],
   ["deleting", deleting, [], "Deleting, 40%"],
   ["deleting", NO_DELETIONS, [], "Partly deleted"],
+  ["deleting", { ...NO_DELETIONS, done: new Set(["a"]) }, [], "Deleting"],
 ] as const)("tells what becomes of a source that is %s", (status, deletions, runs, label) => {
   expect(describeState({ guid: "a", status }, deletions, runs)?.label).toBe(label);
 });

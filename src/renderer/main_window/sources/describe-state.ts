@@ -13,12 +13,13 @@ export interface SourceState {
 /** Null for a source that is as it should be. */
 export function describeState(
   { guid, status }: Pick<UiDatastore, "guid" | "status">,
-  { running, queued }: Deletions,
+  { running, done, queued }: Deletions,
   imports: ImportRuns,
 ): SourceState | null {
   const percentage = running.get(guid);
   if (percentage !== undefined) return { kind: "deleting", label: `Deleting, ${percentage}%` };
-  if (queued.has(guid)) return { kind: "deleting", label: "Deleting" };
+  if (queued.has(guid) || (status === "deleting" && done.has(guid)))
+    return { kind: "deleting", label: "Deleting" };
   const runs = imports.filter((each) => datastoreGuidOf(each) === guid);
   const active = runs.find(isActive);
   if (active) {

@@ -3,6 +3,8 @@ import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 export interface Deletions {
   /** How much of each source is gone, in per cent, by the source's GUID. */
   readonly running: ReadonlyMap<string, number>;
+  /** The GUIDs of those that are gone, though lists may still have them. */
+  readonly done: ReadonlySet<string>;
   /** The GUIDs of those that are deleted together, one after the other. */
   readonly queued: ReadonlySet<string>;
   /** How far those are. */
@@ -15,7 +17,7 @@ export interface BulkProgress {
   readonly currentName: string;
 }
 
-export const NO_DELETIONS: Deletions = { running: new Map(), queued: new Set(), bulk: null };
+export const NO_DELETIONS: Deletions = { running: new Map(), done: new Set(), queued: new Set(), bulk: null };
 
 interface Told extends Partial<BulkProgress> {
   readonly datastoreGuid?: string;
@@ -43,5 +45,10 @@ export function followDeletion(deletions: Deletions, eventType: string, data: un
     eventType === DatastoreEventType.DELETE_STARTED || eventType === DatastoreEventType.DELETE_PROGRESS;
   if (goesOn) running.set(datastoreGuid, percentage);
   else running.delete(datastoreGuid);
-  return { ...deletions, running };
+  const isDone = eventType === DatastoreEventType.DELETE_COMPLETED;
+  return {
+    ...deletions,
+    running,
+    done: isDone ? new Set([...deletions.done, datastoreGuid]) : deletions.done,
+  };
 }
