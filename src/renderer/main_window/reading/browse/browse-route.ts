@@ -1,9 +1,5 @@
-import type { UiFilter, UiSort } from "../../../../../shared/data-grid/ui-records.ts";
-import { remembered } from "../../bridge/remembered.ts";
-import { useStore } from "../../bridge/store.ts";
-import { useVault } from "../../queries/vault-context.ts";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
-import { rememberedPerVault } from "../../search/remembered-per-vault.ts";
 import type { TimeField } from "./month-marks.ts";
 
 /** What is shown of a source, or of all of them. Only a source has something that is to be known about it. */
@@ -64,30 +60,6 @@ export function openEntry({ params, filter, isAll }: BrowseRoute, datastoreId: n
 /** Back to the list alone. */
 export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
   goTo(pathTo(isAll ? undefined : datastoreId), { ...params, at: undefined, q: undefined, in: undefined });
-}
-
-export type EntryOrder = "edited" | "edited-first" | "created" | "title" | "source";
-
-export const ENTRY_ORDERS: Readonly<Record<EntryOrder, { label: string; sorts: readonly UiSort[] }>> = {
-  edited: { label: "Latest first", sorts: [{ field: "editedTime", direction: "desc" }] },
-  "edited-first": { label: "Oldest first", sorts: [{ field: "editedTime", direction: "asc" }] },
-  created: { label: "Latest begun first", sorts: [{ field: "createdTime", direction: "desc" }] },
-  title: { label: "By title", sorts: [{ field: "content", direction: "asc" }] },
-  source: { label: "As in the source", sorts: [] },
-};
-
-/** By the id of the source, or "all". */
-const entryOrders = rememberedPerVault<Readonly<Record<string, EntryOrder>>>("browse-orders", {});
-/** It was the same for all lists once. */
-const formerOrder = remembered<EntryOrder>("browse-order", "edited");
-
-/** Each list keeps its order, also when a link leads into it. */
-export function useEntryOrder({ isAll, datastoreId }: BrowseRoute) {
-  const orders = entryOrders(useVault().id);
-  const list = isAll ? "all" : String(datastoreId);
-  const order = useStore(orders)[list] ?? formerOrder.value;
-  const setOrder = (next: EntryOrder) => orders.set((known) => ({ ...known, [list]: next }));
-  return { order, setOrder };
 }
 
 /** Narrows a list to what holds the text and was edited within these days, or whatever else the time tells. */

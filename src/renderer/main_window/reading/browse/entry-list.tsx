@@ -24,15 +24,9 @@ import { chooseSelected } from "../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows } from "./block-rows.ts";
-import {
-  type BrowseRoute,
-  changeView,
-  ENTRY_ORDERS,
-  type EntryOrder,
-  openEntry,
-  toFilters,
-} from "./browse-route.ts";
+import { type BrowseRoute, changeView, openEntry, toFilters } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
+import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
 import { EntryRow } from "./entry-row.tsx";
 import { MonthBar } from "./month-bar.tsx";
 import { MonthMarks, nameMonth, type TimeField, timeFieldOf } from "./month-marks.ts";

@@ -5,7 +5,8 @@ import { Labelled, TextField } from "../../primitives/field.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Popover } from "../../primitives/popover.tsx";
 import { Select } from "../../primitives/select.tsx";
-import { type BrowseRoute, changeView, ENTRY_ORDERS, type EntryOrder } from "./browse-route.ts";
+import { type BrowseRoute, changeView } from "./browse-route.ts";
+import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
 
 const ORDERS = Object.entries(ENTRY_ORDERS).map(([value, { label }]) => ({
   value: value as EntryOrder,

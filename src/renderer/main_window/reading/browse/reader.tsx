@@ -11,15 +11,9 @@ import { useListInstead } from "../../routing/places.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
 import { useBlockPath } from "./block-path.ts";
-import {
-  type BrowseRoute,
-  changeView,
-  closeEntry,
-  ENTRY_ORDERS,
-  type EntryOrder,
-  useEntryOrder,
-} from "./browse-route.ts";
+import { type BrowseRoute, changeView, closeEntry } from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
+import { ENTRY_ORDERS, type EntryOrder, useEntryOrder } from "./entry-order.ts";
 import { FilterField } from "./filter-field.tsx";
 import { ListOptions } from "./list-options.tsx";
 import { listWidth, PaneDivider } from "./pane-divider.tsx";
