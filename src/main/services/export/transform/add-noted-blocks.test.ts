@@ -38,6 +38,7 @@ it.each([
     ...(["enex", { blockType: "callout", calloutType: "tip", title: "Mind" }, "it"] as const),
     "<blockquote><div><strong>Mind</strong></div><p>it</p></blockquote>",
   ],
+  ["markdown", { blockType: "callout", rawContent: "> [!tip]\n> - it\n" }, "it", "> [!tip]\n> - it"],
   ["markdown", { markerType: "checkbox", isChecked: true }, "- tea", "- [x] tea"],
   ["enex", { markerType: "checkbox" }, "- tea", '<ul><li><p><en-todo checked="false"/>tea</p></li></ul>'],
   ["html", { markerType: "checkbox", isChecked: true }, "- tea", "[x] tea"],

@@ -35,17 +35,10 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
     ...{ text: input.annotationsText || input.content, marks },
     blocks: addEncryptedTexts(blocks, input.content),
   };
+  const writtenCallout = findWrittenCallout(input);
+  if (writtenCallout !== undefined) return passThrough(writtenCallout);
   const annotated = addNotedBlocks(stored, input.context.currentBlock.metadata);
-  if (annotated.blocks.length + marks.length === 0) {
-    return {
-      output: finishPlainText(input),
-      ruleId: "passthrough",
-      lossinessLevel: "LOSSLESS",
-      lossinessScore: 0,
-      reversibility: "PERFECT",
-      notes: [],
-    };
-  }
+  if (annotated.blocks.length + marks.length === 0) return passThrough(finishPlainText(input));
   try {
     return renderAnnotations(annotated, input);
   } catch (error) {
@@ -81,6 +74,21 @@ function renderAnnotations(
   ].filter((annotation) => annotation !== undefined);
   if (annotations.length > 0) return writer.writeSpan(buildSpanTree(cleanText, annotations));
   return { ...writer.writeSpan([]), output: finishPlainText(input) };
+}
+
+function passThrough(output: string): AnnotationRenderResult {
+  return {
+    ...{ output, ruleId: "passthrough", notes: [] },
+    ...{ lossinessLevel: "LOSSLESS", lossinessScore: 0, reversibility: "PERFECT" },
+  };
+}
+
+/** The text of a callout has lost its lists and quotations. Markdown can have it as it was, but for stored files. */
+function findWrittenCallout({ annotationsBlocks, context }: AnnotatedBlockText): string | undefined {
+  const { blockType, rawContent } = context.currentBlock.metadata;
+  const isWritten = context.targetFormat === "markdown" && blockType === "callout";
+  if (!isWritten || typeof rawContent !== "string" || annotationsBlocks?.includes("res://")) return undefined;
+  return rawContent.trimEnd();
 }
 
 function createParseNote(kind: "blocks" | "marks"): AnnotationNote {
