@@ -32,7 +32,7 @@ it("finds the bookmarks of browsers on this computer, and shows them in their fo
   await ada.click("button", "Import");
   await ada.find("button", "Update “Google Chrome bookmarks, Default profile”");
   await ada.find("button", "Import “Google Chrome bookmarks, Profile 1”");
-  await ada.click("button", /^Read/);
+  await ada.click("button", /^Open “/);
   await ada.click("treeitem", /^Bookmarks bar/);
   await ada.click("treeitem", /^Recipes/);
   await ada.click("treeitem", /^Rye bread/);
@@ -79,7 +79,7 @@ it("fetches the bookmarks that a service has, and again what is new there", asyn
   await ada.fill("Your token for Raindrop", TEST_TOKEN);
   await ada.press("Enter");
   await ada.click("button", "Import");
-  await ada.click("button", /^Read/);
+  await ada.click("button", /^Open “/);
   await ada.click("treeitem", /^Recipes/);
   await ada.click("treeitem", /^Rye bread/);
   await ada.find("link", "https://bread.example/");

@@ -44,7 +44,7 @@ it("shows what a bookmark leads to, once somebody asks for it", async () => {
   await settleIn(ada);
   await beginImport(ada, "chromium-bookmarks");
   await ada.click("button", "Import");
-  await ada.click("button", /^Read/);
+  await ada.click("button", /^Open “/);
   await ada.click("treeitem", /^Bookmarks bar/);
   await ada.click("treeitem", /^Rye bread/);
 

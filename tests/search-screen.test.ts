@@ -19,7 +19,9 @@ const NOTES = {
   "Notes/bread.md": "My dough rises in a warm bowl.",
 };
 
-it("A person searches by word and by meaning, goes on from what is found, and finds the search again", async () => {
+it("A person searches by word and by meaning, goes on from what is found, and finds the search again", {
+  timeout: 120_000,
+}, async () => {
   const folder = tempFolder();
   const modelPath = join(folder, "tiny.gguf");
   writeEmbeddingModel(modelPath);

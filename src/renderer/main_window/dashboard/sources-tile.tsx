@@ -1,5 +1,5 @@
 import { CHART_COLORS } from "../charts/chart-colors.ts";
-import { formatCount, formatShare } from "../formats/numbers.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
@@ -15,7 +15,7 @@ export function SourcesTile() {
   const sources = useSources();
   const datastores = useDatastores().data;
   const counts = useEntryCounts();
-  const { items, totalBlocks = 0 } = sources.data ?? {};
+  const { items } = sources.data ?? {};
   const describeSize = (datastoreId: number, blockCount: number) => {
     const datastore = datastores?.find(({ _id }) => _id === datastoreId);
     const count = counts?.get(datastoreId);
@@ -42,11 +42,6 @@ export function SourcesTile() {
             href={placeOfDatastore(datastoreId)}
             icon={<span className="block size-2 rounded-xs" style={{ background: colorOf(index) }} />}
             title={datastoreName}
-            aside={
-              <span className="text-xs text-text-tertiary">
-                {totalBlocks > 0 && formatShare(blockCount / totalBlocks)}
-              </span>
-            }
             note={describeSize(datastoreId, blockCount)}
           />
         )}

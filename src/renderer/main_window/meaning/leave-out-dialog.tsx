@@ -15,7 +15,7 @@ export function LeaveOutDialog({ source: { guid: datastoreGuid, name }, onClose 
   return (
     <ConfirmDialog
       title={`Leave “${name}” out of the search by meaning?`}
-      consequence="It can still be found by its words. You can take it in again in the settings, and then all of it is read anew."
+      consequence="It can still be found by its words. You can take it in again in the settings, and then all of it is read again."
       danger={false}
       confirmLabel="Leave out"
       failure={`“${name}” was not left out.`}

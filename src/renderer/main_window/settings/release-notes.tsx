@@ -28,7 +28,7 @@ export function ReleaseNotes() {
         label="Release notes"
         hint="What each version has changed. They are fetched from the internet."
       >
-        <Button onClick={() => setOpen(true)}>Read</Button>
+        <Button onClick={() => setOpen(true)}>Show</Button>
       </SettingRow>
       {isOpen && <NotesDialog onClose={() => setOpen(false)} />}
     </div>

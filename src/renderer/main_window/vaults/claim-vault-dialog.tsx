@@ -24,8 +24,8 @@ export function ClaimVaultDialog({ found }: { found: FoundVault }) {
       title="Add this vault"
       description={
         found.hasDataFolder || recallVault(found.vaultId)
-          ? "It comes back with all its records and files."
-          : "It comes back with all its records. Its files are elsewhere: you can say where in the next step."
+          ? "It comes back with all its entries and files."
+          : "It comes back with all its entries. Its files are elsewhere: you can say where in the next step."
       }
       submitLabel="Add vault"
       values={name}

@@ -25,7 +25,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   return (
     <ConfirmDialog
       title={`Delete “${vault.name}”?`}
-      consequence="What should become of its records?"
+      consequence="What should become of its entries?"
       danger={deleteFiles}
       confirmLabel={deleteFiles ? "Delete vault" : "Remove from list"}
       typeToConfirm={deleteFiles && sourceCount !== 0 ? vault.name : undefined}
@@ -40,10 +40,10 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
         className="flex flex-col gap-3"
       >
         <Choice autoFocus value="entry" label="Remove it from the list">
-          Its records and files stay on this computer. You can add it again under Vaults.
+          Its entries and files stay on this computer. You can add it again under Vaults.
         </Choice>
         <Choice value="everything" label="Delete everything in it">
-          Its records, searches, conversations and imported files are deleted for good. Your own files in its
+          Its entries, searches, conversations and imported files are deleted for good. Your own files in its
           folder stay, and so do the exports from which you imported.
         </Choice>
       </RadioGroup.Root>

@@ -29,7 +29,7 @@ export function FoundVaults() {
         Also on this computer
       </h2>
       <p className="mt-0.5 text-text-secondary">
-        These vaults were in use before. Add one to see its records again.
+        These vaults were in use before. Add one to see its entries again.
       </p>
       <ul className="mt-3 divide-y divide-border-subtle border-y border-border-subtle">
         {databases.map((vault) => (

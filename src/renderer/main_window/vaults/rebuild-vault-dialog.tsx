@@ -3,7 +3,7 @@ import { Check, FolderKanban, Hammer, Minus } from "lucide-react";
 import type { ReactNode } from "react";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
-import { countOf } from "../formats/numbers.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
 import { Progress } from "../primitives/progress.tsx";
@@ -121,7 +121,7 @@ function SourceLine({ source }: { source: Sources[number] }) {
   return (
     <Line icon={<Icon aria-hidden className="size-4 text-text-secondary" />}>
       <span className="min-w-0 flex-1 truncate">{source.name}</span>
-      <span className="shrink-0 text-text-tertiary tabular-nums">{countOf(source.blockCount, "record")}</span>
+      <span className="shrink-0 text-text-tertiary tabular-nums">{formatCount(source.blockCount)}</span>
     </Line>
   );
 }
@@ -165,7 +165,7 @@ function RunningRebuild({ rebuild }: { rebuild: VaultRebuild }) {
 }
 
 function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: string }) {
-  const { vaultId, sources, broughtBack, blockCount = 0 } = rebuild;
+  const { vaultId, sources, broughtBack } = rebuild;
   const isOpen = useActiveVault()?.id === vaultId;
   const vault = useVaults(useAccount().user.id).data?.find(({ id }) => id === vaultId);
   const isBack = ({ guid }: Sources[number]) => broughtBack.includes(guid);
@@ -181,7 +181,7 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
   return (
     <Dialog
       title={lost.length === 0 ? `“${name}” is back` : `Most of “${name}” is back`}
-      description={`${countOf(blockCount, "record")} from ${countOf(broughtBack.length, "source")}.`}
+      description={`${countOf(broughtBack.length, "source")} came back.`}
       width="small"
       onClose={close}
       actions={

@@ -87,7 +87,7 @@ export function SwitchProblemDialog({ to: vault, problem }: SwitchProblemDialogP
     case "not-found":
       return show(
         `“${vault.name}” is no longer on your list`,
-        "It was deleted or removed meanwhile. If its records are still on this computer, you can add it again under Vaults.",
+        "It was deleted or removed meanwhile. If its entries are still on this computer, you can add it again under Vaults.",
       );
     case "orphaned":
       return show(
