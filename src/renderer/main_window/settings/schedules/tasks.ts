@@ -11,6 +11,8 @@ export type Task = ScheduledTaskConfig;
 export type TaskRun = TaskExecutionRecord;
 
 const QUERY_KEY = ["schedules"];
+/** While none of them are shown, nobody hears of changes. */
+const ASKED_WHEN_SHOWN = { staleTime: 0 };
 const SHOWN_RUNS = 50;
 
 const { SERVICE_INITIALIZED: _, SERVICE_ERROR: __, ...TASK_EVENTS } = SchedulerEventType;
@@ -21,6 +23,7 @@ export const refetchTasks = () => queryClient.invalidateQueries({ queryKey: QUER
 export function useTasks() {
   usePushed(Object.values(TASK_EVENTS), () => void refetchTasks());
   return useQuery({
+    ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "tasks"],
     queryFn: async () => (await ask<{ tasks: readonly Task[] }>(SchedulerIpcChannel.GET_ALL_TASKS)).tasks,
   });
@@ -29,6 +32,7 @@ export function useTasks() {
 /** The latest runs, newest first. */
 export const useTaskRuns = (taskId: string) =>
   useQuery({
+    ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "runs", taskId],
     queryFn: async () => {
       const request = { taskId, limit: SHOWN_RUNS };
