@@ -15,6 +15,7 @@ export interface Things {
   readonly source: UiDatastore;
   readonly sources: readonly UiDatastore[];
   readonly project: ProjectResponse;
+  readonly projects: readonly ProjectResponse[];
   readonly collection: ListedCollection;
   readonly collections: readonly ListedCollection[];
   readonly conversation: AgentThreadSummary;

@@ -235,11 +235,13 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       ...{ label: "Archive", icon: Archive },
       does: {
         project: (project) => archiveProject(activeVaultId(), project),
+        projects: (projects) => projects.forEach((project) => void archiveProject(activeVaultId(), project)),
         conversation: (thread) => setArchived(thread, true),
         conversations: (threads) => setAllArchived(threads, true),
       },
       unless: {
         ...{ project: isArchived, conversation: isArchived },
+        projects: (projects) => projects.every(isArchived),
         conversations: (threads) => threads.every(isArchived),
       },
     },
@@ -247,11 +249,14 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       ...{ label: "Take out of the archive", icon: ArchiveRestore },
       does: {
         project: (project) => unarchiveProject(activeVaultId(), project),
+        projects: (projects) =>
+          projects.forEach((project) => void unarchiveProject(activeVaultId(), project)),
         conversation: (thread) => setArchived(thread, false),
         conversations: (threads) => setAllArchived(threads, false),
       },
       unless: {
         ...{ project: isActive, conversation: isActive },
+        projects: (projects) => !projects.every(isArchived),
         conversations: (threads) => !threads.every(isArchived),
       },
     },

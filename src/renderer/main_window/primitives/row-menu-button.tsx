@@ -8,7 +8,6 @@ import type { MouseEvent as ReactMouseEvent } from "react";
 export const RowMenuButton = () => (
   <span
     aria-hidden
-    title="More"
     onClick={openMenu}
     className="absolute right-1 bottom-0.5 flex size-6 items-center justify-center rounded-md bg-surface-3 text-text-secondary opacity-0 hover:text-text-primary group-hover/row:opacity-100"
   >

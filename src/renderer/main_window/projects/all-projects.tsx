@@ -1,8 +1,7 @@
-import { Ellipsis, FolderKanban } from "lucide-react";
+import { FolderKanban } from "lucide-react";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { menuOf } from "../deeds/menu-of.ts";
-import { IconButton } from "../primitives/icon-button.tsx";
-import { Menu, RightClickMenu } from "../primitives/menu.tsx";
+import { ThingList } from "../deeds/thing-list.tsx";
 import { Moment } from "../primitives/moment.tsx";
 import { Section } from "../primitives/section.tsx";
 import { useReadableDatastores } from "../queries/datastores.ts";
@@ -28,38 +27,34 @@ export function AllProjects({ projects }: { readonly projects: readonly ProjectR
 }
 
 const ProjectList = ({ projects }: { readonly projects: readonly ProjectResponse[] }) => (
-  <ul className="-mx-3 flex flex-col gap-0.5 text-left">
-    {projects.map((project) => (
-      <ProjectRow key={project.guid} project={project} />
-    ))}
-  </ul>
+  <ThingList
+    things={projects}
+    menuOf={(project) => menuOf("project", project)}
+    menuOfSeveral={(several) => menuOf("projects", several)}
+  >
+    {(project) => <ProjectRow project={project} />}
+  </ThingList>
 );
 
 function ProjectRow({ project }: { readonly project: ProjectResponse }) {
   const { data: sources = [] } = useReadableDatastores();
   const { data: rules } = useScopeRules(project._id);
   const { _id, name, description, editedTime } = project;
-  const menu = menuOf("project", project);
   const scope = rules && beginSentence(describeScope(rules, sources) || "its own documents");
   return (
-    <RightClickMenu groups={menu}>
-      <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
-        <FolderKanban aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
-        <div className="min-w-0 flex-1">
-          <a
-            href={hrefTo(`/projects/${_id}`)}
-            className="block truncate rounded font-medium outline-offset-2 after:absolute after:inset-0"
-          >
-            {name}
-          </a>
-          {description && <p className="line-clamp-2 break-words text-text-secondary">{description}</p>}
-          <p className="mt-0.5 min-h-4 truncate text-xs text-text-tertiary">{scope}</p>
-        </div>
-        <Moment at={editedTime} className="shrink-0 text-xs leading-5 text-text-tertiary max-sm:hidden" />
-        <Menu groups={menu}>
-          <IconButton icon={Ellipsis} label={`More about “${name}”`} className="relative -my-1" />
-        </Menu>
-      </li>
-    </RightClickMenu>
+    <>
+      <FolderKanban aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
+      <div className="min-w-0 flex-1">
+        <a
+          href={hrefTo(`/projects/${_id}`)}
+          className="block truncate rounded font-medium outline-offset-2 after:absolute after:inset-0"
+        >
+          {name}
+        </a>
+        {description && <p className="line-clamp-2 break-words text-text-secondary">{description}</p>}
+        <p className="mt-0.5 min-h-4 truncate text-xs text-text-tertiary">{scope}</p>
+      </div>
+      <Moment at={editedTime} className="shrink-0 text-xs leading-5 text-text-tertiary max-sm:hidden" />
+    </>
   );
 }
