@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { cpSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, it } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
@@ -158,7 +158,7 @@ it("takes back what an export of the vault holds", async () => {
     createLogger: () => context.logger,
   });
   const { outputPath } = await service.export({ ...context.input, targetFormat: "enex" });
-  const path = join(outputPath, "uid-1.enex");
+  const path = join(outputPath, readdirSync(outputPath)[0]!);
   const [, body = ""] = /<en-note>\n(.*)\n<\/en-note>/s.exec(readFileSync(path, "utf8")) ?? [];
   const { context: importContext, warnings } = await createPluginContext(outputPath);
   const { blocks } = await runPlugin(new EvernotePluginV2(), path, importContext);
