@@ -29,6 +29,8 @@ const FIND_OUTERMOST = `
   )
   SELECT * FROM outside`;
 
+// The plus sign has SQLite ask each entry of a container, and not each chosen block, whether it is one of them.
+const IS_CHOSEN = "+entry._id IN (SELECT _id FROM chosen)";
 const findOpened = (isExported: string) => `
   INSERT INTO opened (_id)
   WITH RECURSIVE folder (_id) AS (
@@ -91,7 +93,7 @@ export function openFolders(raw: Database.Database, isChosen: boolean, surroundi
     CREATE TEMP TABLE opened (_id INTEGER PRIMARY KEY);
     ${FIND_OUTERMOST};
     CREATE INDEX temp.idx_outermost_container ON outermost (container);
-    ${findOpened(isChosen ? "entry._id IN (SELECT _id FROM chosen)" : "TRUE")}`);
+    ${findOpened(isChosen ? IS_CHOSEN : "TRUE")}`);
   const { nearest = null, isOfOne, above = [] } = surroundings ?? {};
   raw.prepare(NAME_OPENED).run({ nearest, above: above.map((name) => `${name}/`).join("") });
   if (isOfOne) {
