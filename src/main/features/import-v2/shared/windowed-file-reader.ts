@@ -9,6 +9,7 @@ const readInto = promisify(read);
 const KEEPING_OPEN = { read, close: (_fd: number, callback: (error: null) => void) => callback(null) };
 
 const WINDOW_BYTES = 128 * 1024;
+export const PIECE_BYTES = 512 * 1024;
 
 /** Reads many small pieces that lie side by side, such as the names in an archive, with few accesses to the disk. */
 export class WindowedFileReader extends RandomAccessReader {
@@ -21,7 +22,13 @@ export class WindowedFileReader extends RandomAccessReader {
   }
 
   override _readStreamForRange(start: number, end: number): Readable {
-    return createReadStream("", { fd: this.#fd, fs: KEEPING_OPEN, start, end: end - 1 });
+    return createReadStream("", {
+      fd: this.#fd,
+      fs: KEEPING_OPEN,
+      start,
+      end: end - 1,
+      highWaterMark: PIECE_BYTES,
+    });
   }
 
   override read(
@@ -36,6 +43,12 @@ export class WindowedFileReader extends RandomAccessReader {
 
   override close(callback: (error: Error | null) => void): void {
     close(this.#fd, callback);
+  }
+
+  async readBytes(start: number, length: number): Promise<Buffer> {
+    const bytes = Buffer.allocUnsafe(length);
+    await this.#copy(bytes, start);
+    return bytes;
   }
 
   async #copy(target: Buffer, position: number): Promise<void> {

@@ -1,10 +1,13 @@
 import { isUtf8 } from "node:buffer";
 import { closeSync, fstatSync, open } from "node:fs";
-import type { Readable } from "node:stream";
+import { pipeline, type Readable } from "node:stream";
 import { promisify } from "node:util";
-import { crc32 } from "node:zlib";
+import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
 import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from "yauzl";
-import { WindowedFileReader } from "./windowed-file-reader.ts";
+import { PIECE_BYTES, WindowedFileReader } from "./windowed-file-reader.ts";
+
+const STORED = 0;
+const DEFLATED = 8;
 
 /** An entry of an archive. */
 export interface ZipEntry {
@@ -19,18 +22,20 @@ export interface ZipEntry {
 export class ZipArchive {
   readonly entries: readonly ZipEntry[];
   readonly #file: ZipFile;
+  readonly #reader: WindowedFileReader;
 
-  private constructor(file: ZipFile, entries: readonly ZipEntry[]) {
+  private constructor(file: ZipFile, reader: WindowedFileReader, entries: readonly ZipEntry[]) {
     this.#file = file;
+    this.#reader = reader;
     this.entries = entries;
   }
 
   static async open(path: string): Promise<ZipArchive> {
-    const file = await openFile(path);
+    const { file, reader } = await openFile(path);
     try {
       const entries: ZipEntry[] = [];
       for await (const entry of file.eachEntry()) entries.push(describeEntry(entry));
-      return new ZipArchive(file, entries);
+      return new ZipArchive(file, reader, entries);
     } catch (error) {
       file.close();
       throw error;
@@ -40,10 +45,12 @@ export class ZipArchive {
   /** Gives the bytes piece by piece, and fails at the end when they are not those that were packed. */
   async *read({ raw, path }: ZipEntry): AsyncGenerator<Buffer> {
     if (raw.isEncrypted()) throw new Error(`"${path}" is protected by a password`);
-    const stream: Readable = await this.#file.openReadStreamPromise(raw);
     let checksum = 0;
-    for await (const chunk of stream as AsyncIterable<Buffer>) {
+    let byteCount = 0;
+    for await (const chunk of await this.#decode(raw)) {
       checksum = crc32(chunk, checksum);
+      byteCount += chunk.length;
+      if (byteCount > raw.uncompressedSize) throw new Error(`"${path}" is larger than it says`);
       yield chunk;
     }
     if (checksum !== raw.crc32) throw new Error(`"${path}" is damaged`);
@@ -52,14 +59,35 @@ export class ZipArchive {
   close(): void {
     this.#file.close();
   }
+
+  /** Each piece of a stream goes through another thread. So these are large, and small files do without a stream. */
+  async #decode(entry: Entry): Promise<AsyncIterable<Buffer> | readonly Buffer[]> {
+    const { compressionMethod, compressedSize, uncompressedSize } = entry;
+    // Of anything else, it is told that it can't be read.
+    if (compressionMethod !== DEFLATED && compressionMethod !== STORED) {
+      return this.#file.openReadStreamPromise(entry);
+    }
+    const isDeflated = compressionMethod === DEFLATED;
+    if (Math.max(compressedSize, uncompressedSize) <= PIECE_BYTES) {
+      const { fileDataStart } = await this.#file.readLocalFileHeaderPromise(entry, { minimal: true });
+      const packed = await this.#reader.readBytes(fileDataStart, compressedSize);
+      return [isDeflated ? inflateRawSync(packed, { maxOutputLength: uncompressedSize + 1 }) : packed];
+    }
+    const packed: Readable = await this.#file.openReadStreamPromise(entry, { decodeFileData: false });
+    // Whoever reads is told what fails.
+    return isDeflated
+      ? pipeline(packed, createInflateRaw({ chunkSize: PIECE_BYTES }), () => undefined)
+      : packed;
+  }
 }
 
-async function openFile(path: string): Promise<ZipFile> {
+async function openFile(path: string): Promise<{ file: ZipFile; reader: WindowedFileReader }> {
   const fd = await promisify(open)(path, "r");
   try {
     const { size } = fstatSync(fd);
     const options = { autoClose: false, lazyEntries: true, decodeStrings: false };
-    return await fromRandomAccessReaderPromise(new WindowedFileReader(fd), size, options);
+    const reader = new WindowedFileReader(fd);
+    return { file: await fromRandomAccessReaderPromise(reader, size, options), reader };
   } catch (error) {
     closeSync(fd);
     throw error;
