@@ -56,7 +56,7 @@ import { changeAccess, findClosed } from "../sources/ai-access.ts";
 import { showSourceFolder } from "../sources/show-source-folder.ts";
 import { canBeRepaired, canBeUpdated, isBeingDeleted, isFetchedHere } from "../sources/source-abilities.ts";
 import { goToAbout, goToEntries, goToHistory } from "../sources/source-place.ts";
-import { askToDelete, askToReadAnew, askToRename } from "../sources/source-question.ts";
+import { askToDelete, askToRename, askToRepair } from "../sources/source-question.ts";
 import type { Deed, Things } from "./deed.ts";
 
 /** What can be done with several entries can be done with one. */
@@ -212,7 +212,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     },
     {
       ...{ label: "Repair", icon: RotateCcw },
-      does: { source: askToReadAnew },
+      does: { source: askToRepair },
       unless: { source: (source) => !canBeRepaired(source) },
     },
     {

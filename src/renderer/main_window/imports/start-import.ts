@@ -15,8 +15,8 @@ import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { noteRun, noteStart, runStore } from "./import-runs.ts";
 import { findImporter } from "./importers.ts";
-import { readAnew } from "./read-anew.ts";
 import type { FoundExport } from "./recognise-export.ts";
+import { repairSource } from "./repair-source.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
 
 interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreName" | "datastoreDescription"> {
@@ -92,7 +92,7 @@ const pick = ({ path, name, size }: Pick<FileMetadata, "path" | "name" | "size">
 export async function repeatImport(run: ImportRun, consent?: DeletionConsent): Promise<void> {
   try {
     const datastore = await findDatastore(run);
-    if (datastore && run.isRereading) await readAnew(datastore, run.vaultId, consent);
+    if (datastore && run.isRereading) await repairSource(datastore, run.vaultId, consent);
     else if (!(await repeatFromSource(run, datastore, consent))) {
       prepareAgain(run, datastore);
       notify("warning", "The export is no longer where it was. Please choose it again.");

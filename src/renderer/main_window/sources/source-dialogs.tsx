@@ -1,7 +1,7 @@
 import { DeleteDialog } from "./delete-dialog.tsx";
 import { GoBackDialog } from "./history/go-back-dialog.tsx";
-import { ReadAnewDialog } from "./read-anew-dialog.tsx";
 import { RenameSourceDialog } from "./rename-source-dialog.tsx";
+import { RepairDialog } from "./repair-dialog.tsx";
 import type { SourceQuestion } from "./source-question.ts";
 
 interface SourceDialogsProps {
@@ -15,7 +15,7 @@ export default function SourceDialogs({ question, onClose }: SourceDialogsProps)
   const [first] = datastores;
   if (!first) return null;
   if (kind === "delete") return <DeleteDialog datastores={datastores} onClose={onClose} />;
-  if (kind === "read-anew") return <ReadAnewDialog datastore={first} onClose={onClose} />;
+  if (kind === "repair") return <RepairDialog datastore={first} onClose={onClose} />;
   if (kind === "go-back") return <GoBackDialog datastore={first} past={question.past} onClose={onClose} />;
   return <RenameSourceDialog datastore={first} onClose={onClose} />;
 }

@@ -3,7 +3,7 @@ import { Store } from "../bridge/store.ts";
 
 /** What the user is asked about sources, wherever they chose it. */
 export type SourceQuestion = { readonly datastores: readonly UiDatastore[] } & (
-  | { readonly kind: "rename" | "read-anew" | "delete" }
+  | { readonly kind: "rename" | "repair" | "delete" }
   | { readonly kind: "go-back"; readonly past: PastState }
 );
 
@@ -27,5 +27,5 @@ export const askToDelete = (datastores: readonly UiDatastore[]): void =>
 export const askToGoBack = (datastore: UiDatastore, past: PastState): void =>
   sourceQuestion.set({ kind: "go-back", datastores: [datastore], past });
 
-export const askToReadAnew = (datastore: UiDatastore): void =>
-  sourceQuestion.set({ kind: "read-anew", datastores: [datastore] });
+export const askToRepair = (datastore: UiDatastore): void =>
+  sourceQuestion.set({ kind: "repair", datastores: [datastore] });

@@ -1,11 +1,11 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../shared/datasources/datasources.ts";
-import { readAnew } from "../imports/read-anew.ts";
+import { repairSource } from "../imports/repair-source.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 
 /** Tells what it means to have a source read again, and for whom that is. */
-export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore; onClose: () => void }) {
+export function RepairDialog({ datastore, onClose }: { datastore: UiDatastore; onClose: () => void }) {
   const vault = useVault();
   return (
     <ConfirmDialog
@@ -23,7 +23,7 @@ export function ReadAnewDialog({ datastore, onClose }: { datastore: UiDatastore;
       danger={false}
       confirmLabel="Repair"
       failure="The source could not be repaired."
-      onConfirm={() => readAnew(datastore, vault.id)}
+      onConfirm={() => repairSource(datastore, vault.id)}
       onClose={onClose}
     />
   );

@@ -15,7 +15,7 @@ const LACKS_COPY =
   /No import or update events|Source data not found|source manifest|event package path|event sequence|archive/i;
 
 /** Has a source imported again from the copy that the vault keeps. Done when that is on its way. */
-export async function readAnew(
+export async function repairSource(
   datastore: UiDatastore,
   vaultId: string,
   consent?: DeletionConsent,
