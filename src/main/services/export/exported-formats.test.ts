@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
 import { parse as parseCsv } from "csv-parse/sync";
@@ -51,12 +51,14 @@ async function openVault(datasource: string) {
     ...{ dbPath, vaultPath: folder, vaultId: "vault-1", tempDir },
     createLogger: () => logger,
   });
-  const run = async (targetFormat: string, options: ExportOptions = {}) => {
-    const result = await service.export({ ...context.input, targetFormat, options });
+  const exportAs = (targetFormat: string, options: ExportOptions = {}) =>
+    service.export({ ...context.input, targetFormat, options });
+  const run = async (targetFormat: string, options?: ExportOptions) => {
+    const result = await exportAs(targetFormat, options);
     expect(result).toMatchObject({ success: true, errors: [], warnings: [] });
     return result;
   };
-  return { add, run };
+  return { add, exportAs, run, stored };
 }
 
 async function exportConversation(targetFormat: string, options?: ExportOptions) {
@@ -96,6 +98,15 @@ it("writes Markdown with the pictures beside it", async () => {
   expect(statSync(join(outputPath, "resources", PICTURE)).mode & 0o200, "its owner may change it").toBe(
     0o200,
   );
+});
+
+it.each(["markdown", "html", "enex", "roam-json"])("counts the pictures that %s lacks", async (format) => {
+  const { add, exportAs, stored } = await openVault("chatgpt");
+  add(1, null, "About cats", {});
+  add(2, 1, "Look: ![a cat](cat.png)", picture);
+  rmSync(stored);
+  const { success, statistics } = await exportAs(format);
+  expect({ success, ...statistics }).toMatchObject({ success: true, filesCreated: 1, missingFiles: 1 });
 });
 
 it("writes a table of all blocks", async () => {
