@@ -40,7 +40,7 @@ export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, 
       )}
     >
       {member ? (
-        <span className="relative flex min-w-0 flex-1">
+        <span className="relative -mr-1 flex min-w-0 flex-1 pr-1">
           <HitLines hit={member} />
           <RowMenuButton />
         </span>

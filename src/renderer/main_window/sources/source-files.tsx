@@ -18,6 +18,7 @@ import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { RightClickMenu } from "../primitives/menu.tsx";
+import { RowMenuButton } from "../primitives/row-menu-button.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Section } from "../primitives/section.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
@@ -142,7 +143,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
         className="grid grid-cols-[repeat(auto-fill,minmax(8.5rem,1fr))] gap-3"
       >
         {files.map((file) => (
-          <li key={file._id} data-file={file._id}>
+          <li key={file._id} data-file={file._id} className="group/row relative">
             <button
               type="button"
               {...itemProps(file._id)}
@@ -154,6 +155,7 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
               <span className="mt-1.5 block truncate px-0.5">{file.originalName}</span>
               <span className="block px-0.5 text-xs text-text-tertiary">{formatBytes(file.size)}</span>
             </button>
+            <RowMenuButton />
           </li>
         ))}
       </ul>

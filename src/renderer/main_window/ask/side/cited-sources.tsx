@@ -10,6 +10,7 @@ import { ask } from "../../bridge/ask.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { entryMenu } from "../../reading/entry-menu.ts";
 import { openResource } from "../../routing/open-resource.ts";
 import { nameSource } from "../../sources/name-source.ts";
 import type { CitedEntry } from "./list-cited.ts";
@@ -20,9 +21,12 @@ const ELSEWHERE = "Not in the vault any more";
 
 /** The entries that the answers rest on, by the source that they are from. */
 export function CitedSources({ entries }: { readonly entries: readonly CitedEntry[] }) {
-  const nameSource = useSourceNames(entries);
-  if (entries.length === 0 || !nameSource) return null;
-  const bySource = Map.groupBy(entries, ({ blockId }) => nameSource(blockId));
+  const blocks = useCitedBlocks(entries);
+  if (entries.length === 0 || !blocks) return null;
+  const bySource = Map.groupBy(entries, ({ blockId }) => {
+    const block = blocks.get(blockId);
+    return block ? nameSource(block.datastoreName) : ELSEWHERE;
+  });
   return (
     <SideSection title="What the answers rest on">
       {[...bySource].map(([source, found]) => (
@@ -38,6 +42,7 @@ export function CitedSources({ entries }: { readonly entries: readonly CitedEntr
                 name={title}
                 note={answerCount > 1 && countOf(answerCount, "answer")}
                 onOpen={() => void openResource(`kestrune://block/${blockId}`)}
+                menu={blocks.has(blockId) ? entryMenu(blocks.get(blockId)) : undefined}
               />
             ))}
           </ul>
@@ -47,8 +52,8 @@ export function CitedSources({ entries }: { readonly entries: readonly CitedEntr
   );
 }
 
-/** Nothing until it is known where the entries are from. */
-function useSourceNames(entries: readonly CitedEntry[]): ((blockId: string) => string) | undefined {
+/** Those that are still there, once they have come. */
+function useCitedBlocks(entries: readonly CitedEntry[]): ReadonlyMap<string, UiBlock> | undefined {
   const { id: database } = useVault();
   const ids = entries.map(({ blockId }) => Number(blockId)).filter(Number.isInteger);
   const { data: blocks } = useQuery({
@@ -62,7 +67,5 @@ function useSourceNames(entries: readonly CitedEntry[]): ((blockId: string) => s
     enabled: ids.length > 0,
     placeholderData: keepPreviousData,
   });
-  if (!blocks) return undefined;
-  const names = new Map(blocks.map(({ _id, datastoreName }) => [String(_id), nameSource(datastoreName)]));
-  return (blockId) => names.get(blockId) ?? ELSEWHERE;
+  return blocks && new Map(blocks.map((block) => [String(block._id), block]));
 }

@@ -1,5 +1,5 @@
 import { keepPreviousData, useQuery } from "@tanstack/react-query";
-import { Ellipsis, FileText } from "lucide-react";
+import { FileText } from "lucide-react";
 import type { ConversationFile } from "../../../../../shared/agent/conversation-file.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
@@ -8,11 +8,9 @@ import { fileAt } from "../../content/media/any-file.ts";
 import { openInProgram } from "../../content/media/file-deeds.ts";
 import { menuOf } from "../../deeds/menu-of.ts";
 import { formatBytes } from "../../formats/numbers.ts";
-import { IconButton } from "../../primitives/icon-button.tsx";
-import { Menu } from "../../primitives/menu.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { iconOf } from "../transcript/attached-things.tsx";
-import { openAttached } from "../transcript/open-attached.ts";
+import { openAttached, toFile } from "../transcript/open-attached.ts";
 import { SideRow } from "./side-row.tsx";
 import { SideSection } from "./side-section.tsx";
 
@@ -50,6 +48,7 @@ export function Attached({ threadId, ofQuestions }: AttachedProps) {
             name={attachment.name}
             note={attachment.sizeBytes !== undefined && formatBytes(attachment.sizeBytes)}
             onOpen={() => void openAttached(attachment)}
+            menu={attachment.grantId ? menuOf("file", toFile(attachment)) : undefined}
           />
         ))}
       </ul>
@@ -85,11 +84,8 @@ export function WrittenFiles({ projectId, latestMessageId }: WrittenFilesProps) 
               name={name}
               note={sizeBytes !== null && formatBytes(sizeBytes)}
               onOpen={() => void openInProgram(file)}
-            >
-              <Menu groups={menuOf("file", file)}>
-                <IconButton icon={Ellipsis} label={`More for ${name}`} />
-              </Menu>
-            </SideRow>
+              menu={menuOf("file", file)}
+            />
           );
         })}
       </ul>
