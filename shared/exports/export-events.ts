@@ -29,6 +29,9 @@ export interface ExportCompleted extends OfExport {
   readonly problems: readonly string[];
 }
 
+/** The code of the problem with which an export ends that somebody has cancelled. */
+export const EXPORT_CANCELLED = "CANCELLED";
+
 export interface ExportProblem {
   readonly code: string;
   readonly message: string;

@@ -110,7 +110,9 @@ it("tells of a cancelled export at once", { timeout: 30_000 }, async () => {
     success: false,
     message: `Export not found: ${exportId}`,
   });
-  expect(await waitForEnd()).toMatchObject({ exportId, error: { message: "Cancelled by user" } });
+  expect(await waitForEnd()).toMatchObject({
+    ...{ exportId, error: { code: "CANCELLED", message: "Cancelled by user" } },
+  });
 });
 
 it("says why a source can't be given back as it was", async () => {

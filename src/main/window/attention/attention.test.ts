@@ -6,6 +6,7 @@ import { HITLEventType } from "../../../../shared/agent/hitl-event-type.ts";
 import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
+import { EXPORT_CANCELLED } from "../../../../shared/exports/export-events.ts";
 import type { NotificationOptions, Shell } from "../../../shell/api/shell.ts";
 import { createBusEvent } from "../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
@@ -139,6 +140,8 @@ it("tells how an export has ended that took more than a minute", async () => {
   await publish(OPERATION_COMPLETED, { ...EXPORT, durationMs: 59 * SECOND_MS });
   await publish(OPERATION_COMPLETED, { ...EXPORT, durationMs: 61 * SECOND_MS });
   await publish(OPERATION_FAILED, { ...EXPORT, durationMs: 61 * SECOND_MS });
+  const cancelled = { error: { code: EXPORT_CANCELLED } };
+  await publish(OPERATION_FAILED, { ...EXPORT, ...cancelled, durationMs: 61 * SECOND_MS });
   expect(texts()).toEqual([
     "The export has ended: Notes",
     "The export has ended: Notes could not be exported.",

@@ -4,6 +4,7 @@ import { ExternalAgentEventType } from "../../../../shared/agent/external-agent-
 import { ActionEventType } from "../../../../shared/channels/actions.ts";
 import { ExportOperationEventType } from "../../../../shared/channels/export.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
+import { EXPORT_CANCELLED } from "../../../../shared/exports/export-events.ts";
 import type { ProviderKind } from "../../../../shared/external-agent/provider-instance.ts";
 import type { ImportCompleted, ImportFailed } from "../../../../shared/imports/import-events.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
@@ -40,6 +41,7 @@ interface ExportEnd {
   readonly datastoreId: string;
   readonly datastoreName: string;
   readonly durationMs: number;
+  readonly error?: { readonly code: string };
 }
 
 interface ActionNews {
@@ -137,8 +139,8 @@ export class LongWorkNotices {
   #followExports(): void {
     const { OPERATION_COMPLETED, OPERATION_FAILED } = ExportOperationEventType;
     this.#hear<ExportEnd>([OPERATION_COMPLETED, OPERATION_FAILED], (end, { type, metadata }) => {
-      const { datastoreId, datastoreName, durationMs } = end;
-      if (durationMs < LONG_MS) return;
+      const { datastoreId, datastoreName, durationMs, error } = end;
+      if (durationMs < LONG_MS || error?.code === EXPORT_CANCELLED) return;
       this.#parts.show({
         title: "The export has ended",
         body: type === OPERATION_FAILED ? `${datastoreName} could not be exported.` : datastoreName,

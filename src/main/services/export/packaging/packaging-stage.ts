@@ -1,5 +1,6 @@
 import { closeSync, openSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { EXPORT_CANCELLED } from "../../../../../shared/exports/export-events.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { OUTPUT_FOLDER_GONE } from "../output-folder.ts";
 import { ExportError } from "../pipeline/export-error.ts";
@@ -165,7 +166,7 @@ async function discard(destination: Destination, { logger }: ExportStageContext)
 
 function toFailure(error: unknown, { cancellationToken, targetFormat: format }: ExportStageContext): Error {
   const details = { fatal: true, format };
-  if (cancellationToken.cancelled) return new ExportError(messageOf(error), "CANCELLED", details, error);
+  if (cancellationToken.cancelled) return new ExportError(messageOf(error), EXPORT_CANCELLED, details, error);
   if (error instanceof ExportError && error.code === OUTPUT_FOLDER_GONE) return error;
   return new ExportError(`Package assembly failed: ${messageOf(error)}`, "PACKAGING_FAILED", details, error);
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { ExportEventType, ExportOperationEventType } from "../../../../../shared/channels/export.ts";
-import type { ExportProblem } from "../../../../../shared/exports/export-events.ts";
+import { EXPORT_CANCELLED, type ExportProblem } from "../../../../../shared/exports/export-events.ts";
 import type { ExportStatistics } from "../../../../../shared/exports/export-statistics.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { recordExportCompletion } from "../../../database/storage/export-events.ts";
@@ -187,7 +187,9 @@ export class ExportRuns {
     this.#parts.logger.warn("Failed to record export event", { exportId, error: recorded.error });
   }
 
-  #fail(active: ActiveExport, error: ExportProblem): void {
+  #fail(active: ActiveExport, reason: ExportProblem): void {
+    const isCancelled = active.currentStage === "cancelled";
+    const error = isCancelled ? { ...reason, code: EXPORT_CANCELLED } : reason;
     active.currentStage = "failed";
     const { exportId, input } = active;
     const { datastoreId, datastoreName } = input;
