@@ -106,11 +106,14 @@ it("leads from one document to another, and to its pictures, out of their folder
   add(3, { container: 2, content: `[Trams](kestrune://internal/${DATASTORE}/root/What%20runs%3F)` });
   const files = [{ entity_properties: { asset_uri: "a.png", resource_uri: `res://${PICTURE}` } }];
   add(4, { container: 2, content: "![a](a.png)", metadata: JSON.stringify({ component_entities: files }) });
+  add(7, { container: 2, content: `[Runs](kestrune://internal/${DATASTORE}/root/night-trams)` });
+  add(8, { container: 1, content: "Night Trams", ...entry("Note") });
   add(5, { content: "Towns", ...folder });
   add(6, { container: 5, content: "What runs?", ...entry("Note") });
   const { read } = await run("markdown");
   const text = read("Trips/Lisbon.md");
   expect(text).toContain("[Trams](<../Towns/What runs-.md>)");
+  expect(text).toContain("[Runs](<./Night Trams.md>)");
   expect(text).toContain(`![a](../resources/${PICTURE})`);
 });
 

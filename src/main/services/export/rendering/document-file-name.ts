@@ -24,7 +24,13 @@ export function documentFileName(
 ): string {
   const title = withoutExtension(documentTitle(root, metadata), root, extension).replace(/\s+/g, " ");
   const longest = Math.min(LONGEST_NAME_CHARS, longestName - extension.length);
-  return safeFileName(firstCharacters(title, longest), extension) || `block-${position}${extension}`;
+  return safeFileName(firstWords(title, longest), extension) || `block-${position}${extension}`;
+}
+
+function firstWords(text: string, count: number): string {
+  const beginning = firstCharacters(text, count);
+  const end = beginning.lastIndexOf(" ");
+  return beginning.length < text.length && end > count / 2 ? beginning.slice(0, end) : beginning;
 }
 
 function withoutExtension(title: string, { metadata }: TitledRow, extension: string): string {

@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { sanitizeFilename } from "../../transform/page-path.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 
 const SELECT_PAGES = `
@@ -9,6 +10,7 @@ const SELECT_PAGES = `
 export class PageLinks {
   readonly #tempDb: ExportTempDatabase;
   #pages: ReadonlyMap<string, string | null> | undefined;
+  #simplePages: ReadonlyMap<string, string | null> | undefined;
   #from: { readonly rootId: number; readonly folder: string } | undefined;
 
   constructor(tempDb: ExportTempDatabase) {
@@ -21,7 +23,7 @@ export class PageLinks {
 
   /** Seen from the document of this root. Nothing for a page that is not exported. */
   find(pageName: string, rootId: number | null | undefined): string | undefined {
-    const path = this.#all.get(pageName);
+    const path = this.#all.get(pageName) ?? this.#bySimpleName.get(sanitizeFilename(pageName));
     if (!path) return undefined;
     const link = posix.relative(this.#folderOf(rootId ?? Number.NaN), path);
     return link.startsWith("../") ? link : `./${link}`;
@@ -34,6 +36,12 @@ export class PageLinks {
         .map(({ name, path }) => [name, path]),
     );
     return this.#pages;
+  }
+
+  /** Some addresses have the name of their page in small letters, with dashes for blanks. */
+  get #bySimpleName(): ReadonlyMap<string, string | null> {
+    this.#simplePages ??= new Map(Array.from(this.#all, ([name, path]) => [sanitizeFilename(name), path]));
+    return this.#simplePages;
   }
 
   #folderOf(rootId: number): string {
