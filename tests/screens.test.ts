@@ -44,7 +44,7 @@ itWithChats(
     await reader.press("Escape", "Control+K");
     await reader.find("combobox", "Search and commands");
     await reader.type("onerror");
-    await reader.find("option", /<script>/);
+    await reader.find("option", /onerror="alert/);
     await reader.press("Escape");
     expect(await page.title()).toBe("Browse – Kestrune");
     expect(strayed).toEqual([]);
