@@ -36,6 +36,8 @@ interface ArrivedExport {
 }
 
 const SHOWN_PROBLEMS = 5;
+/** The statistics tell how much is missing. */
+const COUNTED_PROBLEMS: readonly string[] = [RESOURCES_MISSING, "PROJECTION_ARTIFACT_NOT_PACKAGED"];
 
 /** The exports that run now: as many at once as are asked for. */
 export class ExportRuns {
@@ -234,8 +236,7 @@ function toExportInput(order: ExportOrder): ExportInput {
 }
 
 function toArrivedExport({ outputPath, statistics, errors, warnings }: ExportResult): ArrivedExport {
-  // The statistics count missing files.
-  const told = [...errors, ...warnings].filter(({ code }) => code !== RESOURCES_MISSING);
+  const told = [...errors, ...warnings].filter(({ code }) => !COUNTED_PROBLEMS.includes(code));
   const messages = new Set(told.map(({ message }) => message));
   return { outputPath, statistics, problems: [...messages].slice(0, SHOWN_PROBLEMS) };
 }
