@@ -28,7 +28,9 @@ const MOST_PORTIONS = 5;
  * "münchen". Nothing where no text has them. The index takes each accented letter for another one.
  */
 export function findOtherAccents(db: QueryConnection, tree: SearchTree): SearchTree | undefined {
-  const known = new SpellingFinder(db).findSpellings(tree);
+  const finder = new SpellingFinder(db);
+  if (tree.kind === "term" && !isIndexed(tree.text)) return finder.findShortWord(tree.text);
+  const known = finder.findSpellings(tree);
   if (!known) return undefined;
   const spellings = new Map(listTerms(tree).map((term) => [term, new Set<string>()]));
   const patterns = new Map([...spellings.keys()].map((term) => [term, anyAccentPatternOf(term)]));
@@ -98,6 +100,20 @@ class SpellingFinder {
   constructor(db: QueryConnection) {
     const find = db.raw.prepare("SELECT 1 FROM fts_block WHERE fts_block MATCH ? LIMIT 1");
     this.#isKnown = (text) => [...text].length < PIECE_LENGTH || find.get(quoteFtsText(text)) !== undefined;
+  }
+
+  /** The index knows it with the blank before it. */
+  findShortWord(word: string): SearchTree | undefined {
+    const forms = lettersOf(word).map(({ composed }) => composed);
+    const spellings = forms
+      .reduce((texts, next) => this.#combine(texts, next), [" "])
+      .map((spelling) => spelling.trim())
+      .filter((spelling) => spelling !== word.toLowerCase());
+    if (spellings.length === 0) return undefined;
+    return join(
+      "any",
+      spellings.map((text) => ({ kind: "term", text })),
+    );
   }
 
   /** What a text has to hold for the index; null where none does, undefined where the index can't tell. */
