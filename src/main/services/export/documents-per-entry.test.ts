@@ -117,6 +117,18 @@ it("leads from one document to another, and to its pictures, out of their folder
   expect(text).toContain(`![a](../resources/${PICTURE})`);
 });
 
+it.each([
+  ["html", ["Home.html", "places/deep/Kyoto.html"]],
+  ["markdown", ["Home.md", "places/deep/Kyoto.md"]],
+])("puts notes into the folders in which they were found: %s", async (format, expected) => {
+  const { add, run } = await openVault("markdown");
+  for (const [id, path] of ["Home.md", "places/deep/Kyoto.md"].entries()) {
+    const told = { blockType: "file", processed_data: { datasource: "markdown", relativePath: path } };
+    add(id + 1, { source_uid: path, content: path.replace(/.*\/|\.md$/g, ""), ...entry("Document", told) });
+  }
+  expect((await run(format)).files).toEqual(expected);
+});
+
 it("keeps paths short enough for every system, and what lies too deep together", async () => {
   const { add, run } = await openVault();
   for (let id = 1; id <= 30; id++) {

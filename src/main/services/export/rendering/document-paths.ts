@@ -1,3 +1,4 @@
+import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { safeFileName } from "../packaging/safe-file-name.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { FolderRow, RootRow } from "../working-database/rows.ts";
@@ -15,12 +16,15 @@ const NAMELESS = "Untitled";
 /** Gives each document a place of its own, in the folders of its source. */
 export class DocumentPaths {
   readonly #folders: ReadonlyMap<number, FolderRow>;
+  readonly #keepsNotePaths: boolean;
   readonly #extension: string;
   readonly #names = new UniqueFileNames();
   readonly #openedFolders = new Map<string, string>();
   #position = 0;
 
-  constructor(folders: readonly FolderRow[], extension: string) {
+  /** `keepsNotePaths` is for notes that know their folders by themselves. */
+  constructor(folders: readonly FolderRow[], extension: string, keepsNotePaths: boolean) {
+    this.#keepsNotePaths = keepsNotePaths;
     this.#folders = new Map(folders.map((folder) => [folder._id, folder]));
     this.#extension = extension;
   }
@@ -36,12 +40,19 @@ export class DocumentPaths {
   }
 
   #pathOfAll({ folder }: RootRow, { processedData }: ProjectionRootMetadata): string {
-    if (folder === null || !this.#folders.has(folder)) return "";
-    let path = this.#pathOf(folder);
-    // Mail programs name the folder of a mail from the top of their archive.
-    const { original_folder_path: mailFolder } = processedData;
-    const [, ...names] = typeof mailFolder === "string" ? mailFolder.split("/") : [];
-    for (const name of names) path = this.#open(path + name, path, name);
+    const { original_folder_path: mailFolder, relativePath, datasource } = processedData;
+    if (folder !== null && this.#folders.has(folder)) {
+      // Mail programs name the folder of a mail from the top of their archive.
+      const names = typeof mailFolder === "string" ? mailFolder.split("/").slice(1) : [];
+      return this.#openAll(this.#pathOf(folder), names);
+    }
+    const isNote = this.#keepsNotePaths && datasource === MARKDOWN.id && typeof relativePath === "string";
+    return isNote ? this.#openAll("", relativePath.split("/").slice(0, -1)) : "";
+  }
+
+  #openAll(start: string, names: readonly string[]): string {
+    let path = start;
+    for (const name of names) path = this.#open(`${path}/${name}`, path, name);
     return path;
   }
 

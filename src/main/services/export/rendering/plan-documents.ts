@@ -47,8 +47,10 @@ function createNotePaths(): (root: RootRow) => string {
 
 function createPaths(context: ExportStageContext): (root: RootRow) => string {
   const { input, targetFormat } = context;
-  const folders = input.options.documentPer === "entry" ? listFolders(context) : [];
-  const paths = new DocumentPaths(folders, TREE_FORMATS[targetFormat]?.extension ?? "");
+  const isPerEntry = input.options.documentPer === "entry";
+  const folders = isPerEntry ? listFolders(context) : [];
+  const keepsNotePaths = isPerEntry && context.tempDb.countRoots() > 1;
+  const paths = new DocumentPaths(folders, TREE_FORMATS[targetFormat]?.extension ?? "", keepsNotePaths);
   return (root) => paths.take(root);
 }
 
