@@ -137,6 +137,19 @@ it.each([
   expect(files[0]).toContain(expected);
 });
 
+it("puts what lies below an item of a list into it, in notes", async () => {
+  const item = (id: number, container: number, text: string) => ({
+    ...{ id, container, content: text },
+    written: { transformed_content: `<ul><li>${text}</li></ul>` },
+  });
+  const blocks = [{ id: 1, content: "Trip" }, item(2, 1, "a"), item(3, 2, "b"), item(5, 1, "d")];
+  const text = { id: 4, container: 3, content: "c" };
+  const { files } = await render([...blocks.slice(0, 3), text, ...blocks.slice(3)], "enex");
+  expect(files[0]!.replaceAll("\n", "")).toContain(
+    "<ul><li>a<ul><li>b<p>c</p></li></ul></li></ul><ul><li>d</li></ul></en-note>",
+  );
+});
+
 const details = (type: string, properties: object, original = {}) => ({
   ...{ entity: { type, properties }, original },
 });

@@ -7,6 +7,7 @@ import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { describeEnexNote } from "./describe-enex-note.ts";
 import { escapeHtml } from "./escape-html.ts";
+import { NoteOutline } from "./note-outline.ts";
 
 const XML = '<?xml version="1.0" encoding="UTF-8"?>';
 const EXPORT_DOCTYPE = '<!DOCTYPE en-export SYSTEM "http://xml.evernote.com/pub/evernote-export4.dtd">';
@@ -27,26 +28,18 @@ const REFUSED_CHARACTERS = /[\0-\x08\x0B\x0C\x0E-\x1F\uFFFE\uFFFF]/g;
 /** One note. What rules have written is markup already. */
 export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   const { root, footnotes } = tree;
-  const write = (line: string) =>
-    output.write(
-      `${line.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>")}\n`,
-    );
+  const writeMarkup = (markup: string) =>
+    output.write(markup.toWellFormed().replace(REFUSED_CHARACTERS, "").replaceAll("]]>", "]]]]><![CDATA[>"));
+  const write = (line: string) => writeMarkup(`${line}\n`);
   output.write(`${XML}\n${EXPORT_DOCTYPE}\n<en-export>\n<note>\n`);
   const title = documentTitle(root);
   write(`<title>${escapeHtml(title)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
-  let quotes: readonly number[] = [];
-  const moveInto = (next: readonly number[] = []) => {
-    const shared = quotes.filter((quote, index) => quote === next[index]).length;
-    output.write("</blockquote>\n".repeat(quotes.length - shared));
-    output.write("<blockquote>\n".repeat(next.length - shared));
-    quotes = next;
-  };
+  const outline = new NoteOutline(writeMarkup);
   for (const row of rowsToShow(tree)) {
-    moveInto(row.quotes);
-    if (row !== root || plainTextOf(root) !== title) write(toElement(row));
+    if (row !== root || plainTextOf(root) !== title) outline.add(row, toElement(row));
   }
-  moveInto();
+  outline.end();
   if (footnotes.length > 0) write("<hr/>");
   for (const { id, content } of footnotes) {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);

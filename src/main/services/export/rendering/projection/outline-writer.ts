@@ -100,7 +100,7 @@ function withoutIndentation(text: string, length: number): string {
 }
 
 /** The pieces of a message all lie directly in it. Where each one was in its text, it tells itself. */
-function textDepthOf({ metadata }: DocumentRow): number {
+export function textDepthOf({ metadata }: DocumentRow): number {
   if (!metadata?.includes('"idPath"')) return 0;
   const { idPath } = parseRecord(metadata) ?? {};
   return Array.isArray(idPath) ? idPath.length : 0;
