@@ -25,6 +25,9 @@ itForAda(
     await ada.press("Control+1");
     await ada.find("link", /^bees/);
     expect(await listRows(ada, "Latest in your vault")).toEqual([expect.stringMatching(/^bees/)]);
+    await ada.click("link", /^bees/, "right");
+    await ada.find("menuitem", "Add to a collection");
+    await ada.press("Escape");
 
     await ada.click("link", /^bees/);
     await ada.see("The honey of this year is dark.");
