@@ -1,8 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
-import { beginChatGptImport } from "./support/begin-import.ts";
+import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -61,4 +62,24 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.read("Exported “Reading”: 1 document");
   const snapshot = readdirSync(output).find((name) => name.startsWith("Reading"))!;
   expect(readDocuments(join(output, snapshot))).toEqual([expect.stringContaining("# Four days in Lisbon")]);
+
+  writeFiles(join(folder, "Papers"), {
+    "Trips/Lisbon.txt": "Trams",
+    "Trips/2024/Porto.txt": "Bridges",
+    "Bills/May.txt": "Rent",
+  });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(join(folder, "Papers"));
+  await ada.click("button", "Import");
+  await ada.read("Added");
+  await goTo("#/browse?filter=Trips");
+  await ada.click("treeitem", /^Trips/, "right");
+  await exportIt();
+  await ada.read("Exported “Trips”: 2 documents");
+  const papers = readdirSync(join(output, "Papers"), { recursive: true, encoding: "utf8" });
+  expect(papers.filter((name) => name.endsWith(".md")).sort()).toEqual([
+    "Trips/2024/Porto.md",
+    "Trips/Lisbon.md",
+  ]);
 });
