@@ -105,6 +105,6 @@ it("A person has an entry summed up on this computer, and translated by a servic
     window.location.hash = "#/settings/assistant";
   });
   await ada.read("Services that may read entries");
-  await ada.click("button", "Have gpt-5.4-mini ask again: Translate entries");
-  await until(async () => !(await ada.examine("button", /^Have gpt-5\.4-mini ask again/)));
+  await ada.click("button", "Have GPT-5.4 mini ask again: Translate entries");
+  await until(async () => !(await ada.examine("button", /^Have GPT-5\.4 mini ask again/)));
 });

@@ -1,4 +1,5 @@
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
+import { getStaticModelInfo } from "../../../../shared/models/static-models.ts";
 
 /** Whether only an assistant of another maker, a program on this computer, can use it. */
 export const isOutsideModel = ({ runtime }: Pick<CatalogModel, "runtime">): boolean =>
@@ -42,8 +43,9 @@ export const findModel = <Model extends CatalogModel>(
     (model) => toModelId(model) === modelId || (!isOutsideModel(model) && model.providerModelId === modelId),
   );
 
-/** One that can't be reached is known by its id alone. */
+/** One that can't be reached and that nobody knows is called by its id. */
 export function nameModel(models: readonly CatalogModel[], modelId: string): string {
   const { instanceId, model = instanceId } = readOutsideModel(modelId) ?? {};
-  return findModel(models, modelId)?.displayName ?? model ?? modelId.slice(modelId.indexOf("/") + 1);
+  const id = model ?? modelId.slice(modelId.indexOf("/") + 1);
+  return findModel(models, modelId)?.displayName ?? getStaticModelInfo(id)?.displayName ?? id;
 }

@@ -4,6 +4,7 @@ import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentat
 import { nameTool } from "../../agents/describe-tool.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { formatDay } from "../../formats/times.ts";
+import { nameModel } from "../../models/model-id.ts";
 import { nameProvider } from "../../models/model-menu-options.ts";
 import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -45,7 +46,7 @@ interface AllowedServiceProps {
 
 function AllowedService({ consent, onRevoked }: AllowedServiceProps) {
   const { actionId, modelId, providerKind, grantedAt } = consent;
-  const model = modelId.slice(modelId.indexOf(":") + 1);
+  const model = nameModel([], `${providerKind}/${modelId.slice(modelId.indexOf(":") + 1)}`);
   const name = nameTool(actionId, actionId);
   const revoking = useMutation({
     mutationFn: () =>
