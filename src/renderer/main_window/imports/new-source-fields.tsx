@@ -7,6 +7,8 @@ import { useVault } from "../queries/vault-context.ts";
 import { changeDraft } from "./import-draft.ts";
 import { useSettled } from "./use-settled.ts";
 
+export const NAME_TAKEN = "Another source has this name. Choose a different one.";
+
 interface NewSourceFieldsProps {
   readonly name: string;
   readonly nameError: string | null;
@@ -41,5 +43,5 @@ export function useNameError(typed: string): string | null {
     placeholderData: keepPreviousData,
   });
   if (!typed.trim()) return "A source needs a name.";
-  return data?.exists ? "Another source has this name. Choose a different one." : null;
+  return data?.exists ? NAME_TAKEN : null;
 }

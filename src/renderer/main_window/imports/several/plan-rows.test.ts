@@ -40,6 +40,12 @@ it("gives each new source a name that no other has", () => {
   ]);
 });
 
+it("starts no import into a new source whose typed name another one has", () => {
+  const rows = [row("chatgpt", "a.zip", { sourceName: "Chats" }), row("mbox", "b", { sourceName: "chats " })];
+  const plans = planRows(rows, [found("/a.zip"), found("/b")], [source("Old chats", "/old.zip")]);
+  expect(plans.map(({ isReady }) => isReady)).toEqual([true, false]);
+});
+
 it("updates by itself only what is known to come from the same place and to be of the kind", () => {
   const datastores = [source("ChatGPT", "/a.zip")];
   const targetOf = (more: Partial<FoundExport>, path = "/a.zip") =>

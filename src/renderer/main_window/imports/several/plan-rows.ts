@@ -11,12 +11,15 @@ export interface RowPlan {
   readonly row: SeveralRow;
   readonly importer: Importer | undefined;
   readonly found: FoundExport | undefined;
+  /** How many exports lie there. The latest is imported. */
+  readonly exportCount: number;
   readonly obstacle: string | undefined;
   /** The sources that it could bring up to date. */
   readonly updatable: readonly UiDatastore[];
   /** The source to update. None for a new one. */
   readonly target: UiDatastore | undefined;
   readonly name: string;
+  readonly isNameTaken: boolean;
   /** Those of the new sources when each file makes one. */
   readonly perFileNames: readonly string[] | undefined;
   readonly isReady: boolean;
@@ -28,11 +31,6 @@ export function planRows(
   datastores: readonly UiDatastore[],
 ): readonly RowPlan[] {
   const taken = datastores.map(({ name }) => ({ name }));
-  const takeName = (wanted: string): string => {
-    const name = suggestName(wanted, taken);
-    taken.push({ name });
-    return name;
-  };
   return rows.map((row, index) => {
     const importer = findImporter(row.kind);
     const { exports = [], obstacle } = recognitions[index] ?? {};
@@ -44,12 +42,14 @@ export function planRows(
     const targetGuid = row.isPerFile ? null : row.target === undefined ? suggested : row.target;
     const target = updatable.find(({ guid }) => guid === targetGuid);
     const perFileNames = row.isPerFile ? nameFiles(found?.files, taken) : undefined;
-    taken.push(...(perFileNames ?? []).map((fileName) => ({ name: fileName })));
-    const wanted = suggest(row, rows, found, importer);
-    const name = target?.name ?? row.sourceName ?? (perFileNames ? "" : takeName(wanted));
+    const free = suggestName(suggest(row, rows, found, importer), taken);
+    const name = target?.name ?? row.sourceName ?? free;
+    const isNameTaken = !target && !perFileNames && suggestName(name.trim(), taken) !== name.trim();
+    if (!target) taken.push(...(perFileNames ?? [name.trim()]).map((given) => ({ name: given })));
     return {
-      ...{ row, importer, found, obstacle, updatable, target, name, perFileNames },
-      isReady: found !== undefined && (perFileNames !== undefined || name.trim() !== ""),
+      ...{ row, importer, found, obstacle, updatable, target, name, isNameTaken, perFileNames },
+      exportCount: exports.length,
+      isReady: found !== undefined && (perFileNames !== undefined || (name.trim() !== "" && !isNameTaken)),
     };
   });
 }

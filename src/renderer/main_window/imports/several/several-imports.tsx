@@ -15,7 +15,7 @@ import { findImporter } from "../importers.ts";
 import { recognitionOf } from "../look-into-export.ts";
 import { startImport } from "../start-import.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
-import { removeRow, type SeveralRow, severalStore } from "./several-draft.ts";
+import { removeRow, severalStore } from "./several-draft.ts";
 import { SeveralRowFields } from "./several-row.tsx";
 
 /** A row for each of the exports that were chosen together, and one button for all. */
@@ -36,16 +36,12 @@ export function SeveralImports() {
   const isShown = useIsShown();
   const start = useMutation({
     async mutationFn() {
-      const started: SeveralRow[] = [];
-      try {
-        for (const plan of ready) {
-          await startPlanned(plan, vaultId);
-          started.push(plan.row);
-        }
-      } finally {
+      for (const plan of ready) {
+        await startPlanned(plan, vaultId);
         // Without a row, there would be nothing to show here.
-        if (started.length === rows.length && isShown.current) goTo("/imports", {}, { replace: true });
-        started.forEach(removeRow);
+        const isLast = severalStore.value.rows.length === 1;
+        if (isLast && isShown.current) goTo("/imports", {}, { replace: true });
+        removeRow(plan.row);
       }
     },
   });

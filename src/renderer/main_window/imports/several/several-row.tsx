@@ -7,6 +7,7 @@ import { explainBriefly } from "../../problems/explain-problem.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import { FilesMode } from "../files-mode.tsx";
 import { IMPORTERS } from "../importers.ts";
+import { NAME_TAKEN } from "../new-source-fields.tsx";
 import type { RowPlan } from "./plan-rows.ts";
 import { changeRow, removeRow } from "./several-draft.ts";
 
@@ -20,10 +21,10 @@ interface SeveralRowFieldsProps {
 
 /** What one of the exports is, and where it goes. */
 export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsProps) {
-  const { row, importer, found, updatable, target, name, perFileNames } = plan;
+  const { row, importer, found, exportCount, updatable, target, name, perFileNames } = plan;
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
   const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
-  const obstacle = error ? explainBriefly(error) : plan.obstacle;
+  const obstacle = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : plan.obstacle;
   const kinds = [...new Set([...row.kinds, ...row.possibleKinds])];
   return (
     <li className="flex items-start gap-3 px-3 py-3">
@@ -32,6 +33,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
         <p className="py-1 wrap-anywhere" title={row.paths.join("\n")}>
           <span className="font-medium">{files}</span>
           <span className="text-text-secondary">
+            {found && exportCount > 1 && `, the latest of ${exportCount} exports in it, “${found.name}”`}
             {found?.contents && `, ${formatBytes(found.contents.totalBytes)}`}
             {isLooking && ", looking into it…"}
           </span>
