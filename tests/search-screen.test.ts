@@ -79,7 +79,8 @@ it("A person searches by word and by meaning, goes on from what is found, and fi
 
   const later = await start();
   await later.ada.press("Control+Shift+F");
-  await later.ada.find("option", /The keeper counted ships/);
+  // The model is read anew.
+  await until(() => later.ada.examine("option", /The keeper counted ships/), 60_000);
   await later.ada.press("Control+Shift+F", "Control+A", "Delete");
   await later.ada.click("button", "Forget “keepership countings”");
   await until(async () => !(await later.ada.examine("button", "keepership countings")));
