@@ -18,7 +18,7 @@ export const VCF_CONTACTS: ImportableDatasource = {
       steps: [
         "Google Contacts: choose Export, then vCard. iCloud: select all contacts, and choose Export vCard.",
         "On an Android phone, the app Contacts exports them under Settings or “Fix & manage”. Outlook and most other programs can save contacts as vCard, too.",
-        "Choose the .vcf file, several of them, or a folder that holds nothing else.",
+        "Choose what you get, as it is: a file, several of them, a folder or an archive.",
       ],
     },
     manifest: {
