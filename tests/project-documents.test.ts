@@ -1,8 +1,10 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { wait } from "../src/main/libs/wait.ts";
 import { ask } from "./support/ask.ts";
 import { Person } from "./support/person.ts";
@@ -102,6 +104,43 @@ it("What could not be saved before a crash is there again", { timeout: 120_000 }
   await expect
     .poll(() => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved and kept'").get())
     .toBeTruthy();
+});
+
+it("A person takes what is written in a project along as files", { timeout: 120_000 }, async () => {
+  const folder = tempFolder();
+  const output = join(folder, "output");
+  const dialogs = join(folder, "dialogs.json");
+  mkdirSync(output);
+  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await createProject(ada, "Garden");
+  await ada.click("link", "Garden");
+  await ada.click("textbox", "Document");
+  await ada.type("# Beds\n- sow\nweed\n\n```\nlet a;\n```\nend");
+  await ada.click("button", "New document");
+  await ada.type("Plans");
+  await ada.press("Enter");
+  await expect.poll(() => ada.examine("textbox", "Plans")).toMatchObject({ focused: true });
+  await ada.type("Next year");
+  const exportIt = async () => {
+    await ada.click("menuitem", "Export");
+    await ada.click("button", "Choose folder");
+    await ada.read(output);
+    await ada.click("button", "Export");
+  };
+  const read = (name: string) => readFileSync(join(output, name), "utf8");
+
+  await ada.click("button", "More for this project");
+  await exportIt();
+  await ada.read("Exported “Garden”: 2 documents");
+  expect(read("Garden/Document.md")).toBe("# Beds\n- sow\n- weed\n```\nlet a;\n```\nend\n");
+  expect(read("Garden/Plans.md")).toBe("Next year\n");
+
+  await ada.click("button", "More about “Plans”");
+  await exportIt();
+  await ada.read("Exported “Plans”: 1 document");
 });
 
 async function createProject({ page }: Person, name: string) {

@@ -166,6 +166,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: {
         ...withEntries((entries) => askToExport({ entries })),
         source: (datastore) => askToExport({ datastore }),
+        project: (project) => askToExport({ project }),
         collection: (collection) => askToExport({ collection }),
       },
       unless: { source: isBeingDeleted, collection: isEmpty },

@@ -51,18 +51,20 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
   });
   const plan = planning.data;
   const source = plan && "datastore" in plan ? plan : undefined;
+  const isWriting = "project" in subject;
   const probe = useQuery({
     queryKey: ["export-as-source", vaultId, source?.datastore.guid],
     queryFn: () =>
       ask<ReconstructionProbe>(ExportIpcChannel.CAN_RECONSTRUCT, { datastoreId: source!.datastore.guid }),
-    enabled: source !== undefined && !source.selection,
+    enabled: source !== undefined && !source.selection && !isWriting,
     gcTime: 0,
   });
   const name = nameOf(subject);
   const canGiveBack = probe.data?.eligible === true;
   const lackOfSource = source?.selection ? "Only for a source as a whole" : explainNoSource(probe.data);
   const format = source ? wanted : "markdown";
-  const offered = source ? FORMATS : (["markdown"] as const);
+  const ofSource = isWriting ? FORMATS.filter((choice) => choice !== "source") : FORMATS;
+  const offered = source ? ofSource : (["markdown"] as const);
   const { hint, sample } = FORMAT_DESCRIPTIONS[format];
   const starting = useSubmission(
     async () => {
@@ -170,5 +172,6 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
 
 function nameOf(subject: ExportSubject): string {
   if ("entries" in subject) return subject.entries.what;
+  if ("project" in subject) return `“${(subject.document ?? subject.project).name}”`;
   return `“${("datastore" in subject ? subject.datastore : subject.collection).name}”`;
 }

@@ -1,11 +1,17 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
-import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
+import type {
+  DataGridQueryRequest,
+  DataGridQueryResponse,
+  QueryGroupsRequest,
+} from "../../../../shared/data-grid/data-grid-requests.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { ask } from "../bridge/ask.ts";
 import { selectChosen } from "../packages/gather-passages.ts";
+import { saveDocuments } from "../projects/documents/document-sessions.ts";
 import { fetchChosen, isNamedByVault, readChosenIds } from "../reading/fetch-chosen.ts";
 import type { ExportSubject } from "./export-request.ts";
 
@@ -32,6 +38,7 @@ export async function planExport(
     const { guid: collectionGuid, name } = subject.collection;
     return { name, selectors: [{ type: "collection", collectionGuid, includeTombstones: true }] };
   }
+  if ("project" in subject) return planWriting(subject, database);
   const { what } = subject.entries;
   const name = what.charAt(0).toUpperCase() + what.slice(1);
   const chosen = await readChosenIds(subject.entries);
@@ -45,6 +52,34 @@ export async function planExport(
     }
   }
   return { name, selectors: selectChosen(chosen) };
+}
+
+/** The project's own documents, or one of them. What it covers of the sources is exported with these. */
+async function planWriting(
+  { project, document }: Extract<ExportSubject, { project: unknown }>,
+  database: string,
+): Promise<ExportPlan> {
+  const { _id: projectId, name, embeddedDatastoreId } = project;
+  await saveDocuments({ vaultId: database, projectId });
+  const ofDocuments: Partial<DataGridQueryRequest> = { sorts: [], pagination: { limit: 1, offset: 0 } };
+  const stores = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, {
+    ...{ database, entity: "datastores", ...ofDocuments },
+    filters: [{ field: "_id", operator: "eq", value: embeddedDatastoreId }],
+  });
+  const [found] = stores.data;
+  if (!found) throw new Error("The project is gone.");
+  const datastore = { ...found, name };
+  if (!document) return { name, datastore };
+  const roots = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, {
+    ...{ database, entity: "blocks", ...ofDocuments },
+    filters: [
+      { field: "datastoreId", operator: "eq", value: embeddedDatastoreId },
+      { field: "sourceUid", operator: "eq", value: document.id },
+    ],
+  });
+  const blockIds = roots.data.map(({ _id }) => _id);
+  if (blockIds.length === 0) throw new Error("The document is gone.");
+  return { name: document.name, datastore, selection: { type: "block-ids", blockIds } };
 }
 
 /** Nothing if they are of several, or if some are gone. */

@@ -75,7 +75,7 @@ export function OneProject({ project }: { readonly project: ProjectResponse }) {
             <ScopeLine projectId={_id} />
             <NamedPlaces label="Collections" path="/collections" places={collections} />
           </div>
-          <ProjectDocuments projectId={_id} />
+          <ProjectDocuments of={project} />
         </>
       )}
       {view === "sources" && (

@@ -61,8 +61,9 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
 
 async function copyDatastore(
   context: ExportStageContext,
-  { id, sourceFormat, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
+  { id, sourceFormat, isOfProject, totalBlocks }: ExportedDatastore & { readonly totalBlocks: number },
 ): Promise<number> {
+  if (isOfProject) return copyWriting(context, id);
   let copied = 0;
   await context.tempDb.copyDatastore({
     vaultPath: context.executionContext.dbPath,
@@ -87,10 +88,17 @@ async function copySelection(
   const { type: selectionType, blockIds = [] } = selection;
   const opens = whatToOpen(context, undefined);
   const selected = new SelectedBlocks(vault, datastore.id, context);
-  const chosen = selected.find({ ...selection, blockIds, keepsFolders: opens === "all" });
+  const chosen = selected.find({
+    ...selection,
+    blockIds,
+    keepsFolders: opens === "all" && !datastore.isOfProject,
+  });
   if (chosen.blocks.length === 0) {
     logger.info("Selection resolved to zero source blocks", { selectionType });
     return 0;
+  }
+  if (datastore.isOfProject) {
+    return copyWriting(context, datastore.id, new Set(chosen.blocks.map(({ _id }) => _id)));
   }
   let copied = 0;
   await tempDb.copyDatastore({
@@ -104,6 +112,16 @@ async function copySelection(
   const details = { requested: blockIds.length, materialized: copied, selectionType };
   logger.info("Selected source blocks loaded", details);
   return copied;
+}
+
+async function copyWriting(
+  context: ExportStageContext,
+  datastore: number,
+  chosen?: ReadonlySet<number>,
+): Promise<number> {
+  // Few exports need a parser.
+  const { copyDocuments } = await import("./copy-documents.ts");
+  return copyDocuments(context, datastore, chosen);
 }
 
 /** Nobody wants all notes of a folder in one document. A table tells the folders by itself. */

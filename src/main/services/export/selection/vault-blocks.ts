@@ -1,3 +1,4 @@
+import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { toSourceFormat } from "./to-source-format.ts";
@@ -5,6 +6,8 @@ import { toSourceFormat } from "./to-source-format.ts";
 export interface ExportedDatastore {
   readonly id: number;
   readonly sourceFormat: string;
+  /** Whether it holds what is written in a project. */
+  readonly isOfProject: boolean;
 }
 
 /** Where a block stands and how it is sorted. A selection can have hundreds of thousands, so their texts come later. */
@@ -32,14 +35,20 @@ export class VaultBlocks {
 
   /** Nothing for one that is being deleted. */
   findDatastore(guid: string): ExportedDatastore | undefined {
-    const row = this.#vault.get<{ _id: number; name: string | null; metadata: string | null }>(
-      `SELECT datastore._id, datasource.name, datasource.metadata
+    const row = this.#vault.get<{
+      _id: number;
+      name: string | null;
+      metadata: string | null;
+      isOfProject: number;
+    }>(
+      `SELECT datastore._id, datasource.name, datasource.metadata, source_domain IS 'project' AS isOfProject
        FROM datastore JOIN datasource ON datasource._id = datastore.datasource
        WHERE datastore.guid = ? AND datastore.status IS NOT 'deleting'`,
       guid,
     );
     if (!row) return undefined;
-    return { id: row._id, sourceFormat: toSourceFormat(row) };
+    const isOfProject = row.isOfProject === 1;
+    return { id: row._id, sourceFormat: isOfProject ? MARKDOWN.id : toSourceFormat(row), isOfProject };
   }
 
   count(datastore: number): number {

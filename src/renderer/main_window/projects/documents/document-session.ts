@@ -36,13 +36,13 @@ const TRY_AGAIN_MS = 3_000;
 
 /** A document that somebody writes in: reads it, saves it and takes in what is written in it elsewhere. */
 export class DocumentSession {
+  readonly document: OfDocument;
   readonly writing = new Store<Writing>({ lines: [createLine("")], selection: caretAt(0, 0) });
   readonly state = new Store<DocumentState>({ isLoaded: false });
   /** What is selected now: the one in `writing` is from the last change of the text. */
   selection: Selection = this.writing.value.selection;
   /** While a word is being composed, its line belongs to the browser. */
   isComposing = false;
-  readonly #document: OfDocument;
   readonly #draftKey: string;
   readonly #history = new UndoHistory();
   /** As the vault has it. */
@@ -56,7 +56,7 @@ export class DocumentSession {
   #viewers = 0;
 
   constructor(document: OfDocument) {
-    this.#document = document;
+    this.document = document;
     this.#draftKey = [document.vaultId, document.projectId, document.viewId ?? ""].join(" ");
   }
 
@@ -161,7 +161,7 @@ export class DocumentSession {
     if (areSame(rows, this.#stored)) return;
     const stored = new Set(this.#stored);
     const request: ReplaceDocumentContentRequest = {
-      ...this.#document,
+      ...this.document,
       rows: rows.map((row) => (stored.has(row) ? { sourceUid: row.sourceUid } : row)),
       basis: revisionOf(this.#stored),
     };
@@ -179,7 +179,7 @@ export class DocumentSession {
   async #read(): Promise<void> {
     const answer = await ask<{ blocks: DocumentBlock[] }>(
       ProjectIpcChannel.LIST_DOCUMENT_BLOCKS,
-      this.#document,
+      this.document,
     );
     while (this.isComposing) await new Promise((resolve) => setTimeout(resolve, SAVED_AFTER_MS));
     const stored = answer.blocks.map(({ sourceUid, content, markdown }) => ({

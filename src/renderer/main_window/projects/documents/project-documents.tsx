@@ -1,8 +1,10 @@
-import { Ellipsis, Pencil, Plus, Trash2 } from "lucide-react";
+import { Ellipsis, FolderOutput, Pencil, Plus, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { DocumentView } from "../../../../../shared/projects/project-documents.ts";
+import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
+import { askToExport } from "../../exports/export-request.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu, type MenuGroups } from "../../primitives/menu.tsx";
@@ -22,8 +24,9 @@ const openDocuments = remembered<Readonly<Record<string, string>>>("project-docu
 const keepOpen = (place: string, id: string): void => openDocuments.set((open) => ({ ...open, [place]: id }));
 
 /** What is written in a project: its own document and the further ones, of which one is open. */
-export function ProjectDocuments({ projectId }: { projectId: number }) {
+export function ProjectDocuments({ of }: { readonly of: ProjectResponse }) {
   const { id: vaultId } = useVault();
+  const { _id: projectId } = of;
   const project = { vaultId, projectId };
   const place = `${vaultId} ${projectId}`;
   const { data: documents, error, refetch } = useDocuments(project);
@@ -69,8 +72,8 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
           </button>
         ))}
         <IconButton icon={Plus} label="New document" onClick={() => setQuestion({ kind: "create" })} />
-        {shown && !shown.isDefault && (
-          <Menu groups={menuOf(shown, setQuestion)}>
+        {shown && (
+          <Menu groups={menuOf(of, shown, setQuestion)}>
             <IconButton icon={Ellipsis} label={`More about “${shown.name}”`} className="ml-auto" />
           </Menu>
         )}
@@ -97,7 +100,18 @@ export function ProjectDocuments({ projectId }: { projectId: number }) {
   );
 }
 
-const menuOf = (document: DocumentView, ask: (question: DocumentQuestion) => void): MenuGroups => [
-  [{ label: "Rename", icon: Pencil, onSelect: () => ask({ kind: "rename", document }) }],
-  [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => ask({ kind: "delete", document }) }],
-];
+function menuOf(
+  project: ProjectResponse,
+  document: DocumentView,
+  ask: (question: DocumentQuestion) => void,
+): MenuGroups {
+  const exporting = {
+    ...{ label: "Export", icon: FolderOutput },
+    onSelect: () => askToExport({ project, document }),
+  };
+  if (document.isDefault) return [[exporting]];
+  return [
+    [exporting, { label: "Rename", icon: Pencil, onSelect: () => ask({ kind: "rename", document }) }],
+    [{ label: "Delete", icon: Trash2, danger: true, onSelect: () => ask({ kind: "delete", document }) }],
+  ];
+}
