@@ -100,6 +100,24 @@ it("writes Markdown with the pictures beside it", async () => {
   );
 });
 
+it.each([
+  ["markdown", /^---\ncreated: "2024-05-01T10:00:00.000Z"\ntags: \["home"\]\nkestrune:/],
+  ["html", /<\/h1>\n<p><time datetime="2024-05-01T10:00:00.000Z">Wed, 01 May 2024 10:00:00 GMT<\/time><\/p>/],
+  ["enex", /<created>20240501T100000Z<\/created>\n<tag>home<\/tag>/],
+  ["roam-json", /"create-time": 1714557600000/],
+])("dates an entry in %s, and tags the bookmarks in it", async (format, date) => {
+  const { add, run } = await openVault("raindrop");
+  const properties = { created_at: "2024-05-01T10:00:00.000Z", tags: ["home"] };
+  add(1, null, "Links", { entity: { type: "Collection", properties } });
+  const link = { url: "https://a.org/", tags: ["read", "trains"] };
+  add(2, 1, "Trams", { entity: { type: "Bookmark", properties: link } });
+  const { outputPath } = await run(format);
+  const name = readdirSync(outputPath).find((file) => file.startsWith("Links"))!;
+  const text = readFileSync(join(outputPath, name), "utf8");
+  expect(text).toMatch(date);
+  expect(text).toMatch(/https:\/\/a\.org\/.*\s*Tags: read, trains/);
+});
+
 it.each(["markdown", "html", "enex", "roam-json"])("counts the pictures that %s lacks", async (format) => {
   const { add, exportAs, stored } = await openVault("chatgpt");
   add(1, null, "About cats", {});

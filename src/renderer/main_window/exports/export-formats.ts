@@ -16,7 +16,14 @@ export const FORMAT_DESCRIPTIONS: Readonly<Record<FormatChoice, FormatDescriptio
   markdown: {
     label: "Markdown",
     hint: `A text file for each entry, with its pictures. Opens in every notes app. ${SHARED}`,
-    sample: `# Trip to Lisbon
+    sample: `---
+created: "2024-05-01T10:00:00.000Z"
+updated: "2024-05-01T10:20:00.000Z"
+kestrune:
+  …
+---
+
+# Trip to Lisbon
 
 ## User
 
@@ -30,6 +37,7 @@ Line **28** crosses the old town.`,
     label: "Web pages",
     hint: `A page for each entry, with its pictures. Opens in every browser. ${SHARED}`,
     sample: `<h1 class="depth-0">Trip to Lisbon</h1>
+<p><time datetime="2024-05-01T10:00:00.000Z">Wed, 01 May 2024 10:00:00 GMT</time></p>
 <ul>
 <li>User</li>
 <ul><li>Where do the old trams run?</li></ul>

@@ -21,14 +21,14 @@ export function* writeDetails(
 ): Generator<DocumentRow> {
   for (const row of rows) {
     yield row;
-    const lines = row.metadata && DETAILED.test(row.metadata) ? describe(row.metadata, row.content) : [];
+    const lines = row.metadata && DETAILED.test(row.metadata) ? describe(row, row.metadata) : [];
     if (lines.length === 0) continue;
     const place = { depth: row.depth + 1, source_uid: `${row.source_uid}-details`, metadata: null };
     yield { ...row, ...place, content: toText(lines), transformed_content: null };
   }
 }
 
-function describe(metadata: string, text: string): string[] {
+function describe({ depth, content }: DocumentRow, metadata: string): string[] {
   const record = parseRecord(metadata);
   const { entity, original, processed_data } = record ?? {};
   if (isRecord(processed_data) && processed_data.is_locked === true) return [LOCKED];
@@ -42,6 +42,10 @@ function describe(metadata: string, text: string): string[] {
     const time = timeOf(record);
     return time ? [`Posted: ${time}`] : [];
   }
-  const { url } = properties;
-  return typeof url === "string" && url !== "" && !text.includes(url) ? [url] : [];
+  const { url, tags } = properties;
+  return [
+    ...(typeof url === "string" && url !== "" && !content.includes(url) ? [url] : []),
+    // Those of a document stand at its top.
+    ...(depth > 0 && Array.isArray(tags) && tags.length > 0 ? [`Tags: ${tags.join(", ")}`] : []),
+  ];
 }

@@ -1,26 +1,27 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { type DatedRow, readEntryFacts } from "../entry-facts.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 /** What follows the text of a note: when it was written, its tags, and what else its source told of it. */
-export function describeEnexNote(metadata: string | null): string[] {
-  const { entity, original } = parseRecord(metadata) ?? {};
-  const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
-  const { created_at, updated_at, tags } = properties;
-  const attributes = isRecord(original) && isRecord(original.noteAttributes) ? original.noteAttributes : {};
+export function describeEnexNote(root: DatedRow): string[] {
+  const metadata = parseRecord(root.metadata);
+  const { created, updated, tags, author, url } = readEntryFacts(root, metadata);
+  const { original } = metadata ?? {};
+  const attributes =
+    isRecord(original) && isRecord(original.noteAttributes)
+      ? original.noteAttributes
+      : { ...(typeof author === "string" && { author }), ...(url && { sourceUrl: url }) };
   const details = writeAttributes(attributes);
   return [
-    ...writeTime("created", created_at),
-    ...writeTime("updated", updated_at),
+    ...writeTime("created", created),
+    ...writeTime("updated", updated),
     ...(Array.isArray(tags) ? tags : []).map((tag) => writeElement("tag", tag)),
     ...(details.length > 0 ? ["<note-attributes>", ...details, "</note-attributes>"] : []),
   ];
 }
 
-function writeTime(name: string, value: unknown): string[] {
-  const time = new Date(typeof value === "string" ? value : Number.NaN);
-  // Imports write the beginning of 1970 for a time that nobody knows.
-  if (!time.getTime()) return [];
-  return [writeElement(name, time.toISOString().replace(/[-:]|\.\d+/g, ""))];
+function writeTime(name: string, time: string | undefined): string[] {
+  return time ? [writeElement(name, new Date(time).toISOString().replace(/[-:]|\.\d+/g, ""))] : [];
 }
 
 /** Imports keep them under their names in camel case. */

@@ -45,7 +45,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
     write(`<p><sup>[^${escapeHtml(id)}]</sup> ${escapeHtml(content)}</p>`);
   }
   output.write("</en-note>\n]]></content>\n");
-  for (const line of describeEnexNote(root.metadata)) write(line);
+  for (const line of describeEnexNote(root)) write(line);
   output.write(END_OF_NOTE);
 }
 

@@ -1,6 +1,7 @@
 import { escapeHref } from "../../transform/escape-xml.ts";
 import { escapeAroundTags, markTag } from "../../transform/marked-tags.ts";
 import { documentTitle } from "../document-title.ts";
+import { type DatedRow, readEntryFacts, writeTime } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
@@ -31,10 +32,17 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
   for (const row of rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"))) {
     outline.moveTo(row);
     const text = escapeAroundTags(textOf(row), escapeHtml);
-    output.write(row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n` : `<li>${text}</li>\n`);
+    output.write(
+      row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n${writeDate(row)}` : `<li>${text}</li>\n`,
+    );
   }
   outline.moveTo({ depth: 0 });
   output.write("</body>\n</html>");
+}
+
+function writeDate(root: DatedRow): string {
+  const { created } = readEntryFacts(root);
+  return created ? `<p><time datetime="${escapeHtml(created)}">${writeTime(created)}</time></p>\n` : "";
 }
 
 interface OpenElement {

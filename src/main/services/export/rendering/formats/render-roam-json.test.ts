@@ -4,7 +4,7 @@ import { renderRoamJson } from "./render-roam-json.ts";
 
 const row = (_id: number, depth: number, content: string, metadata: object = {}): DocumentRow => ({
   ...{ _id, depth, content, source_uid: `uid-${_id}`, container: null, sequence: _id },
-  ...{ transformed_content: null, lossiness_score: 0, annotations_text: null },
+  ...{ transformed_content: null, lossiness_score: 0, annotations_text: null, ctime: null, mtime: null },
   metadata: JSON.stringify(metadata),
 });
 

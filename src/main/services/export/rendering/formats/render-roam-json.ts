@@ -1,5 +1,6 @@
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
+import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -17,9 +18,7 @@ export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);
   blocks.end();
   output.write(
-    `${keptFieldsOf(root)
-      .map((field) => `,\n    ${field}`)
-      .join("")}\n  }\n]`,
+    `${[...keptFieldsOf(root), ...timesOf(root)].map((field) => `,\n    ${field}`).join("")}\n  }\n]`,
   );
 }
 
@@ -83,6 +82,15 @@ function keptFieldsOf({ metadata }: DocumentRow): string[] {
   return Object.entries(fields)
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => `"${name}": ${JSON.stringify(value)}`);
+}
+
+/** In milliseconds, as Roam has them. */
+function timesOf(root: DocumentRow): string[] {
+  const { created, updated } = readEntryFacts(root);
+  return [
+    ...(created ? [`"create-time": ${Date.parse(created)}`] : []),
+    ...(updated ? [`"edit-time": ${Date.parse(updated)}`] : []),
+  ];
 }
 
 function titleOf({ metadata, content, source_uid }: DocumentRow): string {

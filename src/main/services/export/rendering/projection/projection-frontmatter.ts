@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
+import { readEntryFacts } from "../entry-facts.ts";
 import type { MarkdownProjectionContext } from "./markdown-projection-context.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
 
@@ -31,6 +32,7 @@ export function buildProjectionFrontmatter(parts: FrontmatterParts): string {
   const { mode } = options.frontmatter;
   if (mode === "none") return "";
   const sections = {
+    ...describeEntry(parts),
     kestrune: { schema: SCHEMA },
     projection: { profile: options.profile, template: templateId, artifact_layout: options.artifactLayout },
     ...(root && { block: { id: root._id, source_uid: root.source_uid } }),
@@ -46,7 +48,6 @@ export function buildProjectionFrontmatter(parts: FrontmatterParts): string {
       datastore: { id: datastoreId, name: datastoreName },
     }),
     ...describeSource(parts),
-    ...describeNote(parts),
   };
   return `---\n${toYaml(sections, "")}---\n\n`;
 }
@@ -67,13 +68,10 @@ function describeSource({ context, rootMetadata }: FrontmatterParts): PlainRecor
   };
 }
 
-/** What note apps read at the top of a note. */
-function describeNote({ context, rootMetadata }: FrontmatterParts): PlainRecord {
-  const { type, properties } = isRecord(rootMetadata?.raw?.entity) ? rootMetadata.raw.entity : {};
-  if (type !== "Note" || !isRecord(properties) || context.options.frontmatter.sourceMetadata === "none")
-    return {};
-  const { tags, folder, author, source_url: url, created_at: created, updated_at: updated } = properties;
-  return withoutEmpty({ tags, folder, author, url, created, updated });
+/** What people look for, and note apps read, at the top of a text. */
+function describeEntry({ context, root, rootMetadata }: FrontmatterParts): PlainRecord {
+  if (!root || context.options.frontmatter.sourceMetadata === "none") return {};
+  return withoutEmpty({ ...readEntryFacts(root, rootMetadata?.raw ?? undefined) });
 }
 
 function withoutEmpty(record: PlainRecord): PlainRecord {
