@@ -71,6 +71,15 @@ it("asks the user what an agent may export where, and hides what is closed to th
   expect(cards.at(-1)).toMatchObject({ summary: `Write “Notes” as files into ${request.outputPath}` });
 });
 
+it("exports for an agent from the agent’s vault, whichever is open", async () => {
+  const { actions, events, openOtherVault, request, waitForEnd } = await startExports();
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  await openOtherVault();
+  await actions.invoke("export.start", request, agentContext("trusted", VAULT), { surface: "mcp" });
+  expect(events[0]).toMatchObject([ExportEventType.STARTED, { vaultId: VAULT }]);
+  expect(await waitForEnd()).toMatchObject({ statistics: { filesCreated: 1 } });
+});
+
 it("makes a new folder only for those who can't choose one, and only when they begin", async () => {
   const { actions, ask, folder, open, request } = await startExports();
   const outputPath = join(folder, "new/one");

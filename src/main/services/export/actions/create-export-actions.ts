@@ -58,7 +58,11 @@ export function createExportActions(
       tags: ["data-export"],
       execute: async (input, invocation) =>
         (await mayExport(input, invocation, datastores))
-          ? handlers.handleStartExport({ ...input, caller: { type: callerTypeOf(invocation) } })
+          ? handlers.handleStartExport({
+              ...input,
+              vaultId: invocation.ctx.environment.activeVaultId,
+              caller: { type: callerTypeOf(invocation) },
+            })
           : { accepted: false, exportId: randomUUID(), message: notFound(input) },
       buildApprovalPayload: (input, invocation) => describe("Export a source", input, invocation, datastores),
     }),
