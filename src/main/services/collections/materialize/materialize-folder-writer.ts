@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, realpath, rename, rm } from "node:fs/promises";
+import { mkdir, realpath, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
 import { prepareOutputFolder } from "../../export/output-folder.ts";
-import { firstFreePath } from "../../export/packaging/package-folder.ts";
+import { firstFreePath, renameToFreePath } from "../../export/packaging/package-folder.ts";
 import type { UnfinishedFolders } from "./unfinished-folders.ts";
 
 /** A folder that is filled beside its final place, and hidden until it is complete. */
@@ -87,9 +87,11 @@ export class MaterializeFolderWriter {
     }
   }
 
-  async commit({ tempDir, targetDir }: SnapshotStaging): Promise<void> {
-    await rename(tempDir, targetDir);
+  /** Gives the folder's final path. Another snapshot may have taken the name meanwhile. */
+  async commit({ tempDir, targetDir }: SnapshotStaging): Promise<string> {
+    const folderPath = await renameToFreePath(tempDir, targetDir);
     await this.#unfinished.end(tempDir);
+    return folderPath;
   }
 
   async cleanup({ tempDir }: SnapshotStaging): Promise<void> {

@@ -105,11 +105,11 @@ export class MaterializeRunner {
     const manifest = await this.#parts.threads.read(vault.user, vault.id, "snapshotManifest", parts);
     await this.#writer.writeStaged(staging, MANIFEST_FILENAME, manifest);
     signal?.throwIfAborted();
-    await this.#writer.commit(staging);
+    const folderPath = await this.#writer.commit(staging);
     const { sourceAccounting: accounting } = sources;
     const result = {
-      folderPath: staging.targetDir,
-      manifestPath: join(staging.targetDir, MANIFEST_FILENAME),
+      folderPath,
+      manifestPath: join(folderPath, MANIFEST_FILENAME),
       blockCount: partitions.reduce((total, { blockCount }) => total + blockCount, 0),
       missingDocuments: partitions.reduce((total, { missingDocuments }) => total + missingDocuments, 0),
       missingFiles: partitions.reduce((total, { missingFiles }) => total + missingFiles, 0),

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
@@ -39,12 +39,15 @@ it("writes a collection with all that belongs to its entries, and tells what has
   const { addCollection, materialize, outputPath } = await startWithEntries();
   const { guid: collectionGuid } = await addCollection("abz");
   const selector = { type: "collection", collectionGuid, includeTombstones: true } as const;
-  const written = await materialize([selector], "To/read..");
+  const [written, other] = await Promise.all([
+    materialize([selector], "To/read.."),
+    materialize([selector], "To/read.."),
+  ]);
   const counts = { partitions: 2, blockCount: 3, tombstoneCount: 1, missingDocuments: 0, missingFiles: 0 };
   expect(written).toMatchObject({ success: true, ...counts });
-  const again = await materialize([selector], "To/read..");
-  expect(readdirSync(outputPath).length).toBe(2);
-  expect(again.rootPath).not.toBe(written.rootPath);
+  expect([written.rootPath, other.rootPath].sort()).toEqual(
+    readdirSync(outputPath).map((name) => join(realpathSync(outputPath), name)),
+  );
 
   const manifest = JSON.parse(readFileSync(join(written.rootPath, "_snapshot.json"), "utf8"));
   expect(manifest).toMatchObject({ identity: { kind: "collection" }, expandedBlockCount: 3 });

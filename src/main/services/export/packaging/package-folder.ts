@@ -23,6 +23,21 @@ export async function firstFreePath(
   return candidate;
 }
 
+/** Gives the first free path, which the folder has now. */
+export function renameToFreePath(folder: string, wanted: string): Promise<string> {
+  return firstFreePath(wanted, async (path) => {
+    if (await pathExists(path)) return true;
+    try {
+      await rename(folder, path);
+      return false;
+    } catch (error) {
+      // Another export may have taken the name at this very moment.
+      if (await pathExists(path)) return true;
+      throw error;
+    }
+  });
+}
+
 /**
  * A new folder for a datastore's files. Until all have arrived its name says so, whatever happens meanwhile. Exports that
  * run at the same time never get the same one.
@@ -45,17 +60,7 @@ export class PackageFolder extends Destination {
   }
 
   override finish(): Promise<string> {
-    return firstFreePath(this.#finalPath, async (path) => {
-      if (await pathExists(path)) return true;
-      try {
-        await rename(this.path, path);
-        return false;
-      } catch (error) {
-        // Another export may have taken the name at this very moment.
-        if (await pathExists(path)) return true;
-        throw error;
-      }
-    });
+    return renameToFreePath(this.path, this.#finalPath);
   }
 
   override async discard(): Promise<void> {

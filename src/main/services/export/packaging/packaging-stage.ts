@@ -45,6 +45,7 @@ export class PackagingStage implements ExportPipelineStage {
         context.provide("packaging", await this.#deliver(context, destination, builder));
       } catch (error) {
         if (context.cancellationToken.cancelled) await discard(destination, context);
+        else destination.giveUpIfLost(error);
         throw error;
       }
     } catch (error) {

@@ -1,4 +1,14 @@
-import { constants, copyFileSync, readdirSync, renameSync, statSync, unlinkSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import {
+  constants,
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  unlinkSync,
+} from "node:fs";
 import { dirname, join, normalize } from "node:path";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
@@ -50,9 +60,19 @@ export class RenderedFiles {
     });
   }
 
-  /** Never replaces what is there already. Gives the file's size in bytes. */
+  /** Never replaces what is there already, and leaves no part of a file under its name. Gives the file's size in bytes. */
   copy(name: string): number {
-    return this.#bring(name, (from, to) => copyFileSync(from, to, constants.COPYFILE_EXCL));
+    return this.#bring(name, (from, to) => {
+      const partial = join(dirname(to), `${randomUUID()} (incomplete)`);
+      try {
+        copyFileSync(from, partial);
+        if (existsSync(to)) throw new Error(`${to} is there already`);
+        renameSync(partial, to);
+      } catch (error) {
+        rmSync(partial, { force: true });
+        throw error;
+      }
+    });
   }
 
   #bring(name: string, bring: (from: string, to: string) => void): number {
