@@ -4,7 +4,7 @@ import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { Section } from "../primitives/section.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { exportedGuidOf, isExport } from "../settings/schedules/scheduled-source.ts";
+import { exportedGuidOf, isExport, vaultIdOf } from "../settings/schedules/scheduled-source.ts";
 import { TaskRow } from "../settings/schedules/task-row.tsx";
 import { useTasks } from "../settings/schedules/tasks.ts";
 import { exportRequest } from "./export-request.ts";
@@ -13,8 +13,11 @@ import { exportRuns } from "./export-runs.ts";
 
 /** How a source leaves the vault as files: now, regularly, and how that went last. */
 export function SourceExport({ datastore }: { readonly datastore: UiDatastore }) {
-  const tasks = useTasks().data?.filter((task) => isExport(task) && exportedGuidOf(task) === datastore.guid);
   const { id: vaultId } = useVault();
+  const tasks = useTasks().data?.filter(
+    (task) =>
+      isExport(task) && exportedGuidOf(task) === datastore.guid && (vaultIdOf(task) ?? vaultId) === vaultId,
+  );
   const runs = useStore(exportRuns).filter((run) => run.vaultId === vaultId && run.name === datastore.name);
   const shown = runs.filter(({ state }, index) => index === 0 || state === "running");
   return (

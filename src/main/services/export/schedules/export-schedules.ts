@@ -83,9 +83,11 @@ export class ExportSchedules {
       if (enabled === true) await scheduler.enableTask(scheduleId);
       if (enabled === false) await scheduler.disableTask(scheduleId);
       if (exportConfig || "mergeConfig" in updates) {
+        const isOfOther = exportConfig && exportConfig.datastoreId !== exportedBy(this.#taskOf(scheduleId));
         const changes = {
+          ...(exportConfig && { exportConfig }),
           // What it exports from now on may be in another vault.
-          ...(exportConfig && { exportConfig, vaultId: undefined }),
+          ...(isOfOther && { vaultId: undefined }),
           ...("mergeConfig" in updates && { mergeConfig: updates.mergeConfig ?? undefined }),
         };
         await this.#changeInput(scheduleId, changes);
@@ -228,6 +230,9 @@ export class ExportSchedules {
     return scheduler;
   }
 }
+
+const exportedBy = ({ actionInput }: ScheduledTaskConfig) =>
+  ExportScheduleActionInputSchema.safeParse(actionInput).data?.exportConfig.datastoreId;
 
 const isExportSchedule = ({ id }: Pick<ScheduledTaskConfig, "id">) => id.startsWith(ID_PREFIX);
 

@@ -2,11 +2,14 @@ import { CalendarClock } from "lucide-react";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
+import { useAccount } from "../../queries/account.ts";
 import { useDatastores } from "../../queries/datastores.ts";
+import { useVault } from "../../queries/vault-context.ts";
+import { useVaults } from "../../queries/vaults.ts";
 import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
-import { canRun, datastoreGuidOf, isUpkeep, nameTask } from "./scheduled-source.ts";
+import { canRun, datastoreGuidOf, isUpkeep, nameTask, vaultIdOf } from "./scheduled-source.ts";
 import { TaskRow } from "./task-row.tsx";
 import { type Task, useTasks } from "./tasks.ts";
 
@@ -46,11 +49,14 @@ interface TaskGroupProps {
 
 function TaskGroup({ tasks, ...heading }: TaskGroupProps) {
   const { data: datastores = [] } = useDatastores();
+  const { id: openVaultId } = useVault();
+  const { data: vaults = [] } = useVaults(useAccount().user.id);
   return (
     <SettingGroup {...heading}>
       {tasks.map((task) => {
         const datastore = datastores.find(({ guid }) => guid === datastoreGuidOf(task));
-        const name = nameTask(task, datastore);
+        const elsewhere = vaults.find(({ id }) => id === vaultIdOf(task) && id !== openVaultId);
+        const name = `${nameTask(task, datastore)}${elsewhere ? ` in “${elsewhere.name}”` : ""}`;
         return (
           <TaskRow
             key={task.id}

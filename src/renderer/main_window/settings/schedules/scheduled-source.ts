@@ -20,6 +20,11 @@ export function datastoreGuidOf(task: Task): string | undefined {
   return isImport(task) ? ([datastoreId, firstImportId].find(isFilledText) ?? undefined) : undefined;
 }
 
+/** The vault that the task works on. Older exports get to know theirs at a start. */
+export function vaultIdOf({ actionInput: { vaultId } }: Task): string | undefined {
+  return isFilledText(vaultId) ? vaultId : undefined;
+}
+
 const UPDATE_CHECK = "system:auto-update-check";
 
 /** What Kestrune does for itself, by the ids of the tasks. */
