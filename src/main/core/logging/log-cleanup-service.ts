@@ -4,6 +4,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { LONGEST_TIMER_MS } from "../../libs/wait.ts";
 import { getCommonUserPath } from "../platform/common-user-path.ts";
 import { localDate } from "./local-date.ts";
+import { isLogFileName } from "./log-file-name.ts";
 import { OTelLoggerFactory } from "./otel-logger-factory.ts";
 import { isOpenLogFile } from "./rotating-file-transport.ts";
 
@@ -66,8 +67,6 @@ export interface LogFileEntry {
 }
 
 const MS_PER_HOUR = 3_600_000;
-const PLAIN_LOG = /\.log$/;
-const ANY_LOG = /\.(log|ndjson)(\.\d+)?(\.gz)?$/;
 
 /** Deletes plain log files by age, also those that the rotation of the files knows nothing of. */
 export class LogCleanupService {
@@ -216,8 +215,9 @@ export class LogCleanupService {
 
   // Synchronous, so that a run at shutdown can't be left hanging.
   #list(logDir: string, { everyFile }: LogCleanupConfig): LogFileEntry[] {
-    const kind = everyFile ? ANY_LOG : PLAIN_LOG;
-    const names = readdirSync(logDir).filter((name) => kind.test(name));
+    const names = readdirSync(logDir).filter((name) =>
+      everyFile ? isLogFileName(name) : name.endsWith(".log"),
+    );
     return names.flatMap((name) => this.#examine(name, join(logDir, name)) ?? []);
   }
 

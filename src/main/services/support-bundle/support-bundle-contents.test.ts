@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { gzipSync } from "node:zlib";
 import { expect, it } from "vitest";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -221,19 +222,24 @@ it("comes about in an installation where hardly anything works", async () => {
   });
 });
 
-it("packs the end of large logs and none that are old or compressed", async () => {
+it("packs the end of large logs, whatever files they go on in, and none that are old", async () => {
   const { create, unpack, writeLog } = await startBundles();
   const line = `${JSON.stringify({ level: "info", message: "x".repeat(100) })}\n`;
   const large = writeLog("application-DATE.log", line.repeat((2 * MAX_LOG_FILE_BYTES) / line.length));
   const whole = writeLog("error-DATE.log", "é".repeat(MAX_LOG_FILE_BYTES / 2), 6);
   writeLog("error-DATE.log", "old", 7);
-  writeLog("error-DATE.log.gz", "compressed");
+  const newest = writeLog("application-DATE.log.2", line);
+  const audit = writeLog("audit-DATE.ndjson.1", line);
+  const packed = writeLog("application-DATE.log.1.gz", gzipSync(`Bearer ${KEPT_BACK.bearer}\n`));
+  writeLog("application-DATE.log.gz", "still being packed");
   await create();
   const files = unpack();
-  expect([...files.keys()].filter((name) => name.startsWith("logs/"))).toEqual(
-    expect.arrayContaining([`logs/${large}`, `logs/${whole}`]),
+  const unpacked = packed.replace(".gz", "");
+  expect([...files.keys()].filter((name) => name.startsWith("logs/")).sort()).toEqual(
+    [large, unpacked, newest, audit, whole].map((name) => `logs/${name}`).sort(),
   );
-  expect([...files.keys()].filter((name) => name.startsWith("logs/"))).toHaveLength(2);
+  expect(files.get(`logs/${newest}`)).toBe(line);
+  expect(files.get(`logs/${unpacked}`)).toBe("Bearer [redacted-token]\n");
   expect(files.get(`logs/${whole}`)).toHaveLength(MAX_LOG_FILE_BYTES / 2);
   const tail = files.get(`logs/${large}`)!;
   expect(tail.startsWith(line)).toBe(true);

@@ -1,8 +1,9 @@
 export interface BundleLogFile {
-  /** In the folder of the logs. */
+  /** In the folder of the logs, where it may be packed. */
   readonly name: string;
   /** The copy that is packed. */
   readonly path: string;
+  /** Unpacked. */
   readonly originalSizeBytes: number;
   /** Whether the copy holds only the log's end. */
   readonly wasTailed: boolean;

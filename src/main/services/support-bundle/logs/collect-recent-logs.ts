@@ -1,13 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { MissingBundleFile } from "../../../../../shared/support-bundle/support-bundle.ts";
 import { localDate } from "../../../core/logging/local-date.ts";
+import { isLogFileName } from "../../../core/logging/log-file-name.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { getCommonUserPath } from "../../../core/platform/common-user-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { runInThread } from "../run-in-thread.ts";
-import { type BundleLogFile, LOG_RETENTION_DAYS, MAX_LOG_FILE_BYTES } from "./bundle-log-file.ts";
+import { type BundleLogFile, LOG_RETENTION_DAYS } from "./bundle-log-file.ts";
+
+const PACKED = ".gz";
 
 export interface LogCollection {
   /** Whoever collects deletes these afterwards. */
@@ -46,7 +49,13 @@ async function findRecentLogs(folder: string): Promise<string[]> {
     throw new Error(`Logs directory does not exist: ${folder}`, { cause: error });
   });
   const dates = getRecentDateStrings(LOG_RETENTION_DAYS);
-  return names.filter((name) => /\.(?:log|ndjson)$/.test(name) && dates.some((date) => name.includes(date)));
+  return names.filter(
+    (name) =>
+      isLogFileName(name) &&
+      dates.some((date) => name.includes(date)) &&
+      // A log goes when it is packed as a whole: until then, only the log itself is sure to be complete.
+      !(name.endsWith(PACKED) && names.includes(name.slice(0, -PACKED.length))),
+  );
 }
 
 /** The days that log files of this many last days are named after, today first. */
@@ -64,11 +73,8 @@ async function copyLog(
   run: string,
   { temporaryFiles }: LogCollection,
 ): Promise<BundleLogFile> {
-  const originalSizeBytes = (await stat(source)).size;
-  const wasTailed = originalSizeBytes > MAX_LOG_FILE_BYTES;
-  const path = join(getCommonUserPath("temp"), `${wasTailed ? "tailed" : "copied"}-${run}-${name}`);
+  const path = join(getCommonUserPath("temp"), `log-${run}-${name}`);
   temporaryFiles.push(path);
-  const startByte = wasTailed ? originalSizeBytes - MAX_LOG_FILE_BYTES : 0;
-  await runInThread("copyLog", { source, destination: path, startByte });
-  return { name, path, originalSizeBytes, wasTailed };
+  const copied = await runInThread("copyLog", { source, destination: path });
+  return { name: basename(name, PACKED), path, ...copied };
 }

@@ -58,7 +58,7 @@ export async function startBundles(vaults?: BundleVaults) {
     ...{ ask, events, focused, logs, messageBox, save, saved, userData },
     create: (request?: object) => ask(SupportBundleIpcChannel.CREATE_BUNDLE, request),
     unpack: () => new Map([...readZip(saved)].map(([name, bytes]) => [name, bytes.toString()])),
-    writeLog: (name: string, text: string, daysAgo = 0) => {
+    writeLog: (name: string, text: string | Uint8Array, daysAgo = 0) => {
       const day = new Date();
       day.setDate(day.getDate() - daysAgo);
       const fileName = name.replace("DATE", localDate(day));
