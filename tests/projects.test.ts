@@ -60,6 +60,14 @@ it("A project covers what its user chooses, and asks before conversations see mo
   await ada.click("link", "Moving");
   await ada.click("radio", "Documents");
   await ada.read("Collections: Boxes");
+  await ada.click("link", /^Boxes/, "right");
+  await ada.click("menuitem", "Add to a project");
+  await ada.click("button", "New project");
+  await ada.fill("Name", "Cellar");
+  await ada.click("button", "Create");
+  await ada.find("button", "Cellar");
+  await ada.read("Collections: Boxes");
+  await ada.click("link", "Moving");
 
   await ada.click("button", "More for this project");
   await ada.click("menuitem", "Archive");
@@ -69,7 +77,7 @@ it("A project covers what its user chooses, and asks before conversations see mo
   await ada.click("menuitem", "Delete");
   await ada.fill("Type “Moving” to go on", "Moving");
   await ada.click("button", "Delete project");
-  await ada.read("One place for one matter");
+  await ada.read("Its own documents");
   await ada.find("link", /^Letters/);
 });
 

@@ -1,8 +1,6 @@
 import { useMutation } from "@tanstack/react-query";
 import { FolderKanban } from "lucide-react";
-import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
-import { askToDo } from "../bridge/ask.ts";
 import { Button } from "../primitives/button.tsx";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
@@ -10,6 +8,7 @@ import { Problem } from "../problems/problem.tsx";
 import { askAboutProject } from "../projects/project-question.ts";
 import { useActiveProjects } from "../projects/use-projects.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { linkToProject } from "./link-to-project.ts";
 import { useProjectLinks } from "./use-project-links.ts";
 
 interface ProjectsDialogProps {
@@ -18,16 +17,14 @@ interface ProjectsDialogProps {
 }
 
 /** Lets people say to which projects a collection belongs. Each choice takes effect at once. */
-export function ProjectsDialog({ collection: { _id: collectionId, name }, onClose }: ProjectsDialogProps) {
+export function ProjectsDialog({ collection, onClose }: ProjectsDialogProps) {
+  const { _id: collectionId, name } = collection;
   const { id: vaultId } = useVault();
   const { data: projects = [] } = useActiveProjects();
-  const { data: links, error, refetch } = useProjectLinks();
+  const { data: links, error } = useProjectLinks();
   const linking = useMutation({
-    mutationFn: async ({ projectId, isLinked }: { projectId: number; isLinked: boolean }) => {
-      const channel = isLinked ? CollectionIpcChannel.LINK_PROJECT : CollectionIpcChannel.UNLINK_PROJECT;
-      await askToDo(channel, { vaultId, collectionId, projectId });
-      await refetch();
-    },
+    mutationFn: (choice: { projectId: number; isLinked: boolean }) =>
+      linkToProject(vaultId, { collectionId, ...choice }),
   });
   const isIn = (projectId: number): boolean =>
     linking.isPending && linking.variables.projectId === projectId
@@ -35,7 +32,7 @@ export function ProjectsDialog({ collection: { _id: collectionId, name }, onClos
       : links?.some((link) => link.collectionId === collectionId && link.projectId === projectId) === true;
   const addProject = () => {
     onClose();
-    askAboutProject({ kind: "create" });
+    askAboutProject({ kind: "create", collection });
   };
   return (
     <Dialog

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { linkToProject } from "../collections/link-to-project.ts";
 import { notify } from "../notifications/notify.ts";
 import { TextField } from "../primitives/field.tsx";
 import { FormDialog } from "../primitives/form-dialog.tsx";
@@ -8,19 +8,19 @@ import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { createProject } from "./change-project.ts";
 import { newProjectId } from "./new-project.ts";
+import type { NewProjectQuestion } from "./project-question.ts";
 import { changeScope } from "./scope/change-scope.ts";
 import { ScopeChooser } from "./scope/scope-chooser.tsx";
 import { chooseSource } from "./scope/scope-draft.ts";
 import { useScopeChoice } from "./scope/use-scope-choice.ts";
 
 interface NewProjectDialogProps {
-  /** Chosen already. */
-  readonly source: UiDatastore | undefined;
+  readonly question: NewProjectQuestion;
   readonly onClose: () => void;
 }
 
 /** A name is enough. What the project covers can be chosen at once or later. */
-export function NewProjectDialog({ source, onClose }: NewProjectDialogProps) {
+export function NewProjectDialog({ question: { source, collection }, onClose }: NewProjectDialogProps) {
   const { id: vaultId } = useVault();
   const [name, setName] = useState("");
   const choice = useScopeChoice(source ? chooseSource([], source, true) : []);
@@ -29,6 +29,12 @@ export function NewProjectDialog({ source, onClose }: NewProjectDialogProps) {
     onClose();
     newProjectId.set(projectId);
     goTo(`/projects/${projectId}`);
+    if (collection) {
+      await linkToProject(vaultId, { collectionId: collection._id, projectId, isLinked: true }).catch(
+        (error: unknown) =>
+          notify("error", `“${collection.name}” could not be added. ${explainBriefly(error)}`),
+      );
+    }
     await changeScope({ vaultId, projectId }, { added: choice.wanted, removed: [] }).catch((error: unknown) =>
       notify("error", `Its sources could not be chosen. ${explainBriefly(error)}`),
     );

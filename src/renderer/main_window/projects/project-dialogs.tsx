@@ -15,7 +15,7 @@ interface ProjectDialogsProps {
 
 /** The dialog for what is asked about projects. */
 export default function ProjectDialogs({ question, onClose }: ProjectDialogsProps) {
-  if (question.kind === "create") return <NewProjectDialog source={question.source} onClose={onClose} />;
+  if (question.kind === "create") return <NewProjectDialog question={question} onClose={onClose} />;
   const Question = question.kind === "rename" ? RenameProject : DeleteProject;
   return <Question project={question.project} onClose={onClose} />;
 }
