@@ -87,7 +87,7 @@ it.each([
 ])("tells who speaks in chats that lie in a folder, and when: %s", async (format, expected) => {
   const metadata = {
     ...turn("group"),
-    entity: { properties: { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" } },
+    entity: { type: "Message", properties: { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" } },
   };
   const { files } = await render(
     [
@@ -116,12 +116,16 @@ it("tells who wrote a mail to whom, and when", async () => {
 });
 
 it.each([
+  ["markdown", "\n> a\n>\n> > b\n\n> c\n"],
   [
     "html",
-    '<li class="quote"><blockquote><ul>\n<li>a</li>\n<li class="quote"><blockquote><ul>\n<li>b</li>\n</ul></blockquote></li>\n</ul></blockquote></li>\n<li>c</li>',
+    '<li class="quote"><blockquote><ul>\n<li>a</li>\n<li class="quote"><blockquote><ul>\n<li>b</li>\n</ul></blockquote></li>\n</ul></blockquote></li>\n<li class="quote"><blockquote><ul>\n<li>c</li>',
   ],
-  ["enex", "<blockquote>\n<p>a</p>\n<blockquote>\n<p>b</p>\n</blockquote>\n</blockquote>\n<p>c</p>"],
-])("keeps texts within their quotations: %s", async (format, expected) => {
+  [
+    "enex",
+    "<blockquote>\n<p>a</p>\n<blockquote>\n<p>b</p>\n</blockquote>\n</blockquote>\n<blockquote>\n<p>c</p>",
+  ],
+])("keeps texts within their quotations, and those apart: %s", async (format, expected) => {
   const quote = { blockType: "blockquote" };
   const { files } = await render(
     [
@@ -130,7 +134,8 @@ it.each([
       { id: 3, container: 2, content: "a" },
       { id: 4, container: 2, content: "b", metadata: quote },
       { id: 5, container: 4, content: "b" },
-      { id: 6, container: 1, content: "c" },
+      { id: 6, container: 1, content: "c", metadata: quote },
+      { id: 7, container: 6, content: "c" },
     ],
     format,
   );
@@ -183,11 +188,12 @@ it("tells when and where an event is, also when it is exported alone", async () 
   );
 });
 
-it("tells who said what when in a chat of people", async () => {
-  const entity = { properties: { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" } };
+it.each(["group", "reply", "user"])("tells who said what when in a chat of people: %s", async (kind) => {
+  const properties = { sender_name: "Ann", timestamp: "2024-03-01T09:00:00Z" };
+  const entity = { type: "Message", properties };
   const { files } = await render([
     { id: 1, content: "Choir", metadata: CHAT },
-    { id: 2, container: 1, content: "Cake?", metadata: { ...turn("group"), entity } },
+    { id: 2, container: 1, content: "Cake?", metadata: { ...turn(kind), entity } },
   ]);
   expect(bodyOf(files[0]!)).toBe("# Choir\n\n## Ann\n\nFri, 01 Mar 2024 09:00:00 GMT\n\nCake?\n");
 });

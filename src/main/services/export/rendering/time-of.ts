@@ -1,3 +1,4 @@
+import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import type { ProjectionRootMetadata } from "./projection/projection-metadata.ts";
 
@@ -10,8 +11,6 @@ export function timeOf(metadata: PlainRecord | null | undefined): string | undef
   return time.getTime() ? time.toUTCString() : undefined;
 }
 
-const PEOPLE_TALK = new Set(["group", "direct", "broadcast"]);
-
 /** Among people, it matters when something was said. An assistant answers at once. */
-export const timeOfTurn = ({ shape, raw }: ProjectionRootMetadata): string | undefined =>
-  PEOPLE_TALK.has(shape[3] ?? "") ? timeOf(raw) : undefined;
+export const timeOfTurn = ({ entityType, raw }: ProjectionRootMetadata): string | undefined =>
+  entityType === EntityType.Message ? timeOf(raw) : undefined;

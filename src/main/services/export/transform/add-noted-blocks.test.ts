@@ -57,6 +57,14 @@ it.each([
   expect(write(format, "{{[[DONE]]}} tea", {}, "roam-research")).toBe(expected);
 });
 
+it("keeps the heading of an attribute", () => {
+  const metadata = { original: { ":block/heading": "2" } };
+  expect(write("markdown", "Articles:: new *ones*", metadata, "roam-research")).toBe(
+    "## Articles:: new *ones*",
+  );
+  expect(write("markdown", "Articles::", metadata, "roam-research")).toBe("## Articles::");
+});
+
 it("marks code, quotations and callouts in web pages", () => {
   expect(withoutTags(write("html", "a\n  b", tool("tool_result")))).toBe("a\n  b");
   expect(write("html", "a", tool("tool_result"))).toMatch(/<pre>\n.*a.*<\/pre>/s);

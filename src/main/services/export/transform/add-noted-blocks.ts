@@ -44,6 +44,8 @@ export function addNotedBlocks(annotated: AnnotatedText, metadata: PlainRecord):
   }
   const level = Number(headingLevel);
   if (level > 0) {
+    // Nothing is around an attribute.
+    if (blocks[0]?.type === "roam_attribute") return putInto("heading", { level }, annotated);
     const heading = { type: "heading", attributes: { level } };
     return { ...annotated, blocks: changeFirst(blocks, "paragraph", heading) };
   }

@@ -60,8 +60,10 @@ export class OutlineWriter {
       this.#write(quote);
       return;
     }
-    const margin = `${this.#marginAt(quote)}> `;
-    this.#enclosing.push({ depth: quote.depth, textDepth: textDepthOf(quote), margin });
+    const marginAround = this.#marginAt(quote);
+    // Within the one before it, this would be a part of that one.
+    this.#document.gap(marginAround);
+    this.#enclosing.push({ depth: quote.depth, textDepth: textDepthOf(quote), margin: `${marginAround}> ` });
   }
 
   #write(row: DocumentRow): void {
