@@ -5,7 +5,7 @@ import type {
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
-import { rememberedPerVault } from "../search/remembered-per-vault.ts";
+import { rememberedPerVault } from "../bridge/remembered-per-vault.ts";
 
 const KEPT_DOCUMENTS = 20;
 

@@ -1,6 +1,7 @@
 import { Archive, Ellipsis, Plus } from "lucide-react";
 import { type MouseEvent, useDeferredValue, useRef, useState } from "react";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { rememberedPerVault } from "../../bridge/remembered-per-vault.ts";
 import { Store, useStore } from "../../bridge/store.ts";
 import { menuOf } from "../../deeds/menu-of.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -18,7 +19,6 @@ import { useActiveProjects } from "../../projects/use-projects.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { useQuestions } from "../../questions/use-questions.ts";
 import { hrefTo } from "../../routing/route.ts";
-import { rememberedPerVault } from "../../search/remembered-per-vault.ts";
 import { useRovingFocus } from "../../sources/roving-focus.ts";
 import { liveAnswers } from "../live/follow-answers.ts";
 import { unreadThreads } from "../live/unread.ts";

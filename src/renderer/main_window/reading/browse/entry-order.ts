@@ -1,8 +1,8 @@
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { remembered } from "../../bridge/remembered.ts";
+import { rememberedPerVault } from "../../bridge/remembered-per-vault.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useVault } from "../../queries/vault-context.ts";
-import { rememberedPerVault } from "../../search/remembered-per-vault.ts";
 import type { BrowseRoute } from "./browse-route.ts";
 
 export type EntryOrder = "edited" | "edited-first" | "created" | "title" | "source";

@@ -1,8 +1,8 @@
 import { VaultEventType, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
-import { bridge } from "../bridge/bridge.ts";
-import { remembered } from "../bridge/remembered.ts";
-import type { Store } from "../bridge/store.ts";
-import type { PushedEvent } from "../bridge/use-pushed.ts";
+import { bridge } from "./bridge.ts";
+import { remembered } from "./remembered.ts";
+import type { Store } from "./store.ts";
+import type { PushedEvent } from "./use-pushed.ts";
 
 /** Like `remembered`, apart for each vault. Nothing stays of a vault that is deleted. */
 export function rememberedPerVault<Value>(name: string, initial: Value): (vaultId: string) => Store<Value> {
