@@ -68,7 +68,7 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await beginImport(ada, "ics-calendar");
   await ada.fill("Files", file);
   await ada.click("button", "Import");
-  await ada.read("Added 2 entries");
+  await ada.read("Added 1 event");
 
   await ada.press("Control+3");
   await ada.click("treeitem", /^Family/);

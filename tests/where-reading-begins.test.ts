@@ -33,7 +33,7 @@ itForAda(
     await beginImport(ada, "ics-calendar");
     await ada.drop(join(application.userDataFolder, "Rehearsals.ics"));
     await ada.click("button", "Import");
-    await ada.read("Added 401 entries");
+    await ada.read("Added 400 events");
     await ada.press("Control+3");
     await ada.read("400 events, ");
     await ada.click("treeitem", /^Rehearsals/);

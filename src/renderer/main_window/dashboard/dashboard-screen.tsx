@@ -9,9 +9,9 @@ import { Screen } from "../primitives/screen.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { WaitingNote } from "../questions/waiting-note.tsx";
+import { useEntryCounts } from "../sources/entry-counts.ts";
 import { useSources } from "./dashboard-queries.ts";
 import { EmptyVault } from "./empty-vault.tsx";
-import { useLatestEntries } from "./entry-queries.ts";
 import { findPlaces } from "./find-places.ts";
 import { useBegun } from "./go-on.ts";
 import { GoOnTile } from "./go-on-tile.tsx";
@@ -108,11 +108,12 @@ export default function DashboardScreen() {
 
 /** "113 conversations from 2 sources". */
 function Summary() {
-  const entries = useLatestEntries().data;
+  const counts = useEntryCounts();
   const sources = useSources().data;
   const [one, many] = useEntryName();
-  if (!entries || !sources) return "\u00a0";
-  return `${countOf(entries.totalCount, one, many)} from ${countOf(sources.items.length, "source")}`;
+  if (!counts || !sources) return "\u00a0";
+  const entryCount = [...counts.values()].reduce((sum, count) => sum + count, 0);
+  return `${countOf(entryCount, one, many)} from ${countOf(sources.items.length, "source")}`;
 }
 
 const TilesOnTheirWay = () => (

@@ -3,6 +3,8 @@ import { useCallback } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
+import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
 import { ask } from "../bridge/ask.ts";
 import { countOf } from "../formats/numbers.ts";
 import { datastoresOf, useDatastores } from "../queries/datastores.ts";
@@ -21,19 +23,35 @@ type EntryCounts = ReadonlyMap<number, number>;
 export const useEntryCounts = (): EntryCounts | undefined => useQuery(entryCountsOf(useVault().id)).data;
 
 function entryCountsOf(database: string) {
-  const request: QueryGroupsRequest = {
-    database,
-    entity: "blocks",
-    groupField: "datastoreId",
-    filters: [{ field: "isEntry", operator: "eq", value: true }],
-  };
   return queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "entry-counts"],
     queryFn: async (): Promise<EntryCounts> => {
-      const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);
-      return new Map(groups.map(({ value, count }) => [value, count]));
+      const [counts, calendars] = await Promise.all([countEntries(database), countCalendars(database)]);
+      return new Map([...counts].map(([id, count]) => [id, count - (calendars.get(id) ?? 0)]));
     },
   });
+}
+
+async function countEntries(database: string, filters: readonly UiFilter[] = []): Promise<EntryCounts> {
+  const request: QueryGroupsRequest = {
+    ...{ database, entity: "blocks", groupField: "datastoreId" },
+    filters: [{ field: "isEntry", operator: "eq", value: true }, ...filters],
+  };
+  const { groups } = await ask<Groups>(DataGridIpcChannel.QUERY_GROUPS, request);
+  return new Map(groups.map(({ value, count }) => [value, count]));
+}
+
+/** They are entries themselves, beside the events that people count. */
+async function countCalendars(database: string): Promise<EntryCounts> {
+  const datastores = await queryClient.fetchQuery({ ...datastoresOf(database), staleTime: 0 });
+  const ids = datastores
+    .filter(({ datasourceName }) => datasourceName === ICS_CALENDAR.id)
+    .map(({ _id }) => _id);
+  if (ids.length === 0) return new Map();
+  return countEntries(database, [
+    { field: "datastoreId", operator: "in", value: ids },
+    { field: "container", operator: "isNull" },
+  ]);
 }
 
 /** "94 conversations". */
