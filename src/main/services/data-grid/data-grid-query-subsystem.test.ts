@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { createBridgeCodec } from "../../../../shared/bridge-codec.ts";
@@ -25,7 +25,6 @@ import { initializeVaultDatabase } from "../../database/vault/initialize-vault-d
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { FakeRequestHub } from "../../interfaces/SubSystem/testing/fake-request-hub.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
-import type { DatastoreSubsystem } from "../datastore/datastore-subsystem.ts";
 import { DataGridQuerySubsystem } from "./data-grid-query-subsystem.ts";
 
 const VAULT = "vault-1a";
@@ -62,8 +61,11 @@ async function startDataGrid() {
     const { data, error } = envelope as { data: unknown; error?: { message: string } };
     return error ? error.message : data;
   };
+  const vaultFolder = tempFolder();
   const connect = () => {
-    dataGrid.setContextService({ getActiveUserContext: async () => userContext(VAULT) });
+    const user = userContext(VAULT);
+    user.updatePath("environment", "vaults", [{ ...user.vaults[0]!, path: vaultFolder }]);
+    dataGrid.setContextService({ getActiveUserContext: async () => user });
     dataGrid.setDbInfra(infrastructure);
   };
   const publish = (type: string, data: object, metadata?: BusEvent["metadata"]) =>
@@ -79,6 +81,7 @@ async function startDataGrid() {
     publish,
     told,
     vault: api.vault(VAULT),
+    vaultFolder,
   };
 }
 
@@ -209,7 +212,7 @@ it("copies and saves all blocks of a document", async () => {
   const { format, ...plain } = document;
   await ask(DocumentIpcChannel.EXPORT, plain);
   expect(clipboard.writeText.mock.lastCall?.[0]).toMatch(
-    /^# A: "letter"\n {2}- \*\*Line\*\* 1099\n(?: {2}- Line \d+\n){1098} {2}- Line 0$/,
+    /^# A: "letter"\n\n\*\*Line\*\* 1099\n\n(?:Line \d+\n\n){1098}Line 0\n$/,
   );
 
   dialogs.save.mockResolvedValueOnce({ canceled: true });
@@ -224,30 +227,47 @@ it("copies and saves all blocks of a document", async () => {
   expect(dialogs.save).toHaveBeenCalledTimes(2);
 });
 
-it("saves the pictures of a document beside it", async () => {
-  const { ask, connect, dialogs, vault } = await startDataGrid();
+it("saves a document as the export writes it, with its pictures beside it", async () => {
+  const { ask, connect, dialogs, vault, vaultFolder } = await startDataGrid();
   connect();
   const datasource = addRow(vault, "datasource", { name: "markdown" });
   const datastore = addRow(vault, "datastore", { guid: "guid-of-notes", datasource });
   const [found, lost] = ["ab", "cd"].map((byte) => `${byte.repeat(32)}.png`);
   const entities = [found, lost].map((name, index) => ({
-    entity_properties: { asset_uri: `${index}.png`, resource_uri: `res://${name}` },
+    entity_properties: { asset_uri: `../${index}.png`, resource_uri: `res://${name}` },
   }));
-  const metadata = JSON.stringify({ component_entities: entities });
-  const content = "![](0.png) ![](1.png)";
-  const rootId = String(addRow(vault, "block", { content, metadata, container: null, datastore }));
+  const note = addRow(vault, "block", {
+    ...{ source_uid: "trips/Kyoto.md", content: "![](../0.png) ![](../1.png)", container: null, datastore },
+    metadata: JSON.stringify({ component_entities: entities }),
+  });
+  const stored = join(vaultFolder, "datastores/guid-of-notes/events/1/resources");
+  mkdirSync(stored, { recursive: true });
+  writeFileSync(join(stored, found!), "pixels");
   const folder = tempFolder();
-  writeFileSync(join(folder, "stored"), "pixels");
-  const resolveResource = async ({ filename }: { filename: string }) =>
-    filename === found ? { found: true, absolutePath: join(folder, "stored") } : { found: false };
-  const datastores = { resolveResource } as unknown as DatastoreSubsystem;
-  DIContainer.getInstance().rebind(ServiceTokens.DatastoreSubsystem, datastores, { type: "singleton" });
   const filePath = join(folder, "note.md");
   writeFileSync(filePath, "an earlier one");
   dialogs.save.mockResolvedValue({ canceled: false, filePath });
-  const request = { rootId, datastoreId: datastore, action: "save" };
+  const request = { rootId: String(note), datastoreId: datastore, action: "save" };
   expect(await ask(DocumentIpcChannel.EXPORT, request)).toMatchObject({ success: true, missingFiles: 1 });
   expect(readFileSync(filePath, "utf8")).toBe(`![](resources/${found}) ![](resources/${lost})\n`);
   expect(readFileSync(join(folder, "resources", found!), "utf8")).toBe("pixels");
-  expect(readdirSync(folder).sort()).toEqual(["note.md", "resources", "stored"]);
+  expect(readdirSync(folder).sort()).toEqual(["note.md", "resources"]);
+
+  const [chat, turn] = [
+    ["chat", "container", "conversation"],
+    ["chat", "turn", "message", "user"],
+  ];
+  const add = (content: string, container: number | null, shape: string[] | undefined) =>
+    addRow(vault, "block", {
+      ...{ content, annotations_text: "", container, datastore: chats },
+      metadata: JSON.stringify({ shape }),
+    });
+  const chats = addRow(vault, "datastore", {
+    guid: "guid-of-chats",
+    datasource: addRow(vault, "datasource", { name: "chatgpt" }),
+  });
+  const conversation = add("Trip", null, chat);
+  add("Where to?", add("Where…", conversation, turn), undefined);
+  await ask(DocumentIpcChannel.EXPORT, { ...request, rootId: String(conversation) });
+  expect(readFileSync(filePath, "utf8")).toBe("# Trip\n\n## User\n\nWhere to?\n");
 });

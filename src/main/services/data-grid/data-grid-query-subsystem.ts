@@ -34,6 +34,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
+import { openUserVault } from "../../database/vault/open-user-vault.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import { FileSystemAPI } from "../../filesystem/api/file-system-api.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
@@ -325,13 +326,9 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
 
   #exportDocument(request: ExportDocumentRequest): Promise<ExportDocumentResponse> {
     return this.#report("Document Export", request, async () => {
-      const { databasePath, vaultId } = await this.#access.findVault(request.database);
-      const findStoredFile = async (datastoreGuid: string, filename: string) => {
-        const datastores = findService(ServiceTokens.DatastoreSubsystem);
-        const file = await datastores?.resolveResource({ vaultId, datastoreGuid, filename });
-        return file?.found ? file.absolutePath : undefined;
-      };
-      return exportDocument(this.#readers, databasePath, request, getPlatformShell(), findStoredFile);
+      const vault = await openUserVault(request.database, this.#access);
+      const parts = { vault, readers: this.#readers, shell: getPlatformShell(), logger: this.#logger };
+      return exportDocument(parts, request);
     });
   }
 

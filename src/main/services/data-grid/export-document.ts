@@ -1,10 +1,14 @@
+import { mkdir, readdir, rename } from "node:fs/promises";
+import { dirname, join, parse } from "node:path";
 import type {
   ExportDocumentRequest,
   ExportDocumentResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
-import { copyStoredFiles, type FindStoredFile } from "./copy-stored-files.ts";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { pathExists } from "../../libs/path-exists.ts";
 import type { VaultReaders } from "./reader/vault-readers.ts";
+import type { DocumentInVault } from "./write-markdown-document.ts";
 
 const FORMATS = {
   markdown: { name: "Markdown", extension: "md" },
@@ -13,33 +17,81 @@ const FORMATS = {
 };
 /** With four bytes each, these and the extension are as many as a name may have. */
 const MAX_NAME_CHARS = 60;
+const FILES_FOLDER = "resources";
+
+interface DocumentExportParts {
+  readonly readers: Pick<VaultReaders, "read">;
+  readonly vault: DocumentInVault["vault"];
+  readonly shell: Pick<Shell, "clipboard" | "dialogs">;
+  readonly logger: NamedLogger;
+}
 
 /** Copies a document, or saves it where the user says, together with the files that it shows. */
 export async function exportDocument(
-  readers: Pick<VaultReaders, "read">,
-  databasePath: string,
-  { rootId, datastoreId, format = "markdown", action, documentTitle }: ExportDocumentRequest,
-  { clipboard, dialogs }: Pick<Shell, "clipboard" | "dialogs">,
-  findStoredFile: FindStoredFile,
+  { readers, vault, shell, logger }: DocumentExportParts,
+  { rootId, format = "markdown", action, documentTitle }: ExportDocumentRequest,
 ): Promise<ExportDocumentResponse> {
+  const { databasePath } = vault;
   const { blocks, totalCount: blockCount } = await readers.read(databasePath, "documentStart", { rootId });
   const [root] = blocks;
   if (!root) return { success: false, blockCount: 0 };
-  const document = { rootId, datastoreId, format };
+  const document = { vault, rootId: root._id, logger };
   if (action === "copy") {
-    await clipboard.writeText(await readers.read(databasePath, "documentText", document));
+    const text =
+      format === "markdown"
+        ? await (await loadMarkdownWriter()).readMarkdownDocument(document)
+        : await readers.read(databasePath, "documentText", { rootId, format });
+    await shell.clipboard.writeText(text);
     return { success: true, blockCount };
   }
   const { name, extension } = FORMATS[format];
   const fileName = toFileName(documentTitle) || toFileName(root.content) || "document";
-  const { canceled, filePath } = await dialogs.save({
+  const { canceled, filePath } = await shell.dialogs.save({
     defaultPath: `${fileName}.${extension}`,
     filters: [{ name, extensions: [extension] }],
   });
   if (canceled || !filePath) return { success: true, cancelled: true, blockCount };
-  const written = await readers.read(databasePath, "documentFile", { ...document, filePath });
-  const missingFiles = await copyStoredFiles(filePath, written, findStoredFile);
+  const missingFiles = await replaceFile(filePath, async (folder) => {
+    if (format === "markdown") {
+      return (await loadMarkdownWriter()).writeMarkdownDocument(document, folder);
+    }
+    const path = join(folder, `document.${extension}`);
+    await readers.read(databasePath, "documentFile", { rootId, format, filePath: path });
+    return { path, missingFiles: 0 };
+  });
   return { success: true, filePath, blockCount, ...(missingFiles > 0 && { missingFiles }) };
+}
+
+// Few people ever need the export for a single document.
+const loadMarkdownWriter = () => import("./write-markdown-document.ts");
+
+/**
+ * What is there already stays until the new file is whole. Until then it lies in a folder beside it, whose name says so,
+ * whatever happens meanwhile. Gives how many files are missing.
+ */
+async function replaceFile(
+  filePath: string,
+  write: (folder: string) => Promise<{ readonly path: string; readonly missingFiles: number }>,
+): Promise<number> {
+  const { PackageFolder } = await import("../export/packaging/package-folder.ts");
+  const folder = await PackageFolder.create(dirname(filePath), parse(filePath).name);
+  try {
+    const { path, missingFiles } = await write(folder.path);
+    await moveNewFiles(join(dirname(path), FILES_FOLDER), join(dirname(filePath), FILES_FOLDER));
+    await rename(path, filePath);
+    return missingFiles;
+  } finally {
+    await folder.discard();
+  }
+}
+
+/** A name says what is in the file, so one that is there already is the same. */
+async function moveNewFiles(from: string, to: string): Promise<void> {
+  if (!(await pathExists(from))) return;
+  await mkdir(to, { recursive: true });
+  for (const name of await readdir(from)) {
+    if (!(await pathExists(join(to, name)))) await rename(join(from, name), join(to, name));
+  }
 }
 
 /** Leaves out what some system refuses in the name of a file. */

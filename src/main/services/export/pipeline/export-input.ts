@@ -17,6 +17,8 @@ export interface ExportInput {
   readonly targetFormat: string;
   readonly outputPath: string;
   readonly options: ExportOptions;
+  /** One that will lie among others: it has no folder, and its files keep the names that they have in the vault. */
+  readonly isSingleDocument?: boolean;
   /** Without it the whole datastore is exported. */
   readonly selection?: ExportSelection;
 }

@@ -198,6 +198,27 @@ it.each(["group", "reply", "user"])("tells who said what when in a chat of peopl
   expect(bodyOf(files[0]!)).toBe("# Choir\n\n## Ann\n\nFri, 01 Mar 2024 09:00:00 GMT\n\nCake?\n");
 });
 
+it.each([
+  ["markdown", "## Assistant\n\nThought about it\n\n  Trams run.\n\nYes.\n"],
+  ["html", "<li>Thought about it</li>\n<ul>\n<li>Trams run.</li>\n</ul>\n<li>Yes.</li>"],
+])("tells thoughts from answers, and each once: %s", async (format, expected) => {
+  const shape = ["chat", "turn", "message", "assistant", "thinking"];
+  const { files } = await render(
+    [
+      { id: 1, content: "Trams", metadata: CHAT },
+      { id: 2, container: 1, content: "Yes.", metadata: { shape } },
+      {
+        ...{ id: 3, container: 2, content: "Trams run." },
+        metadata: { shape, processed_data: { blockType: "assistant_thinking" } },
+      },
+      { id: 4, container: 3, content: "Trams run." },
+      { id: 5, container: 2, content: "Yes." },
+    ],
+    format,
+  );
+  expect(files[0]).toContain(expected);
+});
+
 it("keeps the picture of a text that is exported alone", async () => {
   const written = { transformed_content: "Cake\n\n![](resources/cake.png)" };
   const { files } = await render([{ id: 1, content: "Cake", written }]);

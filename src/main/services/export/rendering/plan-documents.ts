@@ -19,7 +19,7 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   const isNote = isWrittenAsItWas(context);
   const isGrouped = targetFormat === MARKDOWN && !isNote && artifactLayout !== "per-root";
   if (SINGLE_FILE_FORMATS.has(targetFormat) || isGrouped || tempDb.hasDocuments()) return;
-  const findPath = isNote ? createNotePaths() : createPaths(context);
+  const findPath = isNote && !input.isSingleDocument ? createNotePaths() : createPaths(context);
   await tempDb.inOneTransaction(async () => {
     for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
       tempDb.insertDocuments(

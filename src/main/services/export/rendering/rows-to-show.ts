@@ -1,5 +1,6 @@
 import type { ExportedTree } from "./exported-tree.ts";
 import { keepTablesWhole } from "./keep-tables-whole.ts";
+import { nameThoughts } from "./name-thoughts.ts";
 import { nameTurns } from "./name-turns.ts";
 import { openQuotes, type QuotedRow } from "./open-quotes.ts";
 import { writeDetails } from "./write-details.ts";
@@ -10,6 +11,6 @@ export function rowsToShow(
   tree: ExportedTree,
   toText?: (lines: readonly string[]) => string,
 ): Iterable<QuotedRow> {
-  const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), toText), toText);
+  const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), toText), toText);
   return openQuotes(nameTurns({ ...tree, rows }));
 }

@@ -87,14 +87,16 @@ function findRenamedNotes(tempDb: ExportTempDatabase): RenamedNotes {
 }
 
 function createTreeRenderer(
-  { targetFormat, tempDb }: PieceContext,
+  { targetFormat, tempDb, input: { isSingleDocument } }: PieceContext,
   { restoredFiles: known }: DocumentsPiece,
 ): DocumentRenderer {
   const format = TREE_FORMATS[targetFormat]!;
-  const renamedNotes = targetFormat === "markdown" ? findRenamedNotes(tempDb) : undefined;
+  const renamedNotes =
+    targetFormat === "markdown" && !isSingleDocument ? findRenamedNotes(tempDb) : undefined;
   return (tree, path) => (output) => {
     const restoredFiles = new RestoredFiles(known);
-    format.render(tree, output, { path, restoredFiles, renamedNotes });
+    const note = { path, renamedNotes, ...(!isSingleDocument && { restoredFiles }) };
+    format.render(tree, output, note);
     return { restoredFiles: restoredFiles.places };
   };
 }

@@ -7,7 +7,8 @@ import type { RenamedNotes } from "./renamed-notes.ts";
 /** A note in an exported folder. */
 export interface ExportedNote {
   readonly path: string;
-  readonly restoredFiles: RestoredFiles;
+  /** None: all files keep the names that they have in the vault. */
+  readonly restoredFiles?: RestoredFiles | undefined;
   readonly renamedNotes?: RenamedNotes | undefined;
 }
 
@@ -22,7 +23,10 @@ export function linkStoredFiles(content: string, metadata: string | null, note?:
   const find = (link: string, isByName: boolean) => {
     const target = targets.get(link) ?? targets.get(basename(decode(link)));
     if (target === undefined) return undefined;
-    const isRestored = note?.restoredFiles.restore({ link, isByName, notePath: note.path }, basename(target));
+    const isRestored = note?.restoredFiles?.restore(
+      { link, isByName, notePath: note.path },
+      basename(target),
+    );
     return isRestored ? undefined : wayUp + target;
   };
   return content

@@ -1,6 +1,7 @@
 import { writeMarkdownHeading } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { nameThoughts } from "../name-thoughts.ts";
 import { timeOfTurn } from "../time-of.ts";
 import { TurnFiles } from "../turn-files.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
@@ -40,7 +41,7 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
       if (childless) writeOwnText(childless, document);
       else for (const link of files?.links ?? []) writeText(link, document);
     };
-    for (const row of tree.rows) {
+    for (const row of nameThoughts(tree.rows)) {
       if (row.depth > TURN_DEPTH) {
         // The turn itself only repeats how its text begins.
         if (childless) files = new TurnFiles(childless);

@@ -6,6 +6,7 @@ import {
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import { keepTablesWhole } from "../keep-tables-whole.ts";
+import { nameThoughts } from "../name-thoughts.ts";
 import { nameTurns } from "../name-turns.ts";
 import { isWebAddress, writeDetails } from "../write-details.ts";
 import { writeEnvelopes } from "../write-envelopes.ts";
@@ -48,7 +49,7 @@ function renderText(
 ): void {
   document.write(writeMarkdownHeading(1, title));
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
-  const rows = writeDetails(writeEnvelopes(keepTablesWhole(tree.rows), writeLines), writeLines);
+  const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), writeLines), writeLines);
   let isBegun = false;
   for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {
     if (row === root) writeRootText(row, title, document);

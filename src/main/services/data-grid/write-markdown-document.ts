@@ -1,0 +1,67 @@
+import { randomUUID } from "node:crypto";
+import { readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import type { UserVault } from "../../database/vault/open-user-vault.ts";
+import { createStageLogger } from "../../features/import-v2/pipeline/create-stage-logger.ts";
+import { ExportFolder } from "../export/export-folder.ts";
+import { ExportService } from "../export/export-service.ts";
+
+export interface DocumentInVault {
+  readonly vault: Pick<UserVault, "id" | "path" | "databasePath" | "connect">;
+  readonly rootId: number;
+  readonly logger: NamedLogger;
+}
+
+export interface MarkdownDocument {
+  readonly path: string;
+  /** Files that the document shows and that the vault has lost. */
+  readonly missingFiles: number;
+}
+
+const TEMP_FOLDER = join(tmpdir(), "kestrune-exports");
+/** No text can be much longer. */
+const MOST_COPIED_BYTES = 250_000_000;
+const DATASTORE =
+  "SELECT guid FROM block JOIN datastore ON datastore._id = block.datastore WHERE block._id = ?";
+
+/** The export of this one document, somewhere in the folder, with `resources` beside it if it shows files. */
+export async function writeMarkdownDocument(
+  { vault, rootId, logger }: DocumentInVault,
+  folder: string,
+): Promise<MarkdownDocument> {
+  const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
+  if (!datastore) throw new Error("The document is no longer in the vault");
+  const service = new ExportService({
+    ...{ dbPath: vault.databasePath, vaultPath: vault.path, vaultId: vault.id, tempDir: TEMP_FOLDER },
+    createLogger: () => createStageLogger(logger, "export"),
+  });
+  const { success, errors, outputPath, statistics } = await service.export({
+    caller: { type: "internal", reason: "document" },
+    ...{ datastoreId: datastore.guid, datastoreName: "document", targetFormat: "markdown" },
+    ...{ outputPath: folder, isSingleDocument: true },
+    options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
+    selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
+  });
+  const name = success && (await readdir(outputPath)).find((file) => file.endsWith(".md"));
+  if (!name) throw new Error(errors[0]?.message ?? "The document could not be written");
+  return { path: join(outputPath, name), missingFiles: statistics.missingFiles };
+}
+
+/** For the clipboard, which takes a text as a whole. */
+export async function readMarkdownDocument(document: DocumentInVault): Promise<string> {
+  const folder = await ExportFolder.create(TEMP_FOLDER, randomUUID());
+  try {
+    // Should the application end now, the next start clears away folders that have such a file.
+    await writeFile(folder.workingDatabasePath, "");
+    const { path } = await writeMarkdownDocument(document, folder.path);
+    if ((await stat(path)).size > MOST_COPIED_BYTES) {
+      throw new Error("The document is too large to be copied. Save it as a file instead.");
+    }
+    return await readFile(path, "utf8");
+  } finally {
+    await folder.remove();
+    await folder.release();
+  }
+}
