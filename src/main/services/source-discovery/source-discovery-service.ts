@@ -52,10 +52,16 @@ interface OfFinding extends OfVault {
 export type FindingTarget = { readonly datastoreGuid: string } | { readonly importAsNew: boolean };
 
 interface ActiveScan {
-  readonly vaultId: string;
   readonly cancelToken: ScanCancelToken;
   permissionDeniedCount: number;
   readonly ended: PromiseWithResolvers<void>;
+}
+
+/** By their numbers, which every vault counts from 1. */
+interface ScansOfVault {
+  readonly active: Map<number, ActiveScan>;
+  /** How many folders could not be entered by those that have ended. */
+  readonly retainedSkipCounts: Map<number, number>;
 }
 
 const NO_COUNTS = { scannedCount: 0, foundCount: 0 };
@@ -67,8 +73,7 @@ export class SourceDiscoveryService {
   readonly #logger: NamedLogger;
   readonly #ledger: SourceDiscoveryStore;
   readonly #now: () => number;
-  readonly #active = new Map<number, ActiveScan>();
-  readonly #retainedSkipCounts = new Map<number, number>();
+  readonly #scans = new Map<string, ScansOfVault>();
   readonly #takenUp = new Map<string, Promise<void>>();
   #applying: Promise<unknown> = Promise.resolve();
 
@@ -91,10 +96,11 @@ export class SourceDiscoveryService {
     await this.#takeUp(vaultId);
     const resolveDeps = this.#parts.createResolveDeps(vaultId);
     const { scanId } = await this.#ledger.createScan(vaultId, roots);
-    this.#retainedSkipCounts.clear();
+    const scans = this.#scansOf(vaultId);
+    scans.retainedSkipCounts.clear();
     const cancelToken = new ScanCancelToken();
-    const active = { vaultId, cancelToken, permissionDeniedCount: 0, ended: Promise.withResolvers<void>() };
-    this.#active.set(scanId, active);
+    const active = { cancelToken, permissionDeniedCount: 0, ended: Promise.withResolvers<void>() };
+    scans.active.set(scanId, active);
     const ledger = this.#ledger;
     const emit = (eventName: string, payload: object) => this.#parts.emit(eventName, payload, vaultId);
     void this.#executeScan({
@@ -127,8 +133,8 @@ export class SourceDiscoveryService {
     await this.#takeUp(vaultId);
     const scan = await this.#ledger.getScan(vaultId, scanId);
     if (!scan) throw new Error(`Source discovery: scan ${scanId} not found`);
-    const skippedRoots =
-      this.#active.get(scanId)?.permissionDeniedCount || this.#retainedSkipCounts.get(scanId) || 0;
+    const { active, retainedSkipCounts } = this.#scansOf(vaultId);
+    const skippedRoots = active.get(scanId)?.permissionDeniedCount || retainedSkipCounts.get(scanId) || 0;
     return {
       status: scan.status,
       scannedCount: scan.scanned_count,
@@ -147,8 +153,8 @@ export class SourceDiscoveryService {
 
   /** Does nothing when the scan has ended. What it has found stays. */
   async cancelScan({ vaultId, scanId }: OfScan): Promise<void> {
-    const active = this.#active.get(scanId);
-    if (!active || toVaultId(active.vaultId) !== toVaultId(vaultId)) return;
+    const active = this.#scansOf(vaultId).active.get(scanId);
+    if (!active) return;
     active.cancelToken.cancel();
     this.#logger.info("Source discovery: scan cancellation requested", { scanId });
   }
@@ -237,7 +243,7 @@ export class SourceDiscoveryService {
 
   /** Ends all scans. */
   async shutdown(): Promise<void> {
-    const scans = [...this.#active.values()];
+    const scans = [...this.#scans.values()].flatMap(({ active }) => [...active.values()]);
     for (const { cancelToken } of scans) cancelToken.cancel();
     await Promise.all(scans.map(({ ended }) => ended.promise));
   }
@@ -245,9 +251,10 @@ export class SourceDiscoveryService {
   async #executeScan(scan: ThreadedScan): Promise<void> {
     const { vaultId, scanId, emit } = scan;
     const { runScan = scanInThread } = this.#parts;
+    const { active, retainedSkipCounts } = this.#scansOf(vaultId);
     try {
       const { cancelled, scannedCount, foundCount, permissionDeniedCount, cappedAt } = await runScan(scan);
-      if (permissionDeniedCount > 0) this.#retainedSkipCounts.set(scanId, permissionDeniedCount);
+      if (permissionDeniedCount > 0) retainedSkipCounts.set(scanId, permissionDeniedCount);
       const counts = { scannedCount, foundCount };
       await this.#ledger.finishScan(vaultId, scanId, cancelled ? "cancelled" : "completed", counts);
       const { SCAN_CANCELLED, SCAN_COMPLETED } = SourceDiscoveryEvents;
@@ -256,11 +263,11 @@ export class SourceDiscoveryService {
     } catch (error) {
       await this.#failScan(scan, messageOf(error));
     }
-    const { permissionDeniedCount = 0, ended } = this.#active.get(scanId) ?? {};
-    if (permissionDeniedCount > 0 && !this.#retainedSkipCounts.has(scanId)) {
-      this.#retainedSkipCounts.set(scanId, permissionDeniedCount);
+    const { permissionDeniedCount = 0, ended } = active.get(scanId) ?? {};
+    if (permissionDeniedCount > 0 && !retainedSkipCounts.has(scanId)) {
+      retainedSkipCounts.set(scanId, permissionDeniedCount);
     }
-    this.#active.delete(scanId);
+    active.delete(scanId);
     ended?.resolve();
   }
 
@@ -273,6 +280,13 @@ export class SourceDiscoveryService {
       this.#logger.error("Source discovery: failed to mark scan failed", details);
     }
     emit(SourceDiscoveryEvents.SCAN_FAILED, { scanId, error });
+  }
+
+  #scansOf(vaultId: string): ScansOfVault {
+    const id = toVaultId(vaultId);
+    const scans = this.#scans.get(id) ?? { active: new Map(), retainedSkipCounts: new Map() };
+    this.#scans.set(id, scans);
+    return scans;
   }
 
   async #getFinding(vaultId: string, findingId: number): Promise<DiscoveryFinding> {

@@ -25,6 +25,8 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
   const stop = useStopScan();
   if (scan?.status === "scanning") {
     const { scanId, scannedCount, foundCount } = scan;
+    // The panel stays for the next search, which has not been stopped yet.
+    const isStopping = !stop.isError && stop.variables?.scanId === scanId;
     return (
       <div className="flex items-center gap-4 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
         <div className="min-w-0 flex-1">
@@ -34,7 +36,7 @@ export function ScanPanel({ scan }: { scan: LatestScan | null }) {
           </p>
           <Progress label="Search for sources" className="mt-2" />
         </div>
-        <Button size="small" busy={stop.isPending || stop.isSuccess} onClick={() => stop.mutate({ scanId })}>
+        <Button size="small" busy={isStopping} onClick={() => stop.mutate({ scanId })}>
           Stop
         </Button>
       </div>
