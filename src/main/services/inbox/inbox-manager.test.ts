@@ -151,6 +151,13 @@ it("settles after a restart what was under way", async () => {
   expect(readdirSync(join(deps.stagingRootBase, VAULT))).toEqual([]);
   end(importOf("Running.md"));
   await settled(second, { ...settledNow, "Running.md": "imported" });
+
+  const { entries } = await second.getStatus(VAULT);
+  const { rowId } = entries.find(({ path }) => path.endsWith("Cut off.md"))!;
+  expect(await second.retry(VAULT, rowId)).toEqual({ retried: true });
+  await until(() => imports.length === 6);
+  // It goes on in the datastore that was left incomplete.
+  expect(imports[5]).toMatchObject({ datastoreName: "Cut off", datastoreId: importOf("Cut off.md") });
 });
 
 it("follows the selected vault alone, and only as long as its inbox is on", async () => {

@@ -177,8 +177,9 @@ export class InboxManager {
       await ledger.markImported(rowId, datastoreGuid);
       return { retried: true };
     }
-    const retried = await ledger.retry(rowId);
-    if (retried) void pipeline.resume(row);
+    const incomplete = ledger.findIncompleteDatastore(row, stateOfDatastore);
+    const retried = await ledger.retry(rowId, incomplete);
+    if (retried) void pipeline.resume({ ...row, datastore_guid: incomplete ?? null });
     return { retried };
   }
 

@@ -19,6 +19,8 @@ export interface InboxCandidate {
 export interface InboxDispatchContext extends InboxCandidate {
   readonly vaultId: string;
   readonly artifact: InboxArtifact;
+  /** To be filled instead of a new one. */
+  readonly incompleteDatastore?: string | undefined;
 }
 
 type NamedCandidate = InboxCandidate & Pick<InboxArtifact, "artifactName">;
@@ -50,11 +52,12 @@ export class InboxDispatcher {
   }
 
   /** Ends once the import is on its way, or was refused. */
-  async dispatch({ artifact, vaultId, ...candidate }: InboxDispatchContext): Promise<void> {
+  async dispatch(context: InboxDispatchContext): Promise<void> {
+    const { artifact, vaultId, incompleteDatastore: datastoreId, ...candidate } = context;
     const { launcher, ledger, publishEvent } = this.#parts;
     const { plugin, artifactName } = artifact;
     const { correlationId, ledgerRowId } = candidate;
-    const job = this.#planOne(artifact);
+    const job = { ...this.#planOne(artifact), ...(datastoreId !== undefined && { datastoreId }) };
     let importId: string;
     try {
       ({ importId } = await launcher.launch(job, vaultId));

@@ -7,6 +7,8 @@ export interface InboxImportJob extends Pick<InboxArtifact, "source" | "archiveP
   readonly datastoreName: string;
   readonly datastoreDescription: string;
   readonly importType: "auto";
+  /** None: a new one. */
+  readonly datastoreId?: string;
 }
 
 /** Decides what a file of the inbox becomes. */

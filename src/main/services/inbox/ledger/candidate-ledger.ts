@@ -42,6 +42,8 @@ export type RunningCandidate = CandidateRow & { readonly import_id: string };
 type DatastoreTest = (guid: string) => boolean;
 type Vault = Pick<UserVault, "connect" | "write">;
 
+/** Why a row has failed whose import ended with the application. */
+const INTERRUPTED = "interrupted";
 const LISTED_ROWS = 200;
 /** More would keep the window waiting. */
 const LOOKED_UP_AT_ONCE = 200;
@@ -123,14 +125,17 @@ export class CandidateLedger {
     });
   }
 
-  /** Makes a failed row pending again, unless its content is being imported from elsewhere. */
-  async retry(id: number): Promise<boolean> {
+  /**
+   * Makes a failed row pending again, unless its content is being imported from elsewhere. The datastore is the one that
+   * an interrupted import has left incomplete, if there is any.
+   */
+  async retry(id: number, incompleteDatastore?: string): Promise<boolean> {
     const sql = `
-      UPDATE inbox_candidate SET status = 'pending', error = NULL, import_id = NULL
+      UPDATE inbox_candidate SET status = 'pending', error = NULL, import_id = NULL, datastore_guid = ?
       WHERE _id = ? AND status = 'failed' AND NOT EXISTS (
         SELECT 1 FROM inbox_candidate AS other
         WHERE other.content_sha256 = inbox_candidate.content_sha256 AND other.status = 'pending')`;
-    return (await this.#run(sql, id)) > 0;
+    return (await this.#run(sql, incompleteDatastore ?? null, id)) > 0;
   }
 
   /** The file stays, and goes on being skipped. */
@@ -156,7 +161,7 @@ export class CandidateLedger {
         if (!importId || !guid) vault.run("DELETE FROM inbox_candidate WHERE _id = ?", id);
         else if (datastoreStatusOf(guid) === "active") setImported(vault, id, guid, this.#clock());
         else if (isImportRunning(importId)) running.push({ ...row, import_id: importId });
-        else setFailed(vault, id, "interrupted");
+        else setFailed(vault, id, INTERRUPTED);
       }
       return running;
     });
@@ -168,15 +173,26 @@ export class CandidateLedger {
 
   /** The datastore that holds the content of a failed row after all, be it that of its own import or of another file. */
   findDatastore(
-    { content_sha256, import_id }: CandidateRow,
+    { content_sha256, datastore_guid, import_id }: CandidateRow,
     datastoreStatusOf: (guid: string) => InboxDatastoreState,
   ): string | undefined {
-    if (import_id && datastoreStatusOf(import_id) === "active") return import_id;
+    const own = [datastore_guid, import_id].find((guid) => guid && datastoreStatusOf(guid) === "active");
+    if (own) return own;
     return findLiveDatastore(
       this.#vault.connect(),
       content_sha256,
       (guid) => datastoreStatusOf(guid) !== "missing",
     );
+  }
+
+  /** The datastore that an interrupted import of a failed row has left, for the next one to fill. */
+  findIncompleteDatastore(
+    { datastore_guid, import_id, error }: CandidateRow,
+    datastoreStatusOf: (guid: string) => InboxDatastoreState,
+  ): string | undefined {
+    // What any other import leaves when it fails is being taken out again.
+    const guid = datastore_guid || (error === INTERRUPTED && import_id);
+    return guid && ["pending", "failed"].includes(datastoreStatusOf(guid)) ? guid : undefined;
   }
 
   /** A duplicate leaves no row, so there are none to count. */

@@ -122,13 +122,15 @@ export class InboxPipeline {
     const candidate = { ledgerRowId, contentSha256, correlationId: contentSha256 };
     const identity = await identifyFile(artifactPath).catch(() => null);
     const known = { artifactPath, sizeBytes: row.size_bytes, mtimeMs: row.mtime_ms };
-    if (isUnchanged(known, identity)) return this.#import({ ...known, contentSha256 }, ledgerRowId);
+    if (isUnchanged(known, identity)) {
+      return this.#import({ ...known, contentSha256 }, ledgerRowId, row.datastore_guid ?? undefined);
+    }
     const reason = identity ? "The file has changed since" : "The file is no longer there";
     await this.#parts.dispatcher.fail({ ...candidate, artifactName: basename(artifactPath) }, reason);
     if (identity) await this.#runChain(identity);
   }
 
-  async #import(content: FileContent, ledgerRowId: number): Promise<void> {
+  async #import(content: FileContent, ledgerRowId: number, incompleteDatastore?: string): Promise<void> {
     const { dispatcher, publishEvent, resolver, vaultId } = this.#parts;
     const { artifactPath, contentSha256 } = content;
     const resolution = await resolver.resolve(content);
@@ -140,7 +142,7 @@ export class InboxPipeline {
     const { artifact } = resolution;
     const { plugin } = artifact;
     publishEvent(InboxEventType.FILE_DETECTED, { correlationId: contentSha256, artifactPath, plugin });
-    await dispatcher.dispatch({ ...candidate, artifact, vaultId });
+    await dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore });
   }
 
   async #recordUnsupported(content: FileContent, reason: string): Promise<void> {
