@@ -46,7 +46,7 @@ it("A regular export goes on with its own vault, and ends with its source", {
   await ada.find("button", "Vault: Work");
   await ada.click("link", "Settings");
   await ada.click("link", "Schedules");
-  await ada.click("button", /^Run Export of .* now$/);
+  await ada.click("button", "Run Export of “Garden” in “My Vault” now");
   await until(() =>
     readdirSync(output, { recursive: true }).some((name) => String(name).endsWith("_export_manifest.json")),
   );

@@ -64,6 +64,7 @@ export async function runSourceNativeExport({
     return { packageDir, emittedFiles, totalSizeBytes: sidecar.package.totalSizeBytes, sidecar };
   } catch (error) {
     if (signal?.aborted) await folder.discard();
+    else folder.giveUpIfLost(error);
     throw error;
   }
 }
