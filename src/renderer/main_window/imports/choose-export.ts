@@ -5,21 +5,8 @@ import {
 } from "../../../../shared/channels/filesystem.ts";
 import { ask } from "../bridge/ask.ts";
 import { chooseFolders } from "../vaults/folders.ts";
+import type { Choosable } from "./choosable.ts";
 import type { Importer } from "./importers.ts";
-
-/** What the system's dialog lets the user choose. */
-export type Choosable = "folder" | "files";
-
-/** The ways in which an export of this kind can be chosen, the more likely one first. */
-export function listChoosable({ supportsDirectory }: Importer): readonly Choosable[] {
-  if (supportsDirectory === "both") return ["folder", "files"];
-  return supportsDirectory ? ["folder"] : ["files"];
-}
-
-export function labelOfChoice(choosable: Choosable, { supportsMultipleFiles }: Importer): string {
-  if (choosable === "folder") return "Choose folder";
-  return supportsMultipleFiles ? "Choose files" : "Choose file";
-}
 
 /** The paths of what the user chose. None when that was nothing. */
 export async function chooseExport(

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { Button } from "../primitives/button.tsx";
 import { Labelled, TextField } from "../primitives/field.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
-import { type Choosable, labelOfChoice, listChoosable } from "./choose-export.ts";
+import { type Choosable, labelOfChoice, listChoosable } from "./choosable.ts";
 import type { Importer } from "./importers.ts";
 import { nameOfPath } from "./recognise-export.ts";
 
