@@ -98,11 +98,12 @@ it("imports nothing twice by trying again what is in the vault by now", async ()
 });
 
 it("says what it refuses and why, until that is put aside", async () => {
-  const { inbox, imports, put, settled, start, state } = startInbox();
+  const { inbox, imports, put, settled, start, state, tell } = startInbox();
   state.refusal = "Import queue full";
   put("Letter.md", "Dear Ada");
   put("conversations.json", "[]");
   put("Song.MP3", "la");
+  put("Film.zip.crdownload", "PK");
   put(".DS_Store", "icons");
   put("Broken.zip", "PK");
   put("Program.zip", pack({ name: "README.md", content: "Install it" }));
@@ -122,7 +123,11 @@ it("says what it refuses and why, until that is put aside", async () => {
   expect(find("Song.MP3").reason).toBe('unsupported extension ".mp3"');
   expect(await manager.dismiss(VAULT, find("Letter.md").rowId)).toEqual({ dismissed: false });
   expect(await manager.dismiss(VAULT, find("Song.MP3").rowId)).toEqual({ dismissed: true });
-  await settled(manager, { ...refused, "Letter.md": "failed" });
+  for (const name of ["Letter.PART", "Picture.xyz"]) {
+    put(name, name);
+    tell(name);
+  }
+  await settled(manager, { ...refused, "Letter.md": "failed", "Picture.xyz": "unsupported" });
   expect(imports).toEqual([]);
 });
 

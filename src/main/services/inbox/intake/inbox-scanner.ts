@@ -8,6 +8,7 @@ import { wait } from "../../../libs/wait.ts";
 import type { FileIdentity } from "../ledger/candidate-ledger.ts";
 import { identifyFile, isUnchanged } from "../ledger/identify-file.ts";
 import type { InboxPipeline } from "../pipeline/inbox-pipeline.ts";
+import { isUnfinishedDownload } from "./unfinished-downloads.ts";
 
 /** For so long a file must stay the same before it counts as written. */
 export const INBOX_STABILITY_MS = 2000;
@@ -58,7 +59,7 @@ export class InboxScanner {
   }
 }
 
-/** No folders, links or pipes. */
+/** No folders, links or pipes, and nothing that is still being downloaded. */
 async function listFiles(folderPath: string): Promise<string[] | undefined> {
   let entries: Dirent[];
   try {
@@ -67,7 +68,9 @@ async function listFiles(folderPath: string): Promise<string[] | undefined> {
     logger.debug("Inbox scanner: folder not scannable", { folderPath, error: messageOf(error) });
     return undefined;
   }
-  return entries.filter((entry) => entry.isFile()).map(({ name }) => join(folderPath, name));
+  return entries
+    .filter((entry) => entry.isFile() && !isUnfinishedDownload(entry.name))
+    .map(({ name }) => join(folderPath, name));
 }
 
 /** Without those that have gone. */

@@ -8,6 +8,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { FileWatcher } from "../../../filesystem/watcher/file-watcher.ts";
 import type { InboxPipeline } from "../pipeline/inbox-pipeline.ts";
 import { INBOX_STABILITY_MS } from "./inbox-scanner.ts";
+import { isUnfinishedDownload } from "./unfinished-downloads.ts";
 
 export interface InboxWatcherParts {
   /** Where the inbox is on the disk. */
@@ -94,7 +95,8 @@ export class InboxWatcher {
       logger.debug("Inbox watcher: ignoring non-top-level entry", { pathSegments });
       return;
     }
-    this.#track(join(this.#parts.folderPath, name));
+    // Once it is complete, it gets its own name, which is told like a new file.
+    if (!isUnfinishedDownload(name)) this.#track(join(this.#parts.folderPath, name));
   }
 
   #track(artifactPath: string): void {

@@ -33,6 +33,24 @@ it("counts content as imported as long as one of its datastores is there", async
   expect(await take("never")).toBe("duplicate");
 });
 
+it("tells of each file once, as it is now, and of no unfinished download", async () => {
+  const ledger = openLedger();
+  const refuse = (name: string, mtimeMs = 1) =>
+    ledger.markUnsupported({ artifactPath: `/inbox/${name}`, sizeBytes: 1, mtimeMs, reason: `${mtimeMs}` });
+  await refuse("Chats.zip");
+  const claim = await ledger.claim({ ...TEA, artifactPath: "/inbox/Chats.zip" }, () => false);
+  if (claim.outcome === "claimed") await ledger.markImported(claim.id, "chats");
+  for (const name of ["Film.mkv.part", "Film.CRDOWNLOAD", "Part"]) await refuse(name);
+  const listed = () => ledger.list("unsupported").map(({ artifact_path: path, error }) => `${path} ${error}`);
+  expect(listed()).toEqual(["/inbox/Part 1"]);
+  expect(ledger.statusCounts()).toMatchObject({ imported: 1, unsupported: 1 });
+
+  // The file that was refused is put back.
+  await ledger.fastPath("/inbox/Chats.zip", 1, 1);
+  expect(listed()).toEqual(["/inbox/Chats.zip 1", "/inbox/Part 1"]);
+  expect(ledger.statusCounts()).toMatchObject({ imported: 0, unsupported: 2 });
+});
+
 it("keeps one row for a file that is refused, which stays known when it is put aside", async () => {
   const ledger = openLedger();
   await ledger.claim(TEA, () => false);

@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import type { InboxStatusCounts } from "../../../../../shared/inbox/inbox-status.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
+import { UNFINISHED_ENDINGS } from "../intake/unfinished-downloads.ts";
 import type { InboxDatastoreState } from "./datastore-state.ts";
 
 export type CandidateStatus = "pending" | "imported" | "failed" | "unsupported";
@@ -54,6 +55,15 @@ const INSERT = `
   INSERT INTO inbox_candidate
     (content_sha256, artifact_path, size_bytes, mtime_ms, status, error, first_seen_ms, last_seen_ms)
   VALUES (@contentSha256, @artifactPath, @sizeBytes, @mtimeMs, @status, @error, @now, @now)`;
+/** A file that was changed has a row for each of its contents. Earlier versions have also noted unfinished downloads. */
+const TOLD = `
+  dismissed = 0
+  AND NOT EXISTS (SELECT 1 FROM json_each(@unfinished) WHERE artifact_path LIKE '%' || value)
+  AND NOT EXISTS (
+    SELECT 1 FROM inbox_candidate AS later
+    WHERE later.artifact_path = candidate.artifact_path
+      AND (later.last_seen_ms, later._id) > (candidate.last_seen_ms, candidate._id))`;
+const unfinished = JSON.stringify(UNFINISHED_ENDINGS);
 
 /** Remembers each file that came into a vault's inbox, and what became of it: nothing is imported twice. */
 export class CandidateLedger {
@@ -195,22 +205,20 @@ export class CandidateLedger {
     return guid && ["pending", "failed"].includes(datastoreStatusOf(guid)) ? guid : undefined;
   }
 
-  /** A duplicate leaves no row, so there are none to count. */
+  /** Counts each file once. A duplicate leaves no row, so there are none to count. */
   statusCounts(): InboxStatusCounts {
-    const rows = this.#vault
-      .connect()
-      .all<{ status: CandidateStatus; count: number }>(
-        "SELECT status, COUNT(*) AS count FROM inbox_candidate WHERE dismissed = 0 GROUP BY status",
-      );
+    const sql = `SELECT status, COUNT(*) AS count FROM inbox_candidate AS candidate WHERE ${TOLD} GROUP BY status`;
+    const rows = this.#vault.connect().all<{ status: CandidateStatus; count: number }>(sql, { unfinished });
     const none = { pending: 0, imported: 0, duplicate: 0, unsupported: 0, failed: 0 };
     return { ...none, ...Object.fromEntries(rows.map(({ status, count }) => [status, count])) };
   }
 
-  /** The latest rows of one status, latest first. */
+  /** The files whose latest row has this status, latest first. */
   list(status: CandidateStatus, limit: number = LISTED_ROWS): CandidateRow[] {
     const sql = `
-      SELECT * FROM inbox_candidate WHERE status = ? AND dismissed = 0 ORDER BY last_seen_ms DESC, _id DESC LIMIT ?`;
-    return this.#vault.connect().all<CandidateRow>(sql, status, limit);
+      SELECT * FROM inbox_candidate AS candidate WHERE status = @status AND ${TOLD}
+      ORDER BY last_seen_ms DESC, _id DESC LIMIT @limit`;
+    return this.#vault.connect().all<CandidateRow>(sql, { status, limit, unfinished });
   }
 
   #findRows(files: readonly FileIdentity[]): ReturnType<typeof findIdentity>[] {
