@@ -130,6 +130,8 @@ itForAda(
       await ada.click("link", new RegExp(`^${name}`));
     }
     const choose = async (name: string, what: string) => {
+      // Without the notices of what was done before, which have an "Open" of their own.
+      await ada.page.reload();
       await goTo(ada, `#/browse?filter=${name}`);
       await ada.click("treeitem", /^Readme/, "right");
       await ada.click("menuitem", what);
