@@ -21,7 +21,8 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   const output = join(folder, "output");
   const dialogs = join(folder, "dialogs.json");
   mkdirSync(output);
-  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output] }));
+  const lisbon = join(folder, "Lisbon.md");
+  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output], "Save File": lisbon }));
   const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
@@ -45,12 +46,22 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.click("button", /^More/);
   await exportIt();
   await ada.read("Exported “ChatGPT”: 27 documents");
-  expect(readDocuments(output).filter((text) => text.includes("# Four days in Lisbon"))).toHaveLength(1);
+  const exported = readDocuments(output).filter((text) => text.includes("# Four days in Lisbon"));
+  expect(exported).toHaveLength(1);
+  expect(exported[0]).toMatch(/^---\ncreated: "/);
 
   await goTo("#/sources/1");
   await ada.read("Last export");
 
   await goTo("#/browse?filter=Lisbon");
+  await ada.click("treeitem", /Four days in Lisbon/);
+  await ada.find("button", "Find in this document");
+  await ada.press("Control+K");
+  await ada.type("Export as Markdown");
+  await ada.press("Enter");
+  await ada.read("Exported “Four days in Lisbon”");
+  expect(readFileSync(lisbon, "utf8")).toBe(exported[0]!.replace(/^---\n.*?\n---\n\n/s, ""));
+
   await ada.click("treeitem", /Four days in Lisbon/, "right");
   await ada.click("menuitem", "Add to a collection");
   await ada.find("combobox", "Find or name a collection");
