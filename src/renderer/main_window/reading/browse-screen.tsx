@@ -7,6 +7,7 @@ import { Screen } from "../primitives/screen.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo } from "../routing/route.ts";
+import { useSourcesInstead } from "../sources/use-sources-instead.ts";
 import { useBrowseRoute } from "./browse/browse-route.ts";
 import { BrowseView } from "./browse/browse-view.tsx";
 
@@ -14,6 +15,8 @@ import { BrowseView } from "./browse/browse-view.tsx";
 export default function BrowseScreen() {
   const route = useBrowseRoute();
   const { data: datastores, error, refetch } = useDatastores();
+  const datastore = datastores?.find(({ _id }) => _id === route.datastoreId);
+  useSourcesInstead(route.datastoreId, route.isAll ? undefined : datastores && datastore !== undefined);
   if (error) {
     return (
       <Screen title="Browse" width="text">
@@ -31,7 +34,6 @@ export default function BrowseScreen() {
       </Screen>
     );
   }
-  const datastore = datastores.find(({ _id }) => _id === route.datastoreId);
   if (!route.isAll && !datastore) {
     return (
       <Screen title="Browse" width="full">

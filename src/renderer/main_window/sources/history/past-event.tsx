@@ -6,12 +6,14 @@ import { SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
 import { useDatastores } from "../../queries/datastores.ts";
 import { goTo } from "../../routing/route.ts";
+import { useSourcesInstead } from "../use-sources-instead.ts";
 import { SourceEvent } from "./source-event.tsx";
 
 /** What one event of a source's history did to it. */
 export function PastEvent({ id, eventId }: { readonly id: string; readonly eventId: number }) {
   const { data: datastores, isError, error, refetch } = useDatastores();
   const datastore = datastores?.find(({ _id }) => String(_id) === id);
+  useSourcesInstead(Number(id), datastores && datastore !== undefined);
   if (datastore) return <SourceEvent datastore={datastore} eventId={eventId} />;
   if (datastores) {
     return (
