@@ -219,10 +219,14 @@ it.each([
   expect(files[0]).toContain(expected);
 });
 
-it("keeps the picture of a text that is exported alone", async () => {
-  const written = { transformed_content: "Cake\n\n![](resources/cake.png)" };
-  const { files } = await render([{ id: 1, content: "Cake", written }]);
-  expect(bodyOf(files[0]!)).toBe("# Cake\n\nCake\n\n![](resources/cake.png)\n");
+it.each([
+  ["markdown", "![](resources/cake.png)", "# Cake\n\n![](resources/cake.png)\n"],
+  ["roam-json", "![](resources/cake.png)", '"string": "![](resources/cake.png)"'],
+  ["enex", '<en-media type="image/png" hash="ab"/>', '<div><en-media type="image/png" hash="ab"/></div>'],
+])("keeps the picture of a text that is exported alone: %s", async (format, picture, expected) => {
+  const written = { transformed_content: `Cake\n\n${picture}` };
+  const { files } = await render([{ id: 1, content: "Cake", written }], format);
+  expect(files[0]).toContain(expected);
 });
 
 it("writes a table once, though its rows are blocks as well", async () => {

@@ -5,6 +5,7 @@ import type { ExportedTree } from "../exported-tree.ts";
 import { plainTextOf } from "../projection/projection-metadata.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
+import { TurnFiles } from "../turn-files.ts";
 import { describeEnexNote } from "./describe-enex-note.ts";
 import { escapeHtml } from "./escape-html.ts";
 import { NoteOutline } from "./note-outline.ts";
@@ -38,6 +39,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   const outline = new NoteOutline(writeMarkup);
   for (const row of rowsToShow(tree)) {
     if (row !== root || plainTextOf(root) !== title) outline.add(row, toElement(row));
+    else for (const file of new TurnFiles(root).links) write(`<div>${file}</div>`);
   }
   outline.end();
   if (footnotes.length > 0) write("<hr/>");

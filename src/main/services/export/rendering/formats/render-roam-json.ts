@@ -4,6 +4,7 @@ import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
+import { TurnFiles } from "../turn-files.ts";
 
 const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
 
@@ -12,6 +13,9 @@ export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
   const { root, footnotes } = tree;
   output.write(`[\n  {\n    "title": ${JSON.stringify(titleOf(root))},\n    "children": [`);
   const blocks = new BlockWriter(output);
+  for (const [index, file] of new TurnFiles(root).links.entries()) {
+    blocks.add(1, `${root.source_uid}-file-${index + 1}`, file);
+  }
   for (const row of rowsToShow(tree)) {
     if (row.depth > 0) blocks.add(row.depth, row.source_uid, textOf(row), keptFieldsOf(row));
   }

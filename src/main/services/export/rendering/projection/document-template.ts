@@ -16,8 +16,8 @@ import { OutlineWriter } from "./outline-writer.ts";
 import { parseProjectionMetadata, plainTextOf } from "./projection-metadata.ts";
 
 const BASE_DEPTH = 1;
-/** Also the picture or the file that comes with a text. */
-const LINK = /\]\(|\[Media unavailable/;
+/** A text without a link. What comes with it, such as a picture, stands below. */
+const PLAIN_LINE = /^(?!.*\]\(|\[Media unavailable).*(?:\n+|$)/;
 
 /** A text with its headings. */
 export const DOCUMENT_TEMPLATE: MarkdownProjectionTemplate = {
@@ -71,8 +71,9 @@ const writeLines = (lines: readonly string[]): string =>
     .replaceAll("  \n  \n", "\n\n");
 
 function writeRootText(root: DocumentRow, title: string, document: MarkdownWriter): void {
-  const text = textOf(root).trim();
-  if (text === "" || (plainTextOf(root) === title && !LINK.test(text))) return;
+  const written = textOf(root).trim();
+  const text = plainTextOf(root) === title ? written.replace(PLAIN_LINE, "") : written;
+  if (text === "") return;
   document.gap();
   document.write(text);
 }
