@@ -22,6 +22,8 @@ export const ProjectIpcChannel = {
   CHANGE_SCOPE: "project:change-scope",
   /** Counts what the project covers right now. */
   GET_SCOPE_SUMMARY: "project:get-scope-summary",
+  /** Answered with `CoveredEntries`. */
+  LIST_COVERED_ENTRIES: "project:list-covered-entries",
   /** Names some of the datastores that the project covers right now. */
   GET_SCOPE_PREVIEW: "project:get-scope-preview",
   /** Tells which conversations a rule would let read more. */

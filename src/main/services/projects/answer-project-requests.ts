@@ -39,6 +39,9 @@ export function answerProjectRequests(
   subsystem.onIpcEvent(channels.GET_SCOPE_SUMMARY, ({ vaultId, projectId }) =>
     service.getScopeSummary(vaultId, projectId),
   );
+  subsystem.onIpcEvent(channels.LIST_COVERED_ENTRIES, ({ vaultId, projectId }) =>
+    service.listCoveredEntries(vaultId, projectId),
+  );
   subsystem.onIpcEvent(channels.GET_SCOPE_PREVIEW, ({ vaultId, projectId, sampleLimit }) =>
     service.getProjectScopeManifestPreview(vaultId, projectId, sampleLimit),
   );

@@ -103,6 +103,10 @@ export const projectChannelConfig = buildChannelConfig((channels) =>
       requestSchema: OfProjectSchema,
       description: "Count what a project covers",
     })
+    .withDirectResponseChannel(ProjectIpcChannel.LIST_COVERED_ENTRIES, {
+      requestSchema: OfProjectSchema,
+      description: "List what a project covers",
+    })
     .withDirectResponseChannel(ProjectIpcChannel.GET_SCOPE_PREVIEW, {
       requestSchema: GetScopePreviewRequestSchema,
       description: "Name some of the datastores that a project covers",

@@ -1,3 +1,4 @@
+import type { ContextPackageManifest } from "../../../../shared/context-packages/package-manifest.ts";
 import type {
   SourceAccounting,
   SourceInventoryItem,
@@ -5,7 +6,7 @@ import type {
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
-import { MOST_PASSAGES } from "./gather-passages.ts";
+import { MOST_PASSAGES } from "./most-passages.ts";
 
 interface Contents {
   readonly sourceAccounting: SourceAccounting;
@@ -20,6 +21,8 @@ export function describeLeftOut(
   const { denied, missing, tombstoned, included } = sourceAccounting;
   const gone = missing + tombstoned;
   const beyond = included - MOST_PASSAGES;
+  const isMore = beyond > MOST_COUNTED;
+  const texts = countOf(isMore ? MOST_COUNTED : beyond, "text");
   const deniedIds = new Set(leftOut.map(({ reason, datastoreId }) => reason === CLOSED && datastoreId));
   const closed = datastores.filter(({ _id }) => deniedIds.has(_id)).map(({ name }) => name);
   return [
@@ -28,9 +31,29 @@ export function describeLeftOut(
       : []),
     ...(gone > 0 ? [`${countOf(gone, "entry", "entries")}: not in your vault any more`] : []),
     ...(beyond > 0
-      ? [`${countOf(beyond, "text")} at the end: a package holds ${formatCount(MOST_PASSAGES)} passages`]
+      ? [
+          `${isMore ? "More than " : ""}${texts} at the end: a package holds ${formatCount(MOST_PASSAGES)} passages`,
+        ]
       : []),
   ];
 }
+
+/** What `lossiness` and the warnings say of a text of which only the beginning has room. */
+const CUT_OFF = /^Source (\S+) content was truncated\.$/;
+
+/** Of which texts a package lacks the end, where their titles are known, and how many these are. */
+export function describeCutOff(
+  losses: readonly string[],
+  citations?: ContextPackageManifest["citationMap"],
+): readonly string[] {
+  const handles = losses.flatMap((loss) => CUT_OFF.exec(loss)?.[1] ?? []);
+  if (handles.length === 0) return [];
+  const titles = new Set(handles.flatMap((handle) => citations?.[handle]?.title ?? []));
+  const texts = countOf(handles.length, "long text");
+  return [`The end of ${texts}${titles.size > 0 ? `: ${listNames([...titles])}` : ""}`];
+}
+
+/** Nobody lists all that a project covers, only enough to tell that there is more. */
+const MOST_COUNTED = 9_000;
 
 const CLOSED = "outside-effective-authority";

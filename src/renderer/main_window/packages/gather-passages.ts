@@ -1,4 +1,5 @@
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
@@ -7,9 +8,8 @@ import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
 import { type ChosenIds, fetchChosen, isNamedByVault } from "../reading/fetch-chosen.ts";
+import { MOST_PASSAGES } from "./most-passages.ts";
 
-/** A package holds no more. */
-export const MOST_PASSAGES = 1000;
 const PAGE = 100;
 
 export interface Passages {
@@ -31,44 +31,60 @@ export async function gatherPassages(
   entries: ChosenIds,
   reading: Reading,
 ): Promise<Passages> {
-  const ids: number[] = [];
+  /** An entry can lie in another one. */
+  const ids = new Set<number>();
   const titles = new Set<string>();
   let [words, wordsOfBeginnings, emptyCount] = [0, 0, 0];
   /** What is gone or has no room is named all the same, so that the package tells of it. */
   const others: (number | string)[] = [];
   for (let first = 0; first < entries.length; first += PAGE) {
     const page = entries.slice(first, first + PAGE);
-    if (ids.length >= MOST_PASSAGES) {
+    if (ids.size >= MOST_PASSAGES) {
       others.push(...entries.slice(first));
       break;
     }
     const blocks = await fetchChosen(database, page);
     for (const [index, entry] of page.entries()) {
       const block = blocks.get(entry);
-      if (block && ids.length < MOST_PASSAGES) {
-        const passages = await listPassages(database, block._id, reading);
-        if (passages[0]) titles.add(titleOf({ content: block.content || passages[0].source }));
+      if (block && ids.size < MOST_PASSAGES) {
+        const name = nameInProject(block);
+        const passages = (await listPassages(database, block._id, reading)).filter(
+          ({ id }) => name === undefined || id !== block._id,
+        );
+        if (passages[0]) titles.add(titleOf({ content: block.content || name || passages[0].source }));
         else emptyCount += 1;
         for (const { id, source } of passages) {
-          ids.push(id);
+          if (ids.has(id)) continue;
+          ids.add(id);
           words += countWords(source);
           wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
         }
       } else others.push(entry);
-      reading.onProgress(Math.max((first + index + 1) / entries.length, ids.length / MOST_PASSAGES));
+      reading.onProgress(Math.max((first + index + 1) / entries.length, ids.size / MOST_PASSAGES));
     }
   }
   return {
-    selectors: [...selectBlocks(ids), ...(others.length > 0 ? selectChosen(others) : [])],
+    selectors: [...selectBlocks([...ids]), ...(others.length > 0 ? selectOthers(others) : [])],
     ...{ titles: [...titles], emptyCount, words, wordsOfBeginnings },
   };
 }
+
+/** Nobody reads them, so their order doesn't matter, and in that of their ids they are found at once. */
+const selectOthers = (ids: ChosenIds): SourceSelector[] =>
+  selectChosen(isNamedByVault(ids) ? ids.toSorted((one, other) => one - other) : ids);
 
 const selectBlocks = (ids: readonly number[]): SourceSelector[] =>
   toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots", blockIds }));
 
 export const selectChosen = (ids: ChosenIds): SourceSelector[] =>
   isNamedByVault(ids) ? selectBlocks(ids) : [{ type: "source-uid-roots", sourceUids: ids.map(String) }];
+
+/** The first block of a document in a project has a name and no text. */
+function nameInProject({ metadata }: UiBlock): string | undefined {
+  const { type, name } = (metadata ?? {}) as { readonly type?: unknown; readonly name?: unknown };
+  if (type === "document_root") return "Document";
+  return type === "named_view_root" && typeof name === "string" ? name : undefined;
+}
 
 /** As the document shows them: nothing is said twice, and of a conversation with branches only one is there. */
 async function listPassages(database: string, id: number, { signal }: Reading): Promise<DocumentRow[]> {

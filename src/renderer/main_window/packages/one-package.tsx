@@ -11,7 +11,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { describeLeftOut } from "./describe-left-out.ts";
+import { describeCutOff, describeLeftOut } from "./describe-left-out.ts";
 import { LeftOut } from "./left-out.tsx";
 import { copyPackage, packageMenu, readManifest, readPart } from "./package-tasks.ts";
 import { PackageText } from "./package-text.tsx";
@@ -88,6 +88,9 @@ export function OnePackage({ summary }: { readonly summary: ContextPackageSummar
 }
 
 const listReasons = (
-  { sourceAccounting, sourceInventory }: ContextPackageManifest,
+  { sourceAccounting, sourceInventory, projection, citationMap }: ContextPackageManifest,
   datastores: Parameters<typeof describeLeftOut>[1],
-) => describeLeftOut({ sourceAccounting, leftOut: sourceInventory }, datastores);
+) => [
+  ...describeLeftOut({ sourceAccounting, leftOut: sourceInventory }, datastores),
+  ...describeCutOff(projection.lossiness, citationMap),
+];

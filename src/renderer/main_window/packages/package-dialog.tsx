@@ -25,13 +25,12 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
-import type { ChosenEntries } from "../reading/chosen-entries.ts";
-import { readChosenIds } from "../reading/fetch-chosen.ts";
-import { describeLeftOut } from "./describe-left-out.ts";
+import { describeCutOff, describeLeftOut } from "./describe-left-out.ts";
 import { describeFit, describeSize } from "./describe-size.ts";
-import { gatherPassages, MOST_PASSAGES, type Passages } from "./gather-passages.ts";
+import { gatherPassages, type Passages } from "./gather-passages.ts";
 import { LeftOut } from "./left-out.tsx";
-import { packageRequest } from "./package-request.ts";
+import { MOST_PASSAGES } from "./most-passages.ts";
+import { type PackageRequest, packageRequest } from "./package-request.ts";
 import { askForPackages, keyOfPackages } from "./packages.ts";
 
 const EXTENTS = [
@@ -49,16 +48,10 @@ const close = () => packageRequest.set(null);
 /** Shows what a package would hold before it is made. */
 export default function PackageDialog() {
   const request = useStore(packageRequest);
-  return request && <PackageOf entries={request.entries} name={request.title} />;
+  return request && <PackageOf {...request} />;
 }
 
-function PackageOf({
-  entries,
-  name,
-}: {
-  readonly entries: ChosenEntries;
-  readonly name: string | undefined;
-}) {
+function PackageOf({ what, readIds, title: name }: PackageRequest) {
   const { id: vaultId } = useVault();
   const [title, setTitle] = useState(name);
   const [profile, setProfile] = useState<ContextPackageProfile>("full-content.v1");
@@ -67,8 +60,7 @@ function PackageOf({
   const gathering = useQuery({
     // Each choice is an object of its own.
     queryKey: ["passages", vaultId, useState(() => crypto.randomUUID())[0]],
-    queryFn: async ({ signal }) =>
-      gatherPassages(vaultId, await readChosenIds(entries), { signal, onProgress: setShare }),
+    queryFn: async ({ signal }) => gatherPassages(vaultId, await readIds(), { signal, onProgress: setShare }),
     gcTime: 0,
   });
   const passages = gathering.data;
@@ -96,7 +88,7 @@ function PackageOf({
   const isEmpty = preview?.sourceAccounting.included === 0;
   return (
     <Dialog
-      title={`Pack ${entries.what} for an AI program`}
+      title={`Pack ${what} for an AI program`}
       description="The text is put together with its sources. It stays on this computer until you copy it, or until an AI program that is connected to Kestrune reads it."
       onClose={close}
       actions={
@@ -160,6 +152,7 @@ function Contents({ preview, passages }: ContentsProps) {
   const { emptyCount } = passages;
   const leftOut = [
     ...describeLeftOut(preview, datastores),
+    ...describeCutOff(preview.warnings.map(({ message }) => message)),
     ...(emptyCount > 0 ? [`${countOf(emptyCount, "entry", "entries")} without text`] : []),
   ];
   if (preview.sourceAccounting.included === 0) {

@@ -1,9 +1,12 @@
 import { Store } from "../bridge/store.ts";
 import { onceFocusReturned } from "../primitives/once-focus-returned.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import { type ChosenIds, readChosenIds } from "../reading/fetch-chosen.ts";
 
-interface PackageRequest {
-  readonly entries: ChosenEntries;
+export interface PackageRequest {
+  /** "this entry", "12 rows". */
+  readonly what: string;
+  readonly readIds: () => Promise<ChosenIds>;
   /** What the package may be called. */
   readonly title?: string;
 }
@@ -11,5 +14,7 @@ interface PackageRequest {
 /** Of what a package is being prepared, if of anything. */
 export const packageRequest = new Store<PackageRequest | null>(null);
 
+export const pack = (request: PackageRequest): void => onceFocusReturned(() => packageRequest.set(request));
+
 export const packEntries = (entries: ChosenEntries, title?: string): void =>
-  onceFocusReturned(() => packageRequest.set({ entries, ...(title && { title }) }));
+  pack({ what: entries.what, readIds: () => readChosenIds(entries), ...(title && { title }) });

@@ -132,6 +132,34 @@ it("A saved search covers what the same words find in the window", async () => {
   expect(await cover("bread*")).toEqual([]);
 });
 
+it("All that a project covers is listed once: what is written in it, what was found, and the latest entries", async () => {
+  const { add, addDatastore, projectId, service, vault } = await startScope();
+  const addBlock = (content: string, values: object) =>
+    addRow(vault, "block", { source_uid: content, content, ...values });
+  const [letters, diary, closed] = [addDatastore("Letters"), addDatastore("Diary"), addDatastore("Closed")];
+  const folder = addBlock("Folder", { datastore: letters });
+  const entry = { datastore: letters, container: folder, is_entry: 1 };
+  const [old, late] = [addBlock("Old", { ...entry, mtime: 1 }), addBlock("Late", { ...entry, mtime: 3 })];
+  const oldest = addBlock("Oldest", { ...entry, mtime: 0 });
+  addBlock("roses", { datastore: letters, container: old, mtime: 1 });
+  const day = addBlock("Monday", { datastore: diary, is_entry: 1, mtime: 5 });
+  const line = addBlock("red roses", { datastore: diary, container: day, mtime: 5 });
+  addBlock("white roses", { datastore: diary, container: line, mtime: 6 });
+  addBlock("secret roses", { datastore: closed, is_entry: 1 });
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", closed);
+  await service.createDocumentBlock(VAULT, projectId, { content: "My plan" });
+  await service.createDocumentView(VAULT, projectId, "Empty");
+
+  await add("include", "datastore", letters);
+  await add("include", "saved_search", "roses");
+  await service.searchAnew(VAULT);
+  const { rootBlockId } = await service.getDocumentRoot(VAULT, projectId);
+  expect(await service.listCoveredEntries(VAULT, projectId)).toEqual({
+    success: true,
+    blockIds: [rootBlockId, line, old, late, oldest],
+  });
+});
+
 it("No change of a rule has its search look for other words", async () => {
   const { projectId, service } = await startScope();
   const search = { ruleType: "saved_search", action: "include", targetId: "roses" } as const;

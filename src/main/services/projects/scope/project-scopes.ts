@@ -1,3 +1,4 @@
+import type { CoveredEntries } from "../../../../../shared/projects/covered-entries.ts";
 import type { Outcome, Refusal } from "../../../../../shared/projects/project-record.ts";
 import type { ChangeScopeRequest, OfProject } from "../../../../../shared/projects/project-requests.ts";
 import type {
@@ -19,6 +20,7 @@ import type { ThreadWithScope } from "../../agent/memory/scope/list-threads-with
 import { ProjectDocuments } from "../documents/project-documents.ts";
 import type { ProjectVaults } from "../project-vaults.ts";
 import { detectScopeWidening, type RuleTrial } from "./detect-scope-widening.ts";
+import { listCoveredEntries } from "./list-covered-entries.ts";
 import {
   buildScopeWhereClause,
   getIncludingRules,
@@ -205,6 +207,14 @@ export class ProjectScopes extends ProjectDocuments {
     return this.vaults.work(vaultId, "getScopeSummary", "Failed to get scope summary", async (vault) => ({
       success: true,
       summary: await getScopeSummary(vault.connect(), projectId),
+    }));
+  }
+
+  listCoveredEntries(vaultId: string, projectId: number): Promise<Outcome<CoveredEntries>> {
+    const failure = "Failed to list what the project covers";
+    return this.vaults.work(vaultId, "listCoveredEntries", failure, async (vault) => ({
+      success: true,
+      blockIds: await listCoveredEntries(vault.connect(), projectId),
     }));
   }
 

@@ -23,7 +23,8 @@ export interface ScopeWhereClause {
   readonly params: readonly number[];
 }
 
-const DATASTORES_OF_PROJECT = "SELECT datastore_id FROM v_project_scope_datastores WHERE project_id = ?";
+export const DATASTORES_OF_PROJECT =
+  "SELECT datastore_id FROM v_project_scope_datastores WHERE project_id = ?";
 
 /** For further conditions, each row is `found`. What the user has closed to the AI since the search is left out. */
 export const SEARCH_BLOCKS_OF_PROJECT = `

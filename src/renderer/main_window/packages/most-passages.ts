@@ -1,0 +1,2 @@
+/** A package holds no more. */
+export const MOST_PASSAGES = 1000;
