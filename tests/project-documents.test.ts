@@ -141,6 +141,11 @@ it("A person takes what is written in a project along as files", { timeout: 120_
   await ada.click("button", "More about “Plans”");
   await exportIt();
   await ada.read("Exported “Plans”: 1 document");
+
+  await ada.click("button", "More for this project");
+  await ada.click("menuitem", "Pack for an AI program");
+  await ada.read("From “Plans” and “Document”");
+  await ada.click("button", "Pack");
 });
 
 async function createProject({ page }: Person, name: string) {

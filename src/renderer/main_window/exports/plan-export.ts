@@ -1,17 +1,13 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
-import type {
-  DataGridQueryRequest,
-  DataGridQueryResponse,
-  QueryGroupsRequest,
-} from "../../../../shared/data-grid/data-grid-requests.ts";
-import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
+import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { ask } from "../bridge/ask.ts";
 import { selectChosen } from "../packages/gather-passages.ts";
 import { saveDocuments } from "../projects/documents/document-sessions.ts";
+import { findFirst } from "../queries/find-first.ts";
 import { fetchChosen, isNamedByVault, readChosenIds } from "../reading/fetch-chosen.ts";
 import type { ExportSubject } from "./export-request.ts";
 
@@ -54,32 +50,25 @@ export async function planExport(
   return { name, selectors: selectChosen(chosen) };
 }
 
-/** The project's own documents, or one of them. What it covers of the sources is exported with these. */
+/** The project's own documents, or one of them. The sources that it covers are exported by themselves. */
 async function planWriting(
   { project, document }: Extract<ExportSubject, { project: unknown }>,
   database: string,
 ): Promise<ExportPlan> {
   const { _id: projectId, name, embeddedDatastoreId } = project;
   await saveDocuments({ vaultId: database, projectId });
-  const ofDocuments: Partial<DataGridQueryRequest> = { sorts: [], pagination: { limit: 1, offset: 0 } };
-  const stores = await ask<DataGridQueryResponse<UiDatastore>>(DataGridIpcChannel.QUERY, {
-    ...{ database, entity: "datastores", ...ofDocuments },
-    filters: [{ field: "_id", operator: "eq", value: embeddedDatastoreId }],
-  });
-  const [found] = stores.data;
+  const found = await findFirst(database, "datastores", [
+    { field: "_id", operator: "eq", value: embeddedDatastoreId },
+  ]);
   if (!found) throw new Error("The project is gone.");
   const datastore = { ...found, name };
   if (!document) return { name, datastore };
-  const roots = await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, {
-    ...{ database, entity: "blocks", ...ofDocuments },
-    filters: [
-      { field: "datastoreId", operator: "eq", value: embeddedDatastoreId },
-      { field: "sourceUid", operator: "eq", value: document.id },
-    ],
-  });
-  const blockIds = roots.data.map(({ _id }) => _id);
-  if (blockIds.length === 0) throw new Error("The document is gone.");
-  return { name: document.name, datastore, selection: { type: "block-ids", blockIds } };
+  const root = await findFirst(database, "blocks", [
+    { field: "datastoreId", operator: "eq", value: embeddedDatastoreId },
+    { field: "sourceUid", operator: "eq", value: document.id },
+  ]);
+  if (!root) throw new Error("The document is gone.");
+  return { name: document.name, datastore, selection: { type: "block-ids", blockIds: [root._id] } };
 }
 
 /** Nothing if they are of several, or if some are gone. */
