@@ -1,8 +1,10 @@
+import { constants } from "node:fs";
 import { copyFile } from "node:fs/promises";
-import { extname } from "node:path";
+import { extname, isAbsolute, join, parse } from "node:path";
 import { z } from "zod";
 import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
 import { readFileFolderItem } from "../../libs/file-folder-item.ts";
+import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { FileDialog } from "../files/file-dialog.ts";
 import { readRequest } from "../handlers/read-request.ts";
 import { mainHandlesLogger } from "./main-handles-logger.ts";
@@ -15,15 +17,24 @@ export interface SaveFileAnswer {
   readonly payload: { readonly path: string };
 }
 
-const SaveSchema = z.object({ path: z.string().min(1), defaultName: z.string().nullish() });
+const SaveSchema = z.object({
+  path: z.string().min(1),
+  defaultName: z.string().nullish(),
+  /** Where the user wants several copies. */
+  folder: z.string().refine(isAbsolute).nullish(),
+});
 const SCOPE = { scope: "MainHandles" };
 
 /** Lets the user save a copy of a file. */
 export async function fsSaveFile(payload: unknown): Promise<SaveFileAnswer> {
-  const { path, defaultName } = readRequest(SaveSchema, payload);
+  const { path, defaultName, folder } = readRequest(SaveSchema, payload);
   mainHandlesLogger.debug("Saving file path received", { path });
   const { name } = await readFileFolderItem(path);
   const proposedName = cleanFileName(defaultName ?? "") || name;
+  if (folder) {
+    const copy = await copyInto(folder, proposedName, path);
+    return { success: true, message: "File saved", payload: { path: copy } };
+  }
   const extension = (extname(proposedName) || extname(name)).slice(1);
   const choice = await FileDialog.showSaveDialog({
     title: "Save File",
@@ -46,6 +57,20 @@ export async function fsSaveFile(payload: unknown): Promise<SaveFileAnswer> {
   // The user has agreed to lose the file that is there.
   await replaceContent(choice.filePath, (temporary) => copyFile(path, temporary));
   return { success: true, message: "File saved", payload: { path: choice.filePath } };
+}
+
+/** Gives the copy's path. What the folder holds already stays: "Photo.jpg", "Photo 2.jpg". */
+async function copyInto(folder: string, wanted: string, path: string): Promise<string> {
+  const { name, ext } = parse(wanted);
+  for (let number = 1; ; number += 1) {
+    const copy = join(folder, number === 1 ? wanted : `${name} ${number}${ext}`);
+    try {
+      await copyFile(path, copy, constants.COPYFILE_EXCL);
+      return copy;
+    } catch (error) {
+      if (!hasErrorCode(error, "EEXIST")) throw error;
+    }
+  }
 }
 
 /** Empty when nothing is left that every system takes as a name. */

@@ -33,6 +33,7 @@ describe("handles for single files", () => {
     providePlatformShell({ clipboard, image, dialogs: { save } } as unknown as Shell);
   });
   afterEach(() => {
+    save.mockReset();
     providePlatformShell(undefined);
     vi.restoreAllMocks();
     vi.unstubAllEnvs();
@@ -89,6 +90,21 @@ describe("handles for single files", () => {
     save.mockRejectedValueOnce(new Error("No dialog program"));
     expect(await fsSaveFile({ path })).toMatchObject({ success: false, canceled: false, payload: { path } });
     await expect(fsSaveFile({ path: [] })).rejects.toThrow("Invalid request");
+  });
+
+  it("saves copies in a folder beside what is there", async () => {
+    const path = makeFile("3f2a.jpg", "rose");
+    makeFile("Rose.jpg", "older");
+    for (const name of ["Rose 2.jpg", "Rose 3.jpg"]) {
+      const copy = join(folder, name);
+      expect(await fsSaveFile({ path, defaultName: "Rose.jpg", folder })).toMatchObject({
+        payload: { path: copy },
+      });
+      expect(readFileSync(copy, "utf8")).toBe("rose");
+    }
+    expect(readFileSync(join(folder, "Rose.jpg"), "utf8")).toBe("older");
+    await expect(fsSaveFile({ path, folder: join(folder, "gone") })).rejects.toThrow("ENOENT");
+    expect(save).not.toHaveBeenCalled();
   });
 
   it("describes a file, or the first other one that is there", async () => {

@@ -4,7 +4,7 @@ import type { ListedCollection } from "../../../../shared/collections/collection
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import type { AnyAnswer } from "../ask/transcript/any-answer.ts";
-import type { AnyFile } from "../content/media/any-file.ts";
+import type { AnyFile, ChosenFiles } from "../content/media/any-file.ts";
 import type { AnyEntry, ChosenEntries } from "../reading/chosen-entries.ts";
 
 /** The kinds of things that have a menu, also where several were selected. */
@@ -22,6 +22,7 @@ export interface Things {
   readonly conversations: readonly AgentThreadSummary[];
   readonly answer: AnyAnswer;
   readonly file: AnyFile;
+  readonly files: ChosenFiles;
 }
 
 /** Something that people can do with a thing, wherever they meet it. */

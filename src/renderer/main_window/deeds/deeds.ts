@@ -39,7 +39,13 @@ import { askAboutConversation } from "../ask/conversations/conversation-question
 import { lookedAtAnswer } from "../ask/looking-back/looked-at-answer.ts";
 import { copyAnswer } from "../ask/transcript/copy-answer.ts";
 import { askAboutCollection } from "../collections/collection-question.ts";
-import { copyContent, openInProgram, saveCopy, showInFolder } from "../content/media/file-deeds.ts";
+import {
+  copyContent,
+  openInProgram,
+  saveCopies,
+  saveCopy,
+  showInFolder,
+} from "../content/media/file-deeds.ts";
 import { askToExport } from "../exports/export-request.ts";
 import { packCollection } from "../packages/pack-collection.ts";
 import { packProject } from "../packages/pack-project.ts";
@@ -189,6 +195,7 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       unless: { file: ({ fileName }) => !canCopyFile(fileName) },
     },
     { label: "Save a copy…", icon: Download, does: { file: saveCopy } },
+    { label: "Save copies…", icon: Download, does: { files: saveCopies } },
   ],
   [
     {

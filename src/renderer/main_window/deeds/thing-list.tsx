@@ -3,11 +3,13 @@ import { type ReactNode, useState } from "react";
 import { cx } from "../primitives/cx.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu, type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
+import type { RowId } from "../primitives/selection.ts";
 import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { selectableRows, selectLinks, useSelection } from "../primitives/use-selection.ts";
 
 interface ThingListProps<Thing> {
   readonly things: readonly Thing[];
+  /** Things without a menu can't be selected either. */
   readonly menuOf: (thing: Thing) => MenuGroups;
   readonly menuOfSeveral: (things: readonly Thing[]) => MenuGroups;
   /** What a row holds. A link leads to the page of the thing, and covers the row. */
@@ -15,28 +17,33 @@ interface ThingListProps<Thing> {
 }
 
 /** All things of a kind, with their menus. Several can be selected. */
-export function ThingList<Thing extends { readonly _id: number; readonly name: string }>({
+export function ThingList<Thing extends { readonly _id: RowId; readonly name: string }>({
   things,
   menuOf,
   menuOfSeveral,
   children,
 }: ThingListProps<Thing>) {
-  const selection = useSelection(selectableRows(things));
+  const menus = things.map(menuOf);
+  const hasMenu = (place: number) => menus[place]!.some((group) => group.length > 0);
+  const selection = useSelection(
+    selectableRows(things.map((thing, place) => (hasMenu(place) ? thing : undefined))),
+  );
   const placeOf = (element: Element) =>
     Number(element.closest<HTMLElement>("[data-place]")?.dataset.place ?? -1);
-  const [clickedId, setClickedId] = useState<number>();
-  const clicked = things.find(({ _id }) => _id === clickedId);
+  const [clickedId, setClickedId] = useState<RowId>();
   const menuOfSelected = menuOfSeveral(things.filter(({ _id }) => selection.has(_id)));
-  const menuOfClicked = clicked ? menuOf(clicked) : [];
+  const menuOfClicked = menus[things.findIndex(({ _id }) => _id === clickedId)] ?? [];
   return (
     <div>
       <RightClickMenu groups={selection.covers(clickedId) ? menuOfSelected : menuOfClicked}>
         <ul
           {...selectLinks(selection, placeOf)}
-          onContextMenu={({ target }) => {
-            const thing = things[placeOf(target as Element)];
-            setClickedId(thing?._id);
-            if (!selection.has(thing?._id)) selection.clear();
+          onContextMenu={(event) => {
+            const place = placeOf(event.target as Element);
+            const thing = things[place];
+            if (!thing || !hasMenu(place)) return event.preventDefault();
+            setClickedId(thing._id);
+            if (!selection.has(thing._id)) selection.clear();
           }}
           className="-mx-3 flex flex-col gap-0.5 text-left"
         >
@@ -52,9 +59,11 @@ export function ThingList<Thing extends { readonly _id: number; readonly name: s
                 )}
               >
                 {children(thing)}
-                <Menu groups={menuOf(thing)}>
-                  <IconButton icon={Ellipsis} label={`More for ${thing.name}`} className="relative -my-1" />
-                </Menu>
+                {hasMenu(place) && (
+                  <Menu groups={menus[place]!}>
+                    <IconButton icon={Ellipsis} label={`More for ${thing.name}`} className="relative -my-1" />
+                  </Menu>
+                )}
                 {isSelected && <span className="sr-only">Selected</span>}
               </li>
             );

@@ -25,7 +25,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
   return (
-    <li className="relative flex items-start gap-3 rounded-lg px-3 py-2.5 transition-colors hover:bg-surface-1 dark:hover:bg-surface-2">
+    <>
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
       <TextWithActions
         actions={
@@ -76,6 +76,6 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
           <ScheduleOffer datastore={datastore} size="small" className="relative mt-2" />
         )}
       </TextWithActions>
-    </li>
+    </>
   );
 }

@@ -12,7 +12,7 @@ import { useBroughtEntries } from "../sources/entry-counts.ts";
 import { ActiveImports } from "./active-imports.tsx";
 import { describeEnd } from "./describe-end.ts";
 import { useEarlierImports } from "./earlier-imports.ts";
-import { EndedImport } from "./ended-import.tsx";
+import { EndedImports } from "./ended-imports.tsx";
 import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
@@ -58,11 +58,10 @@ export function ImportList() {
             <h2 id="latest-imports" className="mb-1 font-semibold">
               Latest imports
             </h2>
-            <ul className="-mx-3">
-              {(isWhole ? listed : listed.slice(0, SHOWN_AT_FIRST)).map((run) => (
-                <EndedImport key={run.importId} run={run} isOpen={isOpen(run, [...active, ...ended])} />
-              ))}
-            </ul>
+            <EndedImports
+              runs={isWhole ? listed : listed.slice(0, SHOWN_AT_FIRST)}
+              isOpen={(run) => isOpen(run, [...active, ...ended])}
+            />
             {hasMore && (
               <Button
                 kind="quiet"

@@ -1,5 +1,5 @@
 import { keepPreviousData, useInfiniteQuery, useMutation } from "@tanstack/react-query";
-import { type MouseEvent, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useState } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
 import type {
@@ -7,6 +7,7 @@ import type {
   DataGridQueryResponse,
 } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import type { UiPagination } from "../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
 import type { ResolveResourceResponse } from "../../../main/services/datastore/inspection/event-package-records.ts";
 import type { ShellTarget } from "../../../main/services/shell/shell-target.ts";
@@ -17,11 +18,14 @@ import { menuOf } from "../deeds/menu-of.ts";
 import { formatBytes, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { RightClickMenu } from "../primitives/menu.tsx";
 import { RowMenuButton } from "../primitives/row-menu-button.tsx";
 import { SearchField } from "../primitives/search-field.tsx";
 import { Section } from "../primitives/section.tsx";
+import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { Skeleton } from "../primitives/skeleton.tsx";
+import { useSelection } from "../primitives/use-selection.ts";
 import { explainProblem } from "../problems/explain-problem.ts";
 import { Problem } from "../problems/problem.tsx";
 import { findFirst } from "../queries/find-first.ts";
@@ -32,6 +36,8 @@ import { FilePreview } from "./file-preview.tsx";
 import { useRovingFocus } from "./roving-focus.ts";
 
 const PAGE_SIZE = 60;
+/** For whoever does something with many. */
+const READ_AT_ONCE = 500;
 /** With fewer, a glance finds what one looks for. */
 const FILTERED_FROM = 24;
 
@@ -79,7 +85,7 @@ export function SourceFiles({ datastore }: { datastore: UiDatastore }) {
           No file is called that.
         </p>
       ) : (
-        <Files files={shown} datastore={datastore} />
+        <Files key={text.trim()} files={shown} total={total} text={text.trim()} datastore={datastore} />
       )}
       {files.hasNextPage && (
         <Button className="mt-3" busy={files.isFetchingNextPage} onClick={() => files.fetchNextPage()}>
@@ -95,24 +101,64 @@ function useFiles({ guid }: UiDatastore, text: string) {
   return useInfiniteQuery({
     queryKey: [QueryFamily.CONTENT, database, "files", guid, text],
     initialPageParam: 0,
-    queryFn: ({ pageParam: offset }) =>
-      ask<DataGridQueryResponse<UiResource>>(DataGridIpcChannel.QUERY, {
-        database,
-        entity: "resources",
-        filters: [
-          { field: "datastoreGuid", operator: "eq", value: guid },
-          { field: "isDirectory", operator: "eq", value: false },
-          ...(text ? [{ field: "originalName", operator: "contains", value: text }] : []),
-        ],
-        sorts: [{ field: "originalName", direction: "asc" }],
-        pagination: { limit: PAGE_SIZE, offset },
-      } satisfies DataGridQueryRequest),
+    queryFn: ({ pageParam: offset }) => fetchFiles({ database, guid, text }, { limit: PAGE_SIZE, offset }),
     getNextPageParam: ({ hasMore }, pages) => (hasMore ? pages.length * PAGE_SIZE : undefined),
     placeholderData: keepPreviousData,
   });
 }
 
-function Files({ files, datastore }: { files: readonly UiResource[]; datastore: UiDatastore }) {
+interface FileList {
+  readonly database: string;
+  readonly guid: string;
+  /** What their names hold. */
+  readonly text: string;
+}
+
+function fetchFiles({ database, guid, text }: FileList, pagination: UiPagination) {
+  return ask<DataGridQueryResponse<UiResource>>(DataGridIpcChannel.QUERY, {
+    ...{ database, entity: "resources", pagination },
+    filters: [
+      { field: "datastoreGuid", operator: "eq", value: guid },
+      { field: "isDirectory", operator: "eq", value: false },
+      ...(text ? [{ field: "originalName", operator: "contains", value: text }] : []),
+    ],
+    sorts: [{ field: "originalName", direction: "asc" }],
+  } satisfies DataGridQueryRequest);
+}
+
+/** Those from one place of the list to another. */
+async function readFiles(list: FileList, first: number, last: number): Promise<readonly UiResource[]> {
+  const files: UiResource[] = [];
+  for (let offset = first; offset <= last; offset += READ_AT_ONCE) {
+    const limit = Math.min(READ_AT_ONCE, last + 1 - offset);
+    files.push(...(await fetchFiles(list, { limit, offset })).data);
+  }
+  return files;
+}
+
+interface FilesProps {
+  /** Those that have come. */
+  readonly files: readonly UiResource[];
+  readonly total: number;
+  readonly text: string;
+  readonly datastore: UiDatastore;
+}
+
+function Files({ files, total, text, datastore }: FilesProps) {
+  const { id: database } = useVault();
+  const placeOf = (element: Element | null) => {
+    const id = element?.closest<HTMLElement>("[data-file]")?.dataset.file;
+    return files.findIndex(({ _id }) => _id === id);
+  };
+  const selection = useSelection<UiResource>({
+    count: total,
+    at: (index) => files[index],
+    indexOf: (id) => {
+      const index = files.findIndex(({ _id }) => _id === id);
+      return index < 0 ? undefined : index;
+    },
+    readAll: (first, last) => readFiles({ database, guid: datastore.guid, text }, first, last),
+  });
   const [clicked, setClicked] = useState<UiResource>();
   const { itemProps, onKeyDown } = useRovingFocus(files.map(({ _id }) => _id));
   const { mutate: goToUse } = useMutation({
@@ -129,37 +175,62 @@ function Files({ files, datastore }: { files: readonly UiResource[]; datastore: 
     findPath: () => findPath(file),
     onShowUse: file.referencedBy ? () => goToUse(file) : undefined,
   });
+  const readSelected = selection.hold();
+  const menuOfSelected = menuOf("files", { read: async () => (await readSelected()).map(toFile) });
+  const menuOfClicked = clicked ? menuOf("file", toFile(clicked)) : [];
   const chooseClicked = (event: MouseEvent) => {
-    const id = (event.target as Element).closest<HTMLElement>("[data-file]")?.dataset.file;
-    const file = files.find(({ _id }) => _id === id);
-    if (file) setClicked(file);
-    else event.preventDefault();
+    const file = files[placeOf(event.target as Element)];
+    if (!file) return event.preventDefault();
+    setClicked(file);
+    if (!selection.has(file._id)) selection.clear();
+  };
+  const moveOrSelect = (event: KeyboardEvent<HTMLElement>) => {
+    const place = placeOf(event.target as Element);
+    onKeyDown(event);
+    const reached = placeOf(document.activeElement);
+    if (selection.press(event, place, reached === place ? undefined : reached)) event.preventDefault();
   };
   return (
-    <RightClickMenu groups={clicked ? menuOf("file", toFile(clicked)) : []}>
-      <ul
-        onContextMenu={chooseClicked}
-        onKeyDown={onKeyDown}
-        className="grid grid-cols-[repeat(auto-fill,minmax(8.5rem,1fr))] gap-3"
-      >
-        {files.map((file) => (
-          <li key={file._id} data-file={file._id} className="group/row relative">
-            <button
-              type="button"
-              {...itemProps(file._id)}
-              onClick={() => void openInProgram(toFile(file))}
-              title={`Open ${file.originalName}`}
-              className="group w-full rounded-lg text-left"
+    <div>
+      <RightClickMenu groups={selection.covers(clicked?._id) ? menuOfSelected : menuOfClicked}>
+        <ul
+          onContextMenu={chooseClicked}
+          onKeyDown={moveOrSelect}
+          className="grid grid-cols-[repeat(auto-fill,minmax(8.5rem,1fr))] gap-3"
+        >
+          {files.map((file, place) => (
+            <li
+              key={file._id}
+              data-file={file._id}
+              className={cx(
+                "group/row relative isolate",
+                selection.has(file._id) &&
+                  "before:absolute before:-inset-1.5 before:-z-10 before:rounded-xl before:bg-sidebar-accent",
+              )}
             >
-              <FilePreview file={file} />
-              <span className="mt-1.5 block truncate px-0.5">{file.originalName}</span>
-              <span className="block px-0.5 text-xs text-text-tertiary">{formatBytes(file.size)}</span>
-            </button>
-            <RowMenuButton />
-          </li>
-        ))}
-      </ul>
-    </RightClickMenu>
+              <button
+                type="button"
+                {...itemProps(file._id)}
+                onClick={(event) => {
+                  if (!selection.click(place, event)) void openInProgram(toFile(file));
+                }}
+                title={`Open ${file.originalName}`}
+                className="group w-full rounded-lg text-left"
+              >
+                <FilePreview file={file} />
+                <span className="mt-1.5 block truncate px-0.5">{file.originalName}</span>
+                <span className="block px-0.5 text-xs text-text-tertiary">{formatBytes(file.size)}</span>
+              </button>
+              <RowMenuButton />
+              {selection.has(file._id) && <span className="sr-only">Selected</span>}
+            </li>
+          ))}
+        </ul>
+      </RightClickMenu>
+      <div className={cx("sticky bottom-0", selection.count > 0 && "h-14")}>
+        <SelectionBar count={selection.count} groups={menuOfSelected} onClear={selection.clear} />
+      </div>
+    </div>
   );
 }
 

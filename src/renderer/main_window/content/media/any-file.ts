@@ -17,6 +17,11 @@ export interface AnyFile {
   readonly onImport?: (() => void) | undefined;
 }
 
+/** Several files with which somebody wants to do something. */
+export interface ChosenFiles {
+  readonly read: () => Promise<readonly AnyFile[]>;
+}
+
 /** For whoever knows already where it is. */
 export const fileAt = ({ path, target }: Pick<StoredFile, "path" | "target">, name: string): AnyFile => ({
   ...{ name, fileName: path },

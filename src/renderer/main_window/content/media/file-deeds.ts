@@ -3,10 +3,12 @@ import { MainHandlesIpcChannel } from "../../../../../shared/channels/main-handl
 import { ShellIpcChannel } from "../../../../../shared/channels/shell.ts";
 import type { SaveFileAnswer } from "../../../../main/window/main-handles/fs-save-file.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
+import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainMissing } from "../../problems/explain-missing.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import type { AnyFile } from "./any-file.ts";
+import { chooseFolder } from "../../vaults/folders.ts";
+import type { AnyFile, ChosenFiles } from "./any-file.ts";
 import { openFile } from "./open-file.ts";
 
 interface CopyAnswer {
@@ -36,6 +38,30 @@ export const saveCopy = ({ name, findPath }: AnyFile): Promise<void> =>
     if (answer.success) notify("success", `Saved a copy of ${name}`);
     else if (!answer.canceled) throw new Error(answer.message);
   });
+
+/** Puts copies into a folder of the user's choice. One that fails doesn't keep the others from it. */
+export async function saveCopies({ read }: ChosenFiles): Promise<void> {
+  try {
+    const folder = await chooseFolder();
+    if (!folder) return;
+    const files = await read();
+    const failures: unknown[] = [];
+    for (const { name, findPath } of files) {
+      try {
+        const request = { path: await findPath(), defaultName: name, folder };
+        await ask<SaveFileAnswer>(MainHandlesIpcChannel.SAVE_FILE, request);
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    const savedCount = files.length - failures.length;
+    if (savedCount > 0) notify("success", `Saved ${countOf(savedCount, "copy", "copies")} in ${folder}`);
+    if (failures.length === 0) return;
+    notify("error", `${countOf(failures.length, "file")} could not be saved. ${explainBriefly(failures[0])}`);
+  } catch (error) {
+    notify("error", `The files could not be saved. ${explainBriefly(error)}`);
+  }
+}
 
 /** Tells why it could not be done, if it could not. */
 export async function attempt(done: string, work: () => Promise<void>): Promise<void> {
