@@ -28,6 +28,7 @@ const RESULT = "ls *_a*\n    ```\n\n\n\tb < 5";
 
 it.each([
   ["markdown", tool("tool_result"), RESULT, `\`\`\`\`\n${RESULT}\n\`\`\`\``],
+  ["markdown", tool("lifecycle"), "a\n  b", "```\na\n  b\n```"],
   ["markdown", tool("tool_use"), "ls", "Tool: `Bash`\n\n```\nls\n```"],
   ["enex", tool("tool_result"), RESULT, `<pre>${RESULT.replace("<", "&lt;")}</pre>`],
   ["markdown", { blockType: "blockquote" }, "Never *do*\n\n- that", "> Never *do*\n>\n> - that"],
@@ -63,6 +64,22 @@ it("keeps the heading of an attribute", () => {
     "## Articles:: new *ones*",
   );
   expect(write("markdown", "Articles::", metadata, "roam-research")).toBe("## Articles::");
+});
+
+it.each([
+  ["markdown", "Look **here**\n\n```py\nif a:\n    b\n```\n\nand `x` **there**\n\n```\n# c\nd\n```\n\nBye"],
+  [
+    "enex",
+    "<p>Look <strong>here</strong></p><pre>if a:\n    b</pre><p>and <code>x</code> <strong>there</strong></p><pre># c\nd</pre><p>Bye</p>",
+  ],
+])("sets lines of code apart that somebody has shared in a message: %s", (format, expected) => {
+  const entities = [
+    ...["Look ", { type: "bold", text: "here" }, "\n", { type: "pre", text: "if a:\n    b", language: "py" }],
+    ...["\nand ", { type: "code", text: "x" }, " ", { type: "bold", text: "there" }],
+    ...[{ type: "pre", text: "# c\nd", language: "" }, "\nBye"],
+  ];
+  const content = entities.map((part) => (typeof part === "string" ? part : part.text)).join("");
+  expect(write(format, content, { original: { text: entities } }, "telegram")).toBe(expected);
 });
 
 it("marks code, quotations and callouts in web pages", () => {

@@ -13,7 +13,8 @@ export interface AnnotatedText {
 /** Their texts are code, output or data: each character has its place. */
 const CODE_TYPES: ReadonlySet<unknown> = new Set([
   ...["tool_use", "tool_result", "assistant_tool_use", "assistant_tool_result"],
-  ...["user_attachment", "project_document_content"],
+  // What the program itself tells, such as the output of a hook.
+  ...["lifecycle", "user_attachment", "project_document_content"],
 ]);
 const TOOL_CALLS: ReadonlySet<unknown> = new Set(["tool_use", "assistant_tool_use"]);
 

@@ -9,6 +9,7 @@ import { buildSpanTree } from "./build-span-tree.ts";
 import { breakXmlLines, escapeXmlText } from "./escape-xml.ts";
 import type { ExportTransformerRegistry } from "./export-transformer-registry.ts";
 import { addEncryptedTexts } from "./rules/encrypted-text.ts";
+import { setCodeApart } from "./set-code-apart.ts";
 import type { TransformContext } from "./transform-context.ts";
 
 export interface AnnotatedBlockText {
@@ -37,7 +38,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
   };
   const writtenCallout = findWrittenCallout(input);
   if (writtenCallout !== undefined) return passThrough(writtenCallout);
-  const annotated = addNotedBlocks(stored, input.context.currentBlock.metadata);
+  const annotated = addNotedBlocks(setCodeApart(stored, input.context), input.context.currentBlock.metadata);
   if (annotated.blocks.length + marks.length === 0) return passThrough(finishPlainText(input));
   try {
     return renderAnnotations(annotated, input);
