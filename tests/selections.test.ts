@@ -1,0 +1,57 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { it } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { importNotes } from "./support/import-notes.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
+
+it("Several files are saved and several imports taken back at once, and a source that goes leaves the list of the others", {
+  timeout: 120_000,
+}, async () => {
+  const folder = tempFolder();
+  const copies = join(folder, "copies");
+  mkdirSync(copies);
+  const dialogs = join(folder, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Select Folder": [copies] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  const clickWith = async (key: "Control" | "Shift", role: string, name: RegExp) => {
+    await ada.page.keyboard.down(key);
+    await ada.click(role, name);
+    await ada.page.keyboard.up(key);
+  };
+
+  // Files of the same content would be one.
+  const draw = (name: string) => `<svg xmlns="http://www.w3.org/2000/svg"><title>${name}</title></svg>`;
+  const names = ["a.svg", "b.svg", "c.svg"];
+  await importNotes(ada, "Garden", {
+    "Roses.md": names.map((name) => `![](${name})`).join("\n\n"),
+    ...Object.fromEntries(names.map((name) => [name, draw(name)])),
+  });
+  await ada.click("link", /^Garden/, "right");
+  await ada.click("menuitem", "About");
+  await clickWith("Control", "button", /^a\.svg/);
+  await clickWith("Shift", "button", /^b\.svg/);
+  await ada.click("button", "What to do with them");
+  await ada.click("menuitem", "Save copies…");
+  await ada.read("Saved 2 copies");
+  await until(() => readdirSync(copies).sort().join() === "a.svg,b.svg");
+
+  await ada.click("button", "More for this source");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete source");
+  await ada.read("No sources yet");
+
+  for (const name of ["Tea", "Jam"]) await importNotes(ada, name, { [`${name}.md`]: name });
+  await ada.click("link", "Imports");
+  await clickWith("Control", "link", /^Jam$/);
+  await ada.press("Control+A");
+  await ada.click("button", "What to do with them");
+  await ada.click("menuitem", "Delete");
+  await ada.click("button", "Delete 2 sources");
+  await ada.read("Deleted 2 sources");
+});
