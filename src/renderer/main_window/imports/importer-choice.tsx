@@ -32,9 +32,7 @@ export function ImporterChoice({ among }: { among?: readonly string[] | undefine
   return (
     <Screen
       title={question ?? "Import something"}
-      description={
-        question && among ? "Each of these services exports such files." : "Where do the records come from?"
-      }
+      description={question && among ? "It may be any of these." : "Where do the records come from?"}
       width="text"
       actions={among && <Button onClick={() => goTo("/imports/new")}>All kinds</Button>}
     >

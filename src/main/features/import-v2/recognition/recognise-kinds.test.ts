@@ -26,6 +26,8 @@ const IMPORTERS = [
   importer("notes", ["md"]),
   importer("documents", ["md", "txt"]),
   importer("files", []),
+  { ...importer("dates", ["ics"]), supportsDirectory: false as const, supportsMultipleFiles: true },
+  { ...importer("speeches", ["srt"]), supportsDirectory: true as const },
   { ...importer("letters", ["json"], "letters.json"), supportsDirectory: true as const },
   { ...importer("replies", ["json"], "posts.json"), supportsDirectory: true as const },
 ];
@@ -38,6 +40,14 @@ it.each([
   ["the main file of two services, one of which exports folders", node("posts.json"), ["posts", "replies"]],
   ["a file of a kind that several read", node("a.md"), ["notes", "documents"]],
   ["a file that only the importer of all files reads", node("a.mp3"), ["files"]],
+  ["a folder of such files", node("read", [node("a.md"), node("b.md")]), ["notes", "documents"]],
+  [
+    "a calendar among photos",
+    node("trip", [node("a.ics"), node("b.png"), node("c.png")]),
+    ["dates", "files"],
+  ],
+  ["a calendar beside its guide", node("club", [node("a.ics"), node("b.ics"), node("read.png")]), ["dates"]],
+  ["a folder of texts that may be spoken", node("texts", [node("a.srt")]), ["speeches", "files"]],
 ])("finds the likely importers for %s", (_what, dropped, ids) => {
   expect(recogniseKinds(dropped, IMPORTERS).likely.map(({ id }) => id)).toEqual(ids);
 });

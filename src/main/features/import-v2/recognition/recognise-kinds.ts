@@ -20,6 +20,7 @@ const BY_WEIGHT = [
   "resemblance",
 ] as const;
 type Evidence = (typeof BY_WEIGHT)[number];
+const KINDS_OF_FILES: readonly Evidence[] = ["kind of records", "kind of file"];
 
 /** The importers for what was chosen: those for which most speaks, and all that could read it or say what it lacks. */
 export interface KindRecognition<Importer extends Wanted = Wanted> {
@@ -41,12 +42,28 @@ export function recogniseKinds<Importer extends Wanted>(
     return evidence ? [{ importer, weight: BY_WEIGHT.indexOf(evidence) }] : [];
   });
   const best = Math.min(...weighed.map(({ weight }) => weight));
+  const listOf = (wanted: number) =>
+    weighed.filter(({ weight }) => weight === wanted).map(({ importer }) => importer);
+  const likely = listOf(best);
+  const isOfOneKind = !KINDS_OF_FILES.includes(BY_WEIGHT[best]!) || isMadeFor(chosen, likely, proofs);
   return {
-    likely: weighed.filter(({ weight }) => weight === best).map(({ importer }) => importer),
+    likely: isOfOneKind ? likely : [...likely, ...listOf(BY_WEIGHT.indexOf("any file"))],
     possible: weighed.map(({ importer }) => importer),
     isGuess: BY_WEIGHT[best] === "resemblance",
     isCertain: best <= BY_WEIGHT.indexOf("main file"),
   };
+}
+
+/** People keep a calendar among their photos, too: only what most files of their folder are tells what it is. */
+function isMadeFor(chosen: ExportNode, importers: readonly Wanted[], proofs: Proofs): boolean {
+  if (!chosen.isDirectory || chosen.isArchive) return true;
+  const isInSight = ({ path }: ExportNode) => !/[\\/]\./.test(path.slice(chosen.path.length));
+  const fileCount = listBelow(chosen).files.filter(isInSight).length;
+  // An importer that reads nothing but folders can't be told by the kind of their files.
+  const telling = importers.filter(({ supportsDirectory }) => supportsDirectory !== true);
+  const taken = telling.flatMap((importer) => recogniseExport([chosen], importer, proofs).exports);
+  const takenCount = taken.reduce((sum, { files }) => sum + (files?.length ?? 1), 0);
+  return taken.some(({ path }) => path === chosen.path) || takenCount * 2 > fileCount;
 }
 
 function weigh(chosen: ExportNode, importer: Wanted, proofs: Proofs): Evidence | undefined {
