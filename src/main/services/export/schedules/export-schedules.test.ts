@@ -93,10 +93,13 @@ it("tells why a run can't begin, and doesn't count it", async () => {
 });
 
 it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {
-  const { activeVault, events, openOtherVault, run, scheduleId, scheduler } = await startWithSchedule();
+  const { activeVault, ask, events, openOtherVault, request, run, scheduleId, scheduler } =
+    await startWithSchedule();
   const { vaultId, ...input } = scheduler.getTask(scheduleId)!.actionInput;
   expect(vaultId).toBe(VAULT);
   await openOtherVault();
+  await ask(UPDATE_EXPORT_SCHEDULE, { scheduleId, updates: { exportConfig: request } });
+  expect(scheduler.getTask(scheduleId)!.actionInput).toMatchObject({ vaultId: VAULT });
   expect(await run()).toMatchObject({ success: true });
   // One of an earlier version.
   await scheduler.updateActionInput(scheduleId, input);
