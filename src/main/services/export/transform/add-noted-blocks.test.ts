@@ -82,6 +82,22 @@ it.each([
   expect(write(format, content, { original: { text: entities } }, "telegram")).toBe(expected);
 });
 
+it("names an attachment once", () => {
+  const file = {
+    resource_uri: `res://${"ab".repeat(32)}.pdf`,
+    filename: "map.pdf",
+    mime_type: "application/pdf",
+  };
+  const attachment = {
+    entity_type: "File",
+    entity_properties: file,
+    placement: "appended",
+    source: "metadata",
+  };
+  const metadata = { entity: { type: "Attachment" }, component_entities: [attachment] };
+  expect(write("markdown", "map.pdf", metadata, "mbox")).toBe(`[map.pdf](resources/${"ab".repeat(32)}.pdf)`);
+});
+
 it("marks code, quotations and callouts in web pages", () => {
   expect(withoutTags(write("html", "a\n  b", tool("tool_result")))).toBe("a\n  b");
   expect(write("html", "a", tool("tool_result"))).toMatch(/<pre>\n.*a.*<\/pre>/s);

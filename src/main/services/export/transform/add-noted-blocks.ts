@@ -1,7 +1,9 @@
 import { itemNumberOf } from "../../../../../shared/documents/item-number.ts";
 import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
+import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { attributesOf } from "./annotation-records.ts";
+import type { TransformContext } from "./transform-context.ts";
 
 /** A text with the records of what is in it. */
 export interface AnnotatedText {
@@ -19,7 +21,10 @@ const CODE_TYPES: ReadonlySet<unknown> = new Set([
 const TOOL_CALLS: ReadonlySet<unknown> = new Set(["tool_use", "assistant_tool_use"]);
 
 /** The import keeps some of what a text is beside it: that it is code, a quotation, a task or a heading. */
-export function addNotedBlocks(annotated: AnnotatedText, metadata: PlainRecord): AnnotatedText {
+export function addNotedBlocks(
+  annotated: AnnotatedText,
+  { currentBlock: { metadata }, targetFormat }: TransformContext,
+): AnnotatedText {
   const { blocks } = annotated;
   const { blockType, shape, markerType, isChecked, title, calloutType, rawType, fold } = metadata;
   const processed = isRecord(metadata.processed_data) ? metadata.processed_data : {};
@@ -27,6 +32,9 @@ export function addNotedBlocks(annotated: AnnotatedText, metadata: PlainRecord):
   if (processed.contentType === "raw" && CODE_TYPES.has(processed.blockType) && blocks.every(isParagraph)) {
     return toCode(annotated, processed);
   }
+  // The link to an attachment bears its name already. In notes for Evernote, it has none.
+  if (targetFormat !== "enex" && isNameOfAttachment(annotated, metadata))
+    return { text: BLOCK_MARKER, blocks: blocks.slice(1), marks: [] };
   if (blockType === "thematicBreak")
     return { text: BLOCK_MARKER, blocks: [toBlock("horizontal_rule")], marks: [] };
   if (blocks.length === 0) return annotated;
@@ -51,6 +59,13 @@ export function addNotedBlocks(annotated: AnnotatedText, metadata: PlainRecord):
     return { ...annotated, blocks: changeFirst(blocks, "paragraph", heading) };
   }
   return annotated;
+}
+
+function isNameOfAttachment({ text, blocks }: AnnotatedText, { entity }: PlainRecord): boolean {
+  const [, file, ...others] = blocks;
+  if (!file || others.length > 0 || !isRecord(entity) || entity.type !== EntityType.Attachment) return false;
+  const { mediaType, filename } = attributesOf(file);
+  return mediaType === "document" && text === `${BLOCK_MARKER}${filename}${BLOCK_MARKER}`;
 }
 
 const isParagraph = ({ type }: PlainRecord): boolean => type === "paragraph";

@@ -24,6 +24,7 @@ export interface AnnotatedBlockText {
 
 /** The text of a block in the target format. Whatever its annotations are like, there is one. */
 export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRenderResult {
+  const { context } = input;
   const blocks = readAnnotationList(input.annotationsBlocks);
   const marks = readAnnotationList(input.annotationsMarks);
   if (!blocks || !marks) {
@@ -38,7 +39,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
   };
   const writtenCallout = findWrittenCallout(input);
   if (writtenCallout !== undefined) return passThrough(writtenCallout);
-  const annotated = addNotedBlocks(setCodeApart(stored, input.context), input.context.currentBlock.metadata);
+  const annotated = addNotedBlocks(setCodeApart(stored, context), context);
   if (annotated.blocks.length + marks.length === 0) return passThrough(finishPlainText(input));
   try {
     return renderAnnotations(annotated, input);
