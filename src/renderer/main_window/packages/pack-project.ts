@@ -9,6 +9,9 @@ import { pack } from "./package-request.ts";
 export function packProject({ _id: projectId, name }: ProjectResponse): void {
   const readIds = async () => {
     const request = { vaultId: activeVaultId(), projectId };
+    // Menus are there from the start, and documents are not.
+    const { saveDocuments } = await import("../projects/documents/document-sessions.ts");
+    await saveDocuments(request);
     const channel = ProjectIpcChannel.LIST_COVERED_ENTRIES;
     return (await askToDo<{ success: true } & CoveredEntries>(channel, request)).blockIds;
   };

@@ -60,6 +60,10 @@ export class DocumentSession {
     this.#draftKey = [document.vaultId, document.projectId, document.viewId ?? ""].join(" ");
   }
 
+  get isSaved(): boolean {
+    return this.#unsavedSince === undefined;
+  }
+
   /** Answers how to close it again. What was written is saved then, too. */
   readonly open = (): (() => void) => {
     this.#viewers += 1;

@@ -12,9 +12,11 @@ export function sessionOf(document: OfDocument): DocumentSession {
   return session;
 }
 
-/** What was written last in a project may wait for its turn. */
+/** What was written last in a project may wait for its turn. Fails if the vault doesn't take it. */
 export async function saveDocuments({ vaultId, projectId }: OfProject): Promise<void> {
   const isOfProject = ({ document }: DocumentSession) =>
     document.vaultId === vaultId && document.projectId === projectId;
-  await Promise.all([...sessions.values()].filter(isOfProject).map((session) => session.save()));
+  const open = [...sessions.values()].filter(isOfProject);
+  await Promise.all(open.map((session) => session.save()));
+  if (!open.every(({ isSaved }) => isSaved)) throw new Error("What was written last can’t be saved now.");
 }
