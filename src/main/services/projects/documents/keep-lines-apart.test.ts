@@ -4,6 +4,7 @@ import { keepLinesApart } from "./keep-lines-apart.ts";
 it.each([
   ["lines of text", "one\ntwo  \nthree\n\nfour", "one  \ntwo  \nthree\n\nfour"],
   ["a text and a rule", "one\n---\ntwo", "one\n\n---\ntwo"],
+  ["a text and a dash", "one\n-\n- two", "one\n\n-\n- two"],
   ["a list and a text", "- one\n- two\nthree\n2. four", "- one\n- two\n\nthree\n\n2. four"],
   ["what lies in an item", "- one\n  more\n- two", "- one  \n  more\n- two"],
   ["a quotation and a text", "> one\n> two\nthree", "> one  \n> two\n\nthree"],

@@ -6,7 +6,8 @@ const QUOTE_MARKS = /^\s*(?:>\s?)+/;
 const KINDS: readonly (readonly [LineKind, RegExp])[] = [
   ["blank", /^\s*$/],
   ["heading", /^#{1,6}\s/],
-  ["rule", /^\s*([-*_])(?:\s*\1){2,}\s*$/],
+  // Below a text, even a single dash makes a heading of it.
+  ["rule", /^\s*(?:([-*_])(?:\s*\1){2,}|--?)\s*$/],
   ["item", /^\s*(?:[-*+]|\d{1,9}[.)])\s/],
   ["table", /^\s*\|/],
   ["quote", /^\s*>/],
