@@ -99,10 +99,13 @@ it("makes a new folder only for those who can't choose one, and only when they b
 
 it("leaves exports without an end when the application closes", async () => {
   const { events, request, subsystem, outputPath } = await startExports();
+  const temp = join(dirname(outputPath), "temp");
+  const isAtWork = () => existsSync(temp) && readdirSync(temp).length > 0;
   await subsystem.handleStartExportInternal({ ...request, caller: { type: "internal" } });
+  await vi.waitUntil(isAtWork, { timeout: 20_000, interval: 5 });
   await subsystem.shutdown();
   // Its thread ends a moment later.
-  await vi.waitUntil(() => readdirSync(join(dirname(outputPath), "temp")).length === 0, { timeout: 20_000 });
+  await vi.waitUntil(() => !isAtWork(), { timeout: 20_000 });
   expect(events.map(([type]) => type)).not.toContain(ExportEventType.CANCELLED);
   expect(events.map(([type]) => type)).not.toContain(ExportEventType.FAILED);
 });
