@@ -37,7 +37,8 @@ const NOTHING: Beginning = { text: "", speaker: "" };
 export function useBeginning(entry: BegunEntry | undefined): Beginning | undefined {
   const { id: database } = useVault();
   return useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "beginning", entry?._id],
+    // An update can give an entry another uid, by which alone its beginning is found.
+    queryKey: [QueryFamily.CONTENT, database, "beginning", entry?._id, entry?.sourceUid],
     queryFn: ({ signal }) => readBeginning(database, entry!, signal),
     enabled: entry !== undefined,
   }).data;
