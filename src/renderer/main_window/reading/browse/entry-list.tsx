@@ -330,7 +330,7 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
   if (!isFiltered) {
     return (
       <EmptyState icon={Inbox} title="Nothing here yet">
-        What the next import finds is listed here.
+        What is imported is listed here as soon as it has arrived.
       </EmptyState>
     );
   }
