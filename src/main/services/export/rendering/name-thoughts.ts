@@ -7,7 +7,8 @@ const THOUGHTS = /"blockType":"(?:assistant_)?thinking"/;
 /** What an assistant thought lies in a block that only repeats how it begins. There, people read what it is. */
 export function* nameThoughts(rows: Iterable<DocumentRow>): Generator<DocumentRow> {
   for (const row of rows) {
-    const isThoughts = row.metadata?.includes(THINKING_SHAPE) && THOUGHTS.test(row.metadata);
+    const { depth, metadata } = row;
+    const isThoughts = depth > 0 && metadata?.includes(THINKING_SHAPE) && THOUGHTS.test(metadata);
     yield isThoughts ? { ...row, content: "Thought about it", transformed_content: null } : row;
   }
 }
