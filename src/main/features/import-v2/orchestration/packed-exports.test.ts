@@ -99,7 +99,10 @@ it("takes only the records out of a download of everything, also of one without 
 it("says why an archive can't be imported, and keeps nothing of it", async () => {
   const path = packed("Notes.zip", { name: "../Tea.md", content: "Green" });
   const [type, { error }] = await outcomeOf(await started.imports.handleStartImport(request(path)));
-  expect([type, error]).toMatchObject(["import:v2:failed", { message: /^"Notes.zip" would write files elsewhere/ }]);
+  expect([type, error]).toMatchObject([
+    "import:v2:failed",
+    { message: /^"Notes.zip" would write files elsewhere/ },
+  ]);
   expect(leftovers()).toEqual([]);
   expect(started.vault().all("SELECT 1 FROM datastore")).toEqual([]);
 });

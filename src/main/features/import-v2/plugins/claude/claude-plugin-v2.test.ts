@@ -131,7 +131,10 @@ describe("an export", () => {
   it.each([
     [{ "notes.json": [] }, "Required file conversations.json not found. Please choose Claude's export"],
     [{ "conversations.json": "" }, "The file is empty. Please ask Claude for the export again."],
-    [{ "conversations.json": "PK\u0003" }, "must contain a conversation array. Please choose the whole export"],
+    [
+      { "conversations.json": "PK\u0003" },
+      "must contain a conversation array. Please choose the whole export",
+    ],
     [{ "conversations.json": conversation }, "This is a single conversation as Claude's web page loads it."],
     [{ "conversations.json": JSON.stringify([conversation]).slice(0, -9) }, "breaks off in conversation 1"],
     [
