@@ -223,7 +223,8 @@ it.each([
   ["markdown", "![](resources/cake.png)", "# Cake\n\n![](resources/cake.png)\n"],
   ["roam-json", "![](resources/cake.png)", '"string": "![](resources/cake.png)"'],
   ["enex", '<en-media type="image/png" hash="ab"/>', '<div><en-media type="image/png" hash="ab"/></div>'],
-])("keeps the picture of a text that is exported alone: %s", async (format, picture, expected) => {
+  ["enex", '<a href="https://a.org/">a</a>', '<a href="https://a.org/">a</a>'],
+])("keeps the picture or link of a text that is exported alone: %s", async (format, picture, expected) => {
   const written = { transformed_content: `Cake\n\n${picture}` };
   const { files } = await render([{ id: 1, content: "Cake", written }], format);
   expect(files[0]).toContain(expected);

@@ -38,7 +38,9 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
   const outline = new NoteOutline(writeMarkup);
   for (const row of rowsToShow(tree)) {
-    if (row !== root || plainTextOf(root) !== title) outline.add(row, toElement(row));
+    const element = toElement(row);
+    const isTitle = row === root && plainTextOf(root) === title && !element.includes("<a ");
+    if (!isTitle) outline.add(row, element);
     else for (const file of new TurnFiles(root).links) write(`<div>${file}</div>`);
   }
   outline.end();
