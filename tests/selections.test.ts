@@ -47,6 +47,9 @@ it("Several files are saved and several imports taken back at once, and a source
   await ada.read("No sources yet");
 
   for (const name of ["Tea", "Jam"]) await importNotes(ada, name, { [`${name}.md`]: name });
+  await ada.click("link", "Sources");
+  await ada.click("checkbox", "Select Tea");
+  await ada.read("1 source selected");
   await ada.click("link", "Imports");
   await clickWith("Control", "link", /^Jam$/);
   await ada.press("Control+A");

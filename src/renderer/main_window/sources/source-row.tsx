@@ -43,7 +43,8 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
       <td className={CELL}>
         <Checkbox
           tabIndex={-1}
-          className="relative align-middle"
+          // Above the link, which covers the row and comes later.
+          className="relative z-1 align-middle"
           aria-label={`Select ${name}`}
           checked={isSelected}
           onClick={(event) => {
