@@ -60,7 +60,6 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.find("treeitem", /^Timetable/);
 
   await ada.click("link", "Ask");
-  await ada.click("link", "When does my ferry leave?");
   await say("How long is it?");
   await ada.read("The crossing takes");
   await ada.drop(join(folder, "Travel/Timetable.md"));
