@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
+import { maxCharsPerSource } from "../../../../shared/context-packages/max-chars-per-source.ts";
 import type {
   CancelContextPackageRequest,
   DeleteContextPackageRequest,
@@ -31,7 +32,6 @@ import { withoutNamesOfWithheld } from "../source-selection/queries/list-left-ou
 import { SourceResolver } from "../source-selection/source-resolver.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { type ReadingScope, readingScopeOf, readsAll } from "../vault-query/visible-datastores.ts";
-import { maxCharsPerSource } from "./chunks/max-chars-per-source.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
 import { JobStore } from "./records/job-store.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "./refuse-package.ts";

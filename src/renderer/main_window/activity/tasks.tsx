@@ -38,6 +38,7 @@ import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { nameSource } from "../sources/name-source.ts";
+import { describeEndedExport, STATUS_OF_EXPORT } from "./describe-ended-export.ts";
 import { describeTask } from "./describe-task.ts";
 import { ActiveJobs } from "./jobs/active-jobs.tsx";
 import { JOB_KINDS } from "./jobs/describe-job.ts";
@@ -138,13 +139,13 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
       exports.some(({ id, state }) => id === _id && state === "running");
     const done = [...operations.values()].filter((operation) => !isAbove(operation));
     const names = new Map([...scheduledNames, ...(agents ?? []).map(({ id, name }) => [id, name] as const)]);
-    const told = done.map((operation) => {
-      const happening = toHappening(operation, runs, names);
-      if (operation.vaultId === vaultId) return happening;
-      const vault = vaults?.find(({ id }) => id === operation.vaultId);
+    const nameVault = (happening: Happening, ofVault: string | null): Happening => {
+      if (ofVault === vaultId) return happening;
+      const vault = vaults?.find(({ id }) => id === ofVault);
       const text = [happening.text, vault && `in “${vault.name}”`].filter(Boolean).join(" · ");
       return { ...happening, text, href: undefined };
-    });
+    };
+    const told = done.map((operation) => nameVault(toHappening(operation, runs, names), operation.vaultId));
     // Older ones come with their page.
     const since = tasks.hasNextPage ? (told.at(-1)?.time ?? 0) : 0;
     const isChosen = (state: string) => !filters.state || state === filters.state;
@@ -155,6 +156,15 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
       ...(textJobs ?? [])
         .filter((job) => !isUnderWay(job) && isChosen(job.state === "interrupted" ? "failed" : job.state))
         .map((job) => ({ ...describeTextJob(job, datastores), badge: toBadge(job.state) })),
+      ...exports
+        .filter(
+          ({ isOfSeveral, state }) => isOfSeveral && state !== "running" && isChosen(STATUS_OF_EXPORT[state]),
+        )
+        .filter((run) => filters.where === "everywhere" || run.vaultId === vaultId)
+        .map((run) => ({
+          ...nameVault(describeEndedExport(run), run.vaultId),
+          badge: toBadge(run.state, describeExportEnd(run).badge),
+        })),
     ].filter(({ time }) => time >= since);
     return ended.length === 0 ? told : [...told, ...ended].sort((one, other) => other.time - one.time);
   }, [
@@ -170,6 +180,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     textJobs,
     datastores,
     filters.state,
+    filters.where,
   ]);
 
   if (tasks.isError) {

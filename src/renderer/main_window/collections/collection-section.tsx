@@ -73,7 +73,7 @@ function PackagesLink({ isBusy }: { readonly isBusy: boolean }) {
       className={cx(ROW, isHere && HERE)}
     >
       <Package aria-hidden className="size-4 shrink-0" />
-      <span className="min-w-0 flex-1 truncate collapsed:sr-only">Packages for AIs</span>
+      <span className="min-w-0 flex-1 truncate collapsed:sr-only">Packages for AI programs</span>
       {isBusy && <Spinner className="size-3.5 text-text-tertiary collapsed:hidden" />}
     </a>
   );

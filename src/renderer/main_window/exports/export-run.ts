@@ -9,6 +9,8 @@ export interface ExportRun extends Partial<ExportShortfall> {
   readonly name: string;
   readonly state: "running" | "done" | "failed" | "stopped" | "interrupted";
   readonly startedAt: number;
+  /** Of several sources or a collection: only the window remembers those. */
+  readonly isOfSeveral?: true;
   /** From 0 to 100, if that is known. */
   readonly percent?: number;
   /** Where the files lie. */

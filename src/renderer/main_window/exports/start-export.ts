@@ -55,7 +55,8 @@ export async function scheduleExport(
 export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, path: string): void {
   const id = crypto.randomUUID();
   const control = new AbortController();
-  noteExport({ id, vaultId, name, state: "running", startedAt: Date.now() }, () => control.abort());
+  const run = { id, vaultId, name, isOfSeveral: true, state: "running", startedAt: Date.now() } as const;
+  noteExport(run, () => control.abort());
   awaitExport(id, name);
   const input = { vaultId, selectors, outputPath: path, options: { label: name, ...FOR_PEOPLE } };
   runAction<MaterializeOutput>("export.materialize", input, control.signal)

@@ -71,7 +71,7 @@ export const SCREENS: readonly ScreenEntry[] = [
     Screen: lazySoon(() => import("../collections/collections-screen.tsx")),
   },
   {
-    ...{ part: "packages", title: "Packages for AIs", icon: Package },
+    ...{ part: "packages", title: "Packages for AI programs", icon: Package },
     Screen: lazySoon(() => import("../packages/packages-screen.tsx")),
   },
   {

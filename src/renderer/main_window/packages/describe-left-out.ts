@@ -6,7 +6,7 @@ import type {
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
-import { MOST_PASSAGES } from "./most-passages.ts";
+import { PACKAGE_BUDGET } from "./package-budget.ts";
 
 interface Contents {
   readonly sourceAccounting: SourceAccounting;
@@ -20,9 +20,8 @@ export function describeLeftOut(
 ): readonly string[] {
   const { denied, missing, tombstoned, included } = sourceAccounting;
   const gone = missing + tombstoned;
-  const beyond = included - MOST_PASSAGES;
-  const isMore = beyond > MOST_COUNTED;
-  const texts = countOf(isMore ? MOST_COUNTED : beyond, "text");
+  const beyond = included - PACKAGE_BUDGET.maxSources;
+  const count = beyond > MOST_COUNTED ? `Over ${formatCount(MOST_COUNTED)}` : formatCount(beyond);
   const deniedIds = new Set(leftOut.map(({ reason, datastoreId }) => reason === CLOSED && datastoreId));
   const closed = datastores.filter(({ _id }) => deniedIds.has(_id)).map(({ name }) => name);
   return [
@@ -31,17 +30,15 @@ export function describeLeftOut(
       : []),
     ...(gone > 0 ? [`${countOf(gone, "entry", "entries")}: not in your vault any more`] : []),
     ...(beyond > 0
-      ? [
-          `${isMore ? "More than " : ""}${texts} at the end: a package holds ${formatCount(MOST_PASSAGES)} passages`,
-        ]
+      ? [`${count} more at the end: a package holds ${formatCount(PACKAGE_BUDGET.maxSources)} passages`]
       : []),
   ];
 }
 
-/** What `lossiness` and the warnings say of a text of which only the beginning has room. */
+/** What `lossiness` and the warnings say of a passage of which only the beginning has room. */
 const CUT_OFF = /^Source (\S+) content was truncated\.$/;
 
-/** Of which texts a package lacks the end, where their titles are known, and how many these are. */
+/** Of which passages a package lacks the end, where their titles are known, and how many these are. */
 export function describeCutOff(
   losses: readonly string[],
   citations?: ContextPackageManifest["citationMap"],
@@ -49,8 +46,8 @@ export function describeCutOff(
   const handles = losses.flatMap((loss) => CUT_OFF.exec(loss)?.[1] ?? []);
   if (handles.length === 0) return [];
   const titles = new Set(handles.flatMap((handle) => citations?.[handle]?.title ?? []));
-  const texts = countOf(handles.length, "long text");
-  return [`The end of ${texts}${titles.size > 0 ? `: ${listNames([...titles])}` : ""}`];
+  const passages = countOf(handles.length, "long passage");
+  return [`The end of ${passages}${titles.size > 0 ? `: ${listNames([...titles])}` : ""}`];
 }
 
 /** Nobody lists all that a project covers, only enough to tell that there is more. */

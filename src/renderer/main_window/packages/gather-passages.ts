@@ -1,3 +1,4 @@
+import { maxCharsPerSource } from "../../../../shared/context-packages/max-chars-per-source.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
@@ -8,9 +9,12 @@ import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
 import { type ChosenIds, fetchChosen, isNamedByVault } from "../reading/fetch-chosen.ts";
-import { MOST_PASSAGES } from "./most-passages.ts";
+import { PACKAGE_BUDGET } from "./package-budget.ts";
 
 const PAGE = 100;
+const MOST_PASSAGES = PACKAGE_BUDGET.maxSources;
+/** Of a passage. */
+const MOST_CHARS = maxCharsPerSource(PACKAGE_BUDGET);
 
 export interface Passages {
   readonly selectors: readonly SourceSelector[];
@@ -56,7 +60,7 @@ export async function gatherPassages(
         for (const { id, source } of passages) {
           if (ids.has(id)) continue;
           ids.add(id);
-          words += countWords(source);
+          words += countWords(source.slice(0, MOST_CHARS));
           wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
         }
       } else others.push(entry);

@@ -29,7 +29,7 @@ import { describeCutOff, describeLeftOut } from "./describe-left-out.ts";
 import { describeFit, describeSize } from "./describe-size.ts";
 import { gatherPassages, type Passages } from "./gather-passages.ts";
 import { LeftOut } from "./left-out.tsx";
-import { MOST_PASSAGES } from "./most-passages.ts";
+import { PACKAGE_BUDGET } from "./package-budget.ts";
 import { type PackageRequest, packageRequest } from "./package-request.ts";
 import { askForPackages, keyOfPackages } from "./packages.ts";
 
@@ -38,7 +38,6 @@ const EXTENTS = [
   { value: "excerpt.v1", label: "Beginnings" },
 ] as const;
 
-const BUDGET = { maxSources: MOST_PASSAGES };
 /** Whatever other programs may read keeps to what is open to AIs. */
 const FOR_ANY_AI: readonly ContextPackageDelivery[] = [{ mode: "internal" }, { mode: "mcp-resource" }];
 const FOR_ONESELF: readonly ContextPackageDelivery[] = [{ mode: "internal" }];
@@ -65,7 +64,7 @@ function PackageOf({ what, readIds, title: name }: PackageRequest) {
   });
   const passages = gathering.data;
   const request = {
-    ...{ vaultId, profile, budget: BUDGET, selectors: passages?.selectors },
+    ...{ vaultId, profile, budget: PACKAGE_BUDGET, selectors: passages?.selectors },
     deliveries: withClosed ? FOR_ONESELF : FOR_ANY_AI,
   };
   const previewing = useQuery({

@@ -13,6 +13,7 @@ import { Menu } from "../primitives/menu.tsx";
 import { Progress } from "../primitives/progress.tsx";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { hrefTo } from "../routing/route.ts";
+import { PACKAGE_BUDGET } from "./package-budget.ts";
 import { packageMenu } from "./package-tasks.ts";
 import { askForPackages, isAtWork, nameOf } from "./packages.ts";
 
@@ -24,7 +25,8 @@ export function PackageRow({ summary }: { readonly summary: ContextPackageSummar
     mutationFn: () => askForPackages<CanceledContextPackage>("cancel", { vaultId, jobId }),
     onError: (error) => notify("error", `It could not be stopped. ${explainBriefly(error)}`),
   });
-  const count = sourceAccounting && countOf(Math.min(sourceAccounting.included, 1000), "passage");
+  const count =
+    sourceAccounting && countOf(Math.min(sourceAccounting.included, PACKAGE_BUDGET.maxSources), "passage");
   return (
     <li
       aria-label={name}

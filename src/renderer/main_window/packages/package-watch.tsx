@@ -49,11 +49,11 @@ async function tellEnd({ vaultId, jobId, status }: JobEnd): Promise<void> {
   if (status === "canceled") return;
   const { package: summary } = await askForPackages<FoundContextPackage>("get", { vaultId, jobId });
   if (status === "succeeded") {
-    notify("success", `“${nameOf(summary)}” is ready for an AI`, {
+    notify("success", `“${nameOf(summary)}” is packed`, {
       action: { label: "Open", run: () => goTo(`/packages/${jobId}`) },
     });
   } else {
-    notify("error", `“${nameOf(summary)}” could not be prepared.`, {
+    notify("error", `“${nameOf(summary)}” could not be packed.`, {
       action: { label: "See why", run: () => goTo("/packages") },
     });
   }

@@ -19,7 +19,7 @@ export default function PackagesScreen() {
   useListInstead(isGone);
   if (error) {
     return (
-      <Screen title="Packages for AIs" width="text">
+      <Screen title="Packages for AI programs" width="text">
         <Problem what="The packages could not be read." error={error} onRetry={() => void refetch()} />
       </Screen>
     );
@@ -28,7 +28,7 @@ export default function PackagesScreen() {
   if (chosen?.status === "succeeded") return <OnePackage key={chosen.jobId} summary={chosen} />;
   if (isGone) {
     return (
-      <Screen title="Packages for AIs" width="full">
+      <Screen title="Packages for AI programs" width="full">
         <EmptyState
           icon={SearchX}
           title="This package is not in the vault"
@@ -41,10 +41,10 @@ export default function PackagesScreen() {
   }
   if (packages.length === 0) {
     return (
-      <Screen title="Packages for AIs" width="full">
+      <Screen title="Packages for AI programs" width="full">
         <EmptyState
           icon={Package}
-          title="Text for an AI, with its sources"
+          title="Text for an AI program, with its sources"
           actions={<Button onClick={() => goTo("/browse")}>Browse</Button>}
         >
           Choose “Pack for an AI program” in the menu of an entry, a collection, rows in a table or of what a
@@ -54,7 +54,7 @@ export default function PackagesScreen() {
     );
   }
   return (
-    <Screen title="Packages for AIs" width="text">
+    <Screen title="Packages for AI programs" width="text">
       <ul className="-mx-3 flex flex-col gap-0.5 text-left">
         {packages.map((summary) => (
           <PackageRow key={summary.jobId} summary={summary} />

@@ -45,4 +45,4 @@ export const isAtWork = ({ status }: ContextPackageSummary): boolean =>
   status === "queued" || status === "running";
 
 export const nameOf = ({ title }: Pick<ContextPackageSummary, "title">): string =>
-  title ?? "Package for an AI";
+  title ?? "Package for an AI program";

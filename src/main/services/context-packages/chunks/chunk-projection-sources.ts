@@ -1,3 +1,4 @@
+import { maxCharsPerSource } from "../../../../../shared/context-packages/max-chars-per-source.ts";
 import type {
   ManifestCitation,
   PackageChunk,
@@ -20,7 +21,6 @@ import {
 import type { ProjectionSource } from "../../vault-query/projections/projection-source.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
 import { groupByBudget } from "./group-by-budget.ts";
-import { maxCharsPerSource } from "./max-chars-per-source.ts";
 
 export interface ChunkingRequest {
   readonly profile: ContextPackageProfile;

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { ContextPackageEvents } from "../../../../../shared/channels/context-packages.ts";
+import { maxCharsPerSource } from "../../../../../shared/context-packages/max-chars-per-source.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { EnteredVault } from "../../block-navigation/enter-vault.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { SelectionRequest } from "../../source-selection/source-resolver.ts";
 import type { ChunkPlan } from "../chunks/chunk-projection-sources.ts";
-import { maxCharsPerSource } from "../chunks/max-chars-per-source.ts";
 import { type ArtifactStore, MANIFEST, type StagedArtifact } from "../files/artifact-store.ts";
 import type { JobStore } from "../records/job-store.ts";
 import type { ContextPackageJobRequest } from "./context-package-job-request.ts";

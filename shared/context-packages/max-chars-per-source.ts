@@ -1,4 +1,4 @@
-import type { ContextPackageBudget } from "../../../../../shared/context-packages/package-requests.ts";
+import type { ContextPackageBudget } from "./package-requests.ts";
 
 const FEWEST_CHARS = 1200;
 const CHARS_PER_TOKEN = 3;

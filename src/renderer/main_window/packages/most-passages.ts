@@ -1,2 +1,0 @@
-/** A package holds no more. */
-export const MOST_PASSAGES = 1000;
