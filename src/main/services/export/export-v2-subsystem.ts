@@ -299,9 +299,15 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
 
   #registerActions(): void {
     const schedules = this.#schedules;
+    const { scheduler } = this.#parts;
     const handleStartExport = (order: ExportOrder) => this.handleStartExportInternal(order);
     const handlers = {
       handleStartExport,
+      findExport: (exportId: string) => {
+        const { vaultId, input } = this.#runs.activeExports.get(exportId) ?? {};
+        return input && { vaultId, datastoreId: input.datastoreId };
+      },
+      findSchedule: (scheduleId: string) => scheduler?.getTask(scheduleId)?.actionInput,
       handleCancelExport: (request: { readonly exportId: string }) => this.handleCancelExport(request),
       handleCreateExportSchedule: (request: CreateExportScheduleRequest, vaultId?: string) =>
         this.#schedule(request, vaultId),

@@ -3,10 +3,10 @@ import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
-import { mayKnowDatastore } from "../datastore/may-know-datastore.ts";
+import { type DatastoreAccess, mayKnowDatastore } from "../datastore/may-know-datastore.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 
-/** Where tasks say which vault and datastore they are about. Those of exports name no vault. */
+/** Where tasks say which vault and datastore they are about. Older exports name no vault. */
 const TargetSchema = z.object({
   vaultId: z.string().optional(),
   datastoreId: z.string().optional(),
@@ -15,8 +15,9 @@ const TargetSchema = z.object({
 
 /** Agents and AI programs outside hear nothing of what other vaults do, or datastores that are closed to them. */
 export async function mayKnowTask(
-  { actionInput }: ScheduledTaskConfig,
+  { actionInput }: Pick<ScheduledTaskConfig, "actionInput">,
   invocation: ActionInvocationContext,
+  datastores?: DatastoreAccess,
 ): Promise<boolean> {
   const { ctx, surface } = invocation;
   if (!actsForAnAgent(ctx.type, surface)) return true;
@@ -26,5 +27,5 @@ export async function mayKnowTask(
   if (vaultId && !checkActionVaultAccess(toVaultId(vaultId), invocation).allowed) return false;
   if (!datastoreId) return true;
   const ownVaultId = vaultId ?? ctx.environment.activeVaultId;
-  return ownVaultId !== undefined && mayKnowDatastore(ownVaultId, datastoreId, invocation);
+  return ownVaultId !== undefined && mayKnowDatastore(ownVaultId, datastoreId, invocation, datastores);
 }

@@ -66,7 +66,11 @@ export function createSchedulerActions(
       longRunning: true,
       timeoutMs: TRIGGER_TIMEOUT_MS,
       tags: ["scheduling"],
-      execute: async ({ taskId }) => ({ success: true, executionId: await scheduler.triggerTaskNow(taskId) }),
+      execute: async ({ taskId }, invocation) => {
+        const task = scheduler.getTask(taskId);
+        if (task && !(await mayKnowTask(task, invocation))) throw new Error(`Task ${taskId} not found`);
+        return { success: true, executionId: await scheduler.triggerTaskNow(taskId) };
+      },
     }),
   ];
 }

@@ -330,5 +330,9 @@ describe("SchedulerSubsystem", () => {
     };
     expect(await ask("mcp")).toEqual([["update", "open", "open-export"], undefined]);
     expect(await ask("in-app")).toEqual([Object.keys(inputs), "closed"]);
+    const run = (taskId: string) =>
+      actions.get("scheduler.triggerNow")!.execute({ taskId }, testInvocation(ctx, { surface: "mcp" }));
+    await expect(run("open")).resolves.toMatchObject({ success: true });
+    await expect(run("elsewhere")).rejects.toThrow("Task elsewhere not found");
   });
 });

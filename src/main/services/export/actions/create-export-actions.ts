@@ -24,11 +24,20 @@ import {
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { prepareOutputFolder } from "../output-folder.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
-import { callerTypeOf, type DatastoreLookups, mayExport } from "./export-access.ts";
+import {
+  callerTypeOf,
+  type DatastoreLookups,
+  type ExportTarget,
+  mayChange,
+  mayExport,
+} from "./export-access.ts";
 
 export interface ExportActionHandlers {
   handleStartExport(order: ExportOrder): Promise<ExportAcknowledgment>;
+  /** What a running export is about. */
+  findExport(exportId: string): ExportTarget | undefined;
   handleCancelExport(request: { readonly exportId: string }): Promise<ExportOutcome>;
+  findSchedule(scheduleId: string): ExportTarget | undefined;
   /** Exports from the vault that is named, or else from the open one. */
   handleCreateExportSchedule(
     request: CreateExportScheduleRequest,
@@ -74,7 +83,10 @@ export function createExportActions(
       inputSchema: ofExportSchema,
       outputSchema: exportOutcomeSchema,
       tags: ["data-export"],
-      execute: (input) => handlers.handleCancelExport(input),
+      execute: async (input, invocation) =>
+        (await mayChange(handlers.findExport(input.exportId), invocation, datastores))
+          ? handlers.handleCancelExport(input)
+          : { success: false, message: `Export not found: ${input.exportId}` },
       buildApprovalPayload: ({ exportId }) => ({
         action: "Cancel export",
         summary: "Stop the export job and discard any partial output files.",
@@ -114,7 +126,10 @@ export function createExportActions(
       inputSchema: ofExportScheduleSchema,
       outputSchema: exportOutcomeSchema,
       tags: ["data-export", "scheduling"],
-      execute: (input) => handlers.handleDeleteExportSchedule(input),
+      execute: async (input, invocation) =>
+        (await mayChange(handlers.findSchedule(input.scheduleId), invocation, datastores))
+          ? handlers.handleDeleteExportSchedule(input)
+          : scheduleNotFound(input),
       buildApprovalPayload: ({ scheduleId }) => ({
         action: "Delete export schedule",
         summary:
@@ -132,7 +147,10 @@ export function createExportActions(
       outputSchema: exportOutcomeSchema,
       longRunning: true,
       tags: ["data-export"],
-      execute: (input) => handlers.handleTriggerExportNow(input),
+      execute: async (input, invocation) =>
+        (await mayChange(handlers.findSchedule(input.scheduleId), invocation, datastores))
+          ? handlers.handleTriggerExportNow(input)
+          : scheduleNotFound(input),
     }),
   ];
 }
@@ -147,6 +165,11 @@ export const refuseSchedule = (message: string): CreatedExportSchedule => ({
 
 const notFound = ({ datastoreId }: Pick<ExportStartRequest, "datastoreId">) =>
   `Datastore not found: ${datastoreId}`;
+
+const scheduleNotFound = ({ scheduleId }: OfExportSchedule): ExportOutcome => ({
+  success: false,
+  message: `Export schedule not found: ${scheduleId}`,
+});
 
 /** With the name that the user knows, whatever the request calls it. */
 async function describe(

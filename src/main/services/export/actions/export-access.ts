@@ -3,8 +3,12 @@ import type { ActionInvocationContext } from "../../action-registry/action-defin
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { DatastoreService } from "../../datastore/datastore-service.ts";
 import { mayKnowDatastore } from "../../datastore/may-know-datastore.ts";
+import { mayKnowTask } from "../../scheduler/may-know-task.ts";
+import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 
 export type DatastoreLookups = Pick<DatastoreService, "findDatastoreOpenToAi" | "getDatastoreByGuid">;
+/** The vault and the datastore of an export or a schedule, as a task names them. */
+export type ExportTarget = ScheduledTaskConfig["actionInput"];
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
 
 /** Who asks, as the invocation tells it. Only the window has to show that its user chose the folder. */
@@ -25,3 +29,10 @@ export async function mayExport(
   if (!vaultId) return false;
   return mayKnowDatastore(vaultId, datastoreId, invocation, datastores);
 }
+
+/** Nor are exports and schedules of other vaults there for them. What isn't there at all is told by whoever looks for it. */
+export const mayChange = async (
+  target: ExportTarget | undefined,
+  invocation: ActionInvocationContext,
+  datastores: DatastoreLookups,
+): Promise<boolean> => target === undefined || mayKnowTask({ actionInput: target }, invocation, datastores);

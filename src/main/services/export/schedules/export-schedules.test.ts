@@ -5,7 +5,7 @@ import type {
   CreatedExportSchedule,
   ExportScheduleList,
 } from "../../../../../shared/exports/export-schedules.ts";
-import { appContext } from "../../../database/testing/test-contexts.ts";
+import { agentContext, appContext } from "../../../database/testing/test-contexts.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
 import { NOTES, startExports, VAULT } from "../testing/start-exports.ts";
@@ -159,4 +159,28 @@ it("leaves the other tasks of the scheduler alone", async () => {
   expect(await remove("backup")).toMatchObject({ success: false });
   expect(await remove("export-schedule-1")).toMatchObject({ success: true });
   expect(scheduler.getAllTasks()).toEqual([{ id: "backup" }]);
+});
+
+it("lets agents end only what is exported from their vault, and is open to them", async () => {
+  const { actions, request, scheduleId, scheduler, subsystem, vault } = await startWithSchedule();
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const { exportId } = await subsystem.handleStartExportInternal({
+    ...request,
+    caller: { type: "internal" },
+  });
+  const endBoth = async (vaultId: string) => {
+    const agent = agentContext("trusted", vaultId);
+    const results = [
+      await actions.invoke("export.cancel", { exportId }, agent, { surface: "mcp" }),
+      await actions.invoke("export.deleteSchedule", { scheduleId }, agent, { surface: "mcp" }),
+    ];
+    return results.map((result) => result.success && (result.data as { success: boolean }).success);
+  };
+  expect(await endBoth("vault-2b")).toEqual([false, false]);
+  vault.run("UPDATE datastore SET ai_access = 'denied'");
+  expect(await endBoth(VAULT)).toEqual([false, false]);
+  expect(scheduler.getTask(scheduleId)).toBeDefined();
+  vault.run("UPDATE datastore SET ai_access = 'allowed'");
+  // The export may be done by then.
+  expect(await endBoth(VAULT)).toEqual([expect.any(Boolean), true]);
 });
