@@ -27,6 +27,8 @@ export interface EmbedRecordsTask extends EmbedTaskBase {
   readonly vaultDbPath?: string | undefined;
   /** Needed with records only. */
   readonly apiKey?: string | undefined;
+  /** So many texts are sent at most, in one request. Then the key is known to be accepted. */
+  readonly textLimit?: number | undefined;
   /** Records per batch. */
   readonly batchSize?: number | undefined;
   /** "provider:model" of the vault's collection. */
@@ -68,6 +70,10 @@ export interface EmbedTaskResult {
   readonly deleted?: number;
   /** Records not written. */
   readonly failed?: number;
+  /** Texts that are still to be embedded, as there was a limit. */
+  readonly unsent?: number;
+  /** Google takes no more texts for now. */
+  readonly refusal?: { readonly retryAfterMs?: number | undefined };
   readonly durationMs?: number;
   /** Why the task ended early. The counts then say nothing. */
   readonly serializedError?: SerializedServiceError;

@@ -19,15 +19,24 @@ const LOCAL = "local-embedding-enabled";
 
 /** Has a sentence read, and fails with what is wrong in the user's words. Answers how long it took. */
 export async function tryModel(model: Provider, apiKey?: string): Promise<number> {
-  const trial = await ask<ModelTrial>(EmbeddingIpcChannel.TRY_MODEL, { model, apiKey });
+  const trial = await askForTrial(model, apiKey);
   if (trial.ok) return trial.durationMs;
   throw new Error(tellTrouble(trial.trouble, model));
 }
 
+async function checkKey(service: CloudService["id"], apiKey: string | undefined): Promise<void> {
+  const trial = await askForTrial(service, apiKey);
+  // Who takes no more texts for now has accepted the key.
+  if (!trial.ok && trial.trouble !== "texts-limited") throw new Error(tellTrouble(trial.trouble, service));
+}
+
+const askForTrial = (model: Provider, apiKey: string | undefined) =>
+  ask<ModelTrial>(EmbeddingIpcChannel.TRY_MODEL, { model, apiKey });
+
 /** Whether the user still waits for it. */
 type IsWanted = () => boolean;
 
-/** Takes a service once it has read a sentence. Without a key, the stored one is used. False when the user thinks better of it. */
+/** Takes a service once it has accepted the key. Without a key, the stored one is used. False when the user thinks better of it. */
 export async function takeService(
   userId: string,
   { id }: CloudService,
@@ -35,7 +44,7 @@ export async function takeService(
   isWanted: IsWanted,
 ): Promise<boolean> {
   if (!(await unlockSecrets()) || !isWanted()) return false;
-  await tryModel(id, key || undefined);
+  await checkKey(id, key || undefined);
   if (!isWanted()) return false;
   if (key) {
     const token = { service: id, token: key, userInitiated: true };

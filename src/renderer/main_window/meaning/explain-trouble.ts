@@ -18,6 +18,9 @@ const EXPLANATIONS: Readonly<Record<EmbeddingTrouble, Explain>> = {
     reason: `Your account with ${maker} is used up.`,
     remedy: "Add credit there, or choose another service.",
   }),
+  "texts-limited": (maker) => ({
+    reason: `${maker} takes only so many texts a minute and a day with this key. Kestrune goes on by itself.`,
+  }),
   "service-busy": (maker) => ({
     reason: `${maker} takes no more for the moment.`,
     remedy: "Try again in a minute.",

@@ -49,7 +49,9 @@ export function ModelRow({ provider, coverage, label, hint, changeLabel, onChoos
           {test.isSuccess && `It works. It read a sentence in ${formatDuration(test.data)}.`}
           {test.isError && <span className="text-error-foreground">{explainBriefly(test.error)}</span>}
           {test.isIdle && coverage.trouble && (
-            <span className="text-error-foreground">{tellTrouble(coverage.trouble, provider)}</span>
+            <span className={coverage.trouble === "texts-limited" ? undefined : "text-error-foreground"}>
+              {tellTrouble(coverage.trouble, provider)}
+            </span>
           )}
         </p>
       )}

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { AuthenticationError } from "../../../core/errors/authentication-error.ts";
+import { TextsLimitedError } from "../providers/gemini-allowance.ts";
 import { SecureStorageLockedError } from "../query/secure-storage-locked-error.ts";
 import { nameEmbeddingTrouble } from "./embedding-trouble.ts";
 
@@ -8,6 +9,7 @@ it.each([
   [new AuthenticationError("API key not configured", "not_configured"), "key-missing"],
   [new AuthenticationError("Incorrect API key provided", "invalid"), "key-refused"],
   [new Error("You exceeded your current quota, please check your plan"), "quota-used-up"],
+  [new TextsLimitedError(1000), "texts-limited"],
   [new Error("Cannot connect to API: connect ECONNREFUSED 127.0.0.1:1"), "service-unreachable"],
   [new Error("Cannot connect to API: getaddrinfo ENOTFOUND example"), "service-unreachable"],
   [new Error("The operation was aborted due to timeout"), "service-unreachable"],

@@ -2,11 +2,12 @@ import { AuthenticationError } from "../../../core/errors/authentication-error.t
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { SECURE_STORAGE_LOCKED } from "../../augmentation/jobs/augmentation-runner.ts";
+import { TextsLimitedError } from "../providers/gemini-allowance.ts";
 
 /** What keeps texts from being embedded, as far as a person can do something about it. */
 export const EMBEDDING_TROUBLES = [
   ...(["key-missing", "key-refused", "keyring-locked"] as const),
-  ...(["quota-used-up", "service-busy", "service-unreachable"] as const),
+  ...(["quota-used-up", "texts-limited", "service-busy", "service-unreachable"] as const),
   ...(["model-missing", "model-unusable", "unknown"] as const),
 ] as const;
 export type EmbeddingTrouble = (typeof EMBEDDING_TROUBLES)[number];
@@ -27,6 +28,7 @@ export function nameEmbeddingTrouble(error: unknown): EmbeddingTrouble {
   if (error instanceof AuthenticationError) {
     return error.reason === "not_configured" ? "key-missing" : "key-refused";
   }
+  if (error instanceof TextsLimitedError) return "texts-limited";
   const message = messageOf(error);
   return BY_MESSAGE.find(([pattern]) => pattern.test(message))?.[1] ?? "unknown";
 }

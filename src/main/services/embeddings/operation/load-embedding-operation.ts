@@ -12,6 +12,7 @@ import type {
   OfferedOperation,
 } from "../../augmentation/operations/augmentation-operation.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
+import { geminiAllowances } from "../providers/gemini-allowance.ts";
 import { embeddingSecretAccess } from "../query/embedding-secret-access.ts";
 import { EmbeddingRunner } from "../runner/embedding-runner.ts";
 import { EmbeddingJobs } from "./embedding-jobs.ts";
@@ -86,7 +87,7 @@ export async function loadEmbeddingOperation(
   return {
     operation: new EmbeddingOperation({ host, flags, choice, vectors, jobs, catchUp }),
     runner: new EmbeddingRunner({
-      ...{ workerPool, secrets, trouble: embeddingTrouble },
+      ...{ workerPool, secrets, trouble: embeddingTrouble, allowances: geminiAllowances },
       isWanted: (modelKey) => choice.isWanted(modelKey),
       onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),
     }),

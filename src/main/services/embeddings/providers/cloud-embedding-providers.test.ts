@@ -3,6 +3,7 @@ import { AuthenticationError } from "../../../core/errors/authentication-error.t
 import { HttpError } from "../../../core/errors/http-error.ts";
 import { refusal, type ServiceAnswer, startEmbeddingServices } from "../testing/embedding-services.ts";
 import { createEmbeddingProvider } from "./create-embedding-provider.ts";
+import { TextsLimitedError } from "./gemini-allowance.ts";
 
 const API_KEY = "key-of-a-user-1234";
 
@@ -43,6 +44,7 @@ describe.each(["gemini", "openai"])("The provider %s", (name) => {
       ok: false,
       error: expect.any(String),
       ...(isInconclusive && { isInconclusive }),
+      ...(answer.status === 429 && { refusal: expect.objectContaining({ retryAfterMs: 7000 }) }),
     });
     expect(`${failure.message} ${failure.stack} ${check.error} ${logged()}`).not.toContain(API_KEY);
   });
@@ -82,6 +84,15 @@ describe("Gemini", () => {
     const { provider } = open("gemini");
     await expect(provider.embedBatch(["a", "b"], "document")).resolves.toEqual([]);
     await expect(provider.embedBatch(["a", "b"], "document")).resolves.toEqual([[], [1, 2, 3]]);
+  });
+
+  it("names the time to wait in its answer", async () => {
+    const details = [{ "@type": "QuotaFailure" }, { "@type": "RetryInfo", retryDelay: "36.2s" }];
+    const body = { error: { code: 429, message: "Quota", status: "RESOURCE_EXHAUSTED", details } };
+    await using _ = await startEmbeddingServices(() => ({ status: 429, body }));
+    const { provider } = open("gemini");
+    await expect(provider.embedBatch(["a"], "document")).rejects.toMatchObject({ retryAfterMs: 37_000 });
+    await expect(provider.embedQuery("a")).rejects.toThrow(TextsLimitedError);
   });
 
   it("calls a wrong key a bad request", async () => {

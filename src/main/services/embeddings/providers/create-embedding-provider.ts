@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { getLocalLlamaStatusStore } from "../local-llama-status-store.ts";
 import type { EmbeddingProvider, EmbeddingProviderName } from "./embedding-provider.ts";
+import { geminiAllowances } from "./gemini-allowance.ts";
 import { GeminiEmbeddingProvider } from "./gemini-embedding-provider.ts";
 import { LocalLlamaEmbeddingProvider } from "./local-llama-embedding-provider.ts";
 import { OpenAIEmbeddingProvider } from "./openai-embedding-provider.ts";
@@ -28,7 +29,7 @@ export function createEmbeddingProvider(name: string, options: EmbeddingProvider
   switch (name) {
     case "gemini":
       if (!apiKey) throw new Error("Gemini provider requires an API key");
-      return new GeminiEmbeddingProvider({ ...options, apiKey });
+      return new GeminiEmbeddingProvider({ ...options, apiKey }, geminiAllowances.of(apiKey));
     case "openai":
       if (!apiKey) throw new Error("OpenAI provider requires an API key");
       return new OpenAIEmbeddingProvider({ ...options, apiKey });

@@ -1,3 +1,5 @@
+import type { HttpError } from "../../../core/errors/http-error.ts";
+
 /** Whether a text will be stored or searched for. Some models embed the two differently. */
 export type EmbeddingIntent = "document" | "query";
 
@@ -8,6 +10,8 @@ export interface ApiKeyCheck {
   readonly error?: string;
   /** The service gave no answer, or none about the key: it may be good. */
   readonly isInconclusive?: true;
+  /** The service takes no more texts for now. */
+  readonly refusal?: HttpError;
 }
 
 /** Turns texts into vectors with one model. */

@@ -1,7 +1,9 @@
+import { z } from "zod";
 import { AuthenticationError } from "../../../core/errors/authentication-error.ts";
 import { HttpError } from "../../../core/errors/http-error.ts";
 import { HttpResponseHeaders } from "../../../features/import-v2/pipeline/http-response-headers.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { parseRecord } from "../../../libs/parse-record.ts";
 import type { ApiKeyCheck } from "./embedding-provider.ts";
 import { sanitizeEmbeddingErrorMessage } from "./sanitize-embedding-error-message.ts";
 
@@ -9,7 +11,16 @@ import { sanitizeEmbeddingErrorMessage } from "./sanitize-embedding-error-messag
 interface ClientError {
   readonly statusCode?: number;
   readonly responseHeaders?: Record<string, string>;
+  readonly responseBody?: string;
 }
+
+/** Google names the time to wait in the body: "36.5s". */
+const Refusal = z.object({
+  error: z.object({ details: z.array(z.object({ retryDelay: z.string().optional() })) }),
+});
+
+/** The service gave no answer. */
+export class UnansweredRequestError extends Error {}
 
 /** How a request to an embedding service failed. */
 export class EmbeddingRequestFailure {
@@ -23,23 +34,30 @@ export class EmbeddingRequestFailure {
   constructor(error: unknown, apiKey: string) {
     this.rawMessage = messageOf(error);
     this.message = sanitizeEmbeddingErrorMessage(this.rawMessage, apiKey);
-    const { statusCode, responseHeaders = {} } = (error ?? {}) as ClientError;
+    const { statusCode, responseHeaders = {}, responseBody } = (error ?? {}) as ClientError;
     this.status = typeof statusCode === "number" ? statusCode : undefined;
-    this.#headers = responseHeaders;
+    this.#headers = { ...(this.status === 429 && readRetryDelay(responseBody)), ...responseHeaders };
   }
 
   toKeyCheck(): ApiKeyCheck {
     const isInconclusive = this.status === undefined || this.#isTemporary;
-    return { ok: false, error: this.message, ...(isInconclusive && { isInconclusive }) };
+    return {
+      ...{ ok: false, error: this.message },
+      ...(isInconclusive && { isInconclusive }),
+      ...(this.status === 429 && { refusal: this.#toHttpError(this.status) }),
+    };
   }
 
   /** Only what may pass by itself becomes an error that callers repeat the request for. */
   toError(): Error {
-    if (this.#isTemporary) {
-      const headers = new HttpResponseHeaders(new Headers(this.#headers));
-      return new HttpError(this.status!, this.message, undefined, headers);
-    }
+    if (this.status === undefined) return new UnansweredRequestError(this.message);
+    if (this.#isTemporary) return this.#toHttpError(this.status);
     return this.#refusesKey ? new AuthenticationError(this.message, "invalid") : new Error(this.message);
+  }
+
+  #toHttpError(status: number): HttpError {
+    const headers = new HttpResponseHeaders(new Headers(this.#headers));
+    return new HttpError(status, this.message, undefined, headers);
   }
 
   get #isTemporary(): boolean {
@@ -51,4 +69,11 @@ export class EmbeddingRequestFailure {
     if (this.status === 400) return /\bapi[ _]key\b/i.test(this.rawMessage);
     return this.status === 401 || this.status === 403;
   }
+}
+
+function readRetryDelay(body: string | undefined): Record<string, string> {
+  const { data } = Refusal.safeParse(parseRecord(body));
+  const delay = data?.error.details.find(({ retryDelay }) => retryDelay)?.retryDelay;
+  const seconds = Math.ceil(Number.parseFloat(delay ?? ""));
+  return seconds > 0 ? { "retry-after": String(seconds) } : {};
 }

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { CloudEmbeddingProvider, type CloudProviderOptions } from "./cloud-embedding-provider.ts";
 import type { EmbeddingIntent } from "./embedding-provider.ts";
+import type { GeminiAllowance } from "./gemini-allowance.ts";
 
 const ADDRESS = "https://generativelanguage.googleapis.com/v1beta";
 const DEFAULT_MODEL = "gemini-embedding-001";
@@ -18,9 +19,11 @@ export class GeminiEmbeddingProvider extends CloudEmbeddingProvider {
   /** The service refuses more. */
   readonly maxTextsPerRequest = 100;
   readonly #client: () => Promise<GoogleProvider>;
+  readonly #allowance: GeminiAllowance;
 
-  constructor(options: CloudProviderOptions) {
+  constructor(options: CloudProviderOptions, allowance: GeminiAllowance) {
     super(options, DEFAULT_MODEL);
+    this.#allowance = allowance;
     let client: Promise<GoogleProvider> | undefined;
     this.#client = () => (client ??= connect(options.apiKey));
   }
@@ -41,6 +44,10 @@ export class GeminiEmbeddingProvider extends CloudEmbeddingProvider {
       this.logger?.error("embedBatch failed", { error: message, textCount, status });
       throw failure.toError();
     }
+  }
+
+  override embedQuery(text: string): Promise<number[]> {
+    return this.#allowance.sendNow(() => super.embedQuery(text));
   }
 
   protected override async request(texts: readonly string[], taskType?: string): Promise<number[][]> {

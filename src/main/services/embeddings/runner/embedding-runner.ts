@@ -15,6 +15,7 @@ import type {
 import type { EmbedRecordsTask, EmbedTaskData, EmbedTaskResult } from "../embed-task.ts";
 import type { LocalEmbedPersistResult, LocalEmbedPersistTask } from "../local-embed-task.ts";
 import type { TroubleMemory } from "../operation/embedding-trouble.ts";
+import type { GeminiAllowances } from "../providers/gemini-allowance.ts";
 import { requireEmbeddingApiKey } from "../query/require-embedding-api-key.ts";
 import type { EmbeddingSecretAccess } from "../query/resolve-embedding-api-key.ts";
 import { type EmbeddingJobConfig, EmbeddingJobConfigSchema } from "./embedding-job-config.ts";
@@ -24,6 +25,7 @@ import { EMPTY_QUEUE } from "./fill-embedding-queue.ts";
 export interface EmbeddingRunnerServices {
   readonly workerPool: Pick<WorkerPoolSubsystem, "runTask">;
   readonly secrets: EmbeddingSecretAccess;
+  readonly allowances: GeminiAllowances;
   /** Whether the user still wants texts to be embedded with this model. Nothing is sent to any other. */
   readonly isWanted: (modelKey: string) => Promise<boolean>;
   /** Remembers for the user what is in the way. */
@@ -33,7 +35,7 @@ export interface EmbeddingRunnerServices {
 }
 
 type Counts = Pick<EmbedTaskResult | LocalEmbedPersistResult, "embedded" | "deleted" | "failed">;
-type WorkerAnswer = Counts & Pick<EmbedTaskResult, "durationMs" | "serializedError">;
+type WorkerAnswer = Counts & Pick<EmbedTaskResult, "durationMs" | "unsent" | "refusal" | "serializedError">;
 
 const SYSTEM = { actorId: "system" };
 /** How long a job waits when something is in the way that has nothing to do with its texts. */
@@ -122,7 +124,7 @@ export class EmbeddingRunner implements AugmentationRunner {
     let apiKey: string | undefined;
     try {
       await this.#checkWanted(payload);
-      apiKey = requireEmbeddingApiKey(payload.provider, this.#services.secrets);
+      apiKey = await requireEmbeddingApiKey(payload.provider, this.#services.secrets);
     } catch (error) {
       // What was deleted goes at once, whatever the rest has to wait for.
       await this.#deleteVectors(context, task, payload).catch((failure) =>
@@ -137,7 +139,33 @@ export class EmbeddingRunner implements AugmentationRunner {
       ...{ records, deleteGuids, semanticDbPath, provider, apiKey, model, dimensions, batchSize },
       ...{ modelKey, vectorStore },
     };
-    return conclude(context, await this.#run(context, task, "embed", work));
+    const answer = await (provider === "gemini"
+      ? this.#embedAtPace(context, task, { ...work, apiKey: apiKey! })
+      : this.#run(context, task, "embed", work));
+    return conclude(context, answer);
+  }
+
+  /** In as many steps as Google makes of it. */
+  async #embedAtPace(
+    context: AugmentationJobContext,
+    task: AugmentationTask,
+    work: EmbedRecordsTask & { readonly apiKey: string },
+  ): Promise<WorkerAnswer | undefined> {
+    const allowance = this.#services.allowances.of(work.apiKey);
+    const totals = { embedded: 0, failed: 0 };
+    let textCount = work.records.length;
+    while (true) {
+      const answer = await allowance.send(textCount, (textLimit) =>
+        this.#run(context, task, "embed", { ...work, textLimit }),
+      );
+      const { embedded = 0, failed = 0, unsent = 0 } = answer ?? {};
+      // Where nothing of a request can be kept, the next ones would fare no better.
+      if (unsent > 0 && embedded === 0) return answer;
+      totals.embedded += embedded;
+      totals.failed += failed;
+      if (unsent === 0) return answer && { ...answer, ...totals };
+      textCount = unsent;
+    }
   }
 
   async #embedLocally(

@@ -5,15 +5,16 @@ import {
   RateLimiterService,
 } from "../../../core/errors/rate-limit/rate-limiter-service.ts";
 import { RateLimitError } from "../../../core/errors/rate-limit-error.ts";
-import { RetryHandler } from "../../../core/errors/retry-handler.ts";
+import { defaultShouldRetry, RetryHandler } from "../../../core/errors/retry-handler.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { wait } from "../../../libs/wait.ts";
 import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-record.ts";
-import type { EmbedRecordsTask } from "../embed-task.ts";
+import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
 import { createEmbeddingProvider } from "../providers/create-embedding-provider.ts";
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
+import { UnansweredRequestError } from "../providers/embedding-request-failure.ts";
 import { l2Normalize } from "../providers/l2-normalize.ts";
 import { classifyEmbedWorkerError } from "./classify-embed-worker-error.ts";
 import { findUnembedded } from "./find-unembedded.ts";
@@ -42,35 +43,44 @@ const RETRIES = {
  */
 const workingKeys = new Map<string, RateLimiterService>();
 
-/** Embeds records with a service on the internet and writes them. Answers how many were written, and how many not. */
+/**
+ * Embeds records with a service on the internet and writes them. Answers how many were written, and how many not. Fails with
+ * Google's own answer where it takes no more texts for now; what was embedded is written by then.
+ */
 export async function embedCloudRecords(
   task: EmbedRecordsTask,
   destination: VectorDestination,
   logger: NamedLogger,
   abortSignal: AbortSignal,
-): Promise<{ embedded: number; failed: number }> {
-  const { provider: name, apiKey, model, dimensions, modelKey, vectorStore } = task;
+): Promise<Pick<EmbedTaskResult, "embedded" | "failed" | "unsent">> {
+  const { provider: name, apiKey, model, dimensions, modelKey, vectorStore, textLimit } = task;
   if (!RATE_LIMITS.has(name)) {
     throw new Error(`embedWorker only handles cloud providers; received provider='${name}' — routing bug`);
   }
-  const records = await findUnembedded(task.records, destination, modelKey);
-  if (records.length === 0) return { embedded: 0, failed: 0 };
+  const unembedded = await findUnembedded(task.records, destination, modelKey);
+  const records = unembedded.slice(0, textLimit);
+  const totals = { embedded: 0, failed: 0, unsent: unembedded.length - records.length };
+  if (records.length === 0) return totals;
   const provider = createEmbeddingProvider(name, { apiKey, model, dimensions, logger, abortSignal });
   const retries = new RetryHandler(RETRIES, logger);
   const keyId = [name, model, apiKey].join(" ");
-  const limiter = workingKeys.get(keyId) ?? (await tryKey(provider, logger));
-  workingKeys.set(keyId, limiter);
+  const isPaced = textLimit !== undefined;
+  const limiter = isPaced ? undefined : (workingKeys.get(keyId) ?? (await tryKey(provider, logger)));
+  if (limiter) workingKeys.set(keyId, limiter);
+  const shouldRetry = (error: unknown) =>
+    !isPaced && !isTextRefusal(error, provider) && defaultShouldRetry(error);
 
-  const batches = [...chunksOf(records, task.batchSize || DEFAULT_BATCH_SIZE)];
+  const { maxTextsPerRequest = Number.POSITIVE_INFINITY } = provider;
+  const batches = [...chunksOf(records, Math.min(task.batchSize || DEFAULT_BATCH_SIZE, maxTextsPerRequest))];
   const totalBatches = batches.length;
-  const totals = { embedded: 0, failed: 0 };
   for (const [index, batch] of batches.entries()) {
     const batchNum = index + 1;
     try {
-      await takeTurn(limiter, provider, batch.length, abortSignal);
+      if (limiter) await takeTurn(limiter, name, abortSignal);
       const context = { operation: "embedBatch", serviceId: name, metadata: { batchNum, totalBatches } };
       const vectors = await retries.executeWithContext(() => embed(provider, batch), context, {
         signal: abortSignal,
+        shouldRetry,
       });
       const embedded = batch.map((record, position) => ({ ...record, embedding: vectors[position]! }));
       abortSignal.throwIfAborted();
@@ -87,8 +97,13 @@ export async function embedCloudRecords(
     } catch (error) {
       abortSignal.throwIfAborted();
       workingKeys.delete(keyId);
+      if (isTextRefusal(error, provider)) throw error;
+      // Without a trial of the key, nobody has found out before.
+      if (isPaced && error instanceof UnansweredRequestError) {
+        throw new RateLimitError(error.message, UNREACHABLE_PAUSE_MS, name);
+      }
       totals.failed += batch.length;
-      if (isHttpError(error) && error.isRateLimited) limiter.recordRateLimitHit(name, error.retryAfterMs);
+      if (isHttpError(error) && error.isRateLimited) limiter?.recordRateLimitHit(name, error.retryAfterMs);
       logger.error(`Batch ${batchNum}/${totalBatches} failed`, {
         error: messageOf(error),
         batchSize: batch.length,
@@ -101,7 +116,8 @@ export async function embedCloudRecords(
 
 /** A service that can't be reached, or has no time, says nothing about the key: the task may come back later. */
 async function tryKey(provider: EmbeddingProvider, logger: NamedLogger): Promise<RateLimiterService> {
-  const { ok, error, isInconclusive } = await provider.validateApiKey();
+  const { ok, error, isInconclusive, refusal } = await provider.validateApiKey();
+  if (isTextRefusal(refusal, provider)) throw refusal;
   if (!ok) {
     const message = `Embedding API key validation failed: ${error}`;
     if (isInconclusive) throw new RateLimitError(message, UNREACHABLE_PAUSE_MS, provider.name);
@@ -112,15 +128,13 @@ async function tryKey(provider: EmbeddingProvider, logger: NamedLogger): Promise
   return limiter;
 }
 
-async function takeTurn(
-  limiter: RateLimiterService,
-  { name, maxTextsPerRequest = Number.POSITIVE_INFINITY }: EmbeddingProvider,
-  textCount: number,
-  abortSignal: AbortSignal,
-): Promise<void> {
-  for (let sent = 0; sent < textCount; sent += maxTextsPerRequest) {
-    while (!limiter.tryAcquire(name)) await wait(Math.ceil(limiter.getWaitTime(name)), abortSignal);
-  }
+/** Google counts texts. Only who knows of all that are sent with the key can tell when it takes more. */
+function isTextRefusal(error: unknown, { name }: EmbeddingProvider): boolean {
+  return name === "gemini" && isHttpError(error) && error.isRateLimited;
+}
+
+async function takeTurn(limiter: RateLimiterService, name: string, abortSignal: AbortSignal): Promise<void> {
+  while (!limiter.tryAcquire(name)) await wait(Math.ceil(limiter.getWaitTime(name)), abortSignal);
 }
 
 async function embed(

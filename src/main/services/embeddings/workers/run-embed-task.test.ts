@@ -156,6 +156,21 @@ describe("A task of records", () => {
     await expect(next).resolves.toMatchObject({ embedded: 1 });
   });
 
+  it("sends no more texts than it may, and puts off the rest while nobody answers", async () => {
+    const limited = { provider: "gemini", modelKey: "gemini:small", batchSize: 100, textLimit: 2 };
+    const services = await startEmbeddingServices();
+    const address = process.env.KESTRUNE_GEMINI_EMBEDDING_URL;
+    const outcome = await runEmbedTask(task(["a", "b", "c"], limited), logger);
+    expect(outcome).toMatchObject({ embedded: 2, failed: 0, unsent: 1 });
+    expect(services.requests.map(({ texts }) => texts)).toEqual([["a", "b"]]);
+    await services.close();
+    vi.stubEnv("KESTRUNE_GEMINI_EMBEDDING_URL", address);
+    await expect(runEmbedTask(task(["a", "b", "c"], limited), logger)).resolves.toMatchObject({
+      serializedError: { name: "RateLimitError", retryAfterMs: 60_000 },
+    });
+    vi.unstubAllEnvs();
+  });
+
   it("stops when it is cancelled, whatever it waits for", async () => {
     const cancelSignal = createCooperativeCancelSignal();
     await using services = await startEmbeddingServices(({ texts }) => {

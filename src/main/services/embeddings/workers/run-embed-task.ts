@@ -1,3 +1,4 @@
+import { isHttpError } from "../../../core/errors/http-error.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { CancellationWatch } from "../../../core/workers/cancellation-watch.ts";
 import type { CollectionTaskData, EmbedRecordsTask, EmbedTaskData, EmbedTaskResult } from "../embed-task.ts";
@@ -44,6 +45,7 @@ async function embedAndDelete(task: EmbedRecordsTask, logger: NamedLogger): Prom
     return { ...counts, ...(await embedCloudRecords(task, destination, logger, watch.signal)) };
   } catch (error) {
     watch.signal.throwIfAborted();
+    if (isHttpError(error) && error.isRateLimited) return { refusal: { retryAfterMs: error.retryAfterMs } };
     return { serializedError: serializeEmbedWorkerError(error) };
   } finally {
     destination?.close();

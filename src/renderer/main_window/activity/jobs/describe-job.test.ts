@@ -36,7 +36,14 @@ it.each([
     "Needs you, 75%. Your account with OpenAI is used up.",
     "choose-model",
   ],
-] as const)("a job that is %o with the trouble %s: “%s”", (state, trouble, summary, remedy) => {
-  const told = describeJob({ ...JOB, ...state }, { model: OPENAI, trouble });
+  [
+    { pauseReason: "wait_for_quota" },
+    "texts-limited",
+    "Waiting, 75%. Google takes only so many texts a minute and a day with this key. Kestrune goes on by itself.",
+    "resume",
+    { provider: "gemini", name: "gemini-embedding-001" },
+  ],
+] as const)("a job that is %o with the trouble %s: “%s”", (state, trouble, summary, remedy, model?) => {
+  const told = describeJob({ ...JOB, ...state }, { model: model ?? OPENAI, trouble });
   expect([told.summary, told.remedy]).toEqual([summary, remedy]);
 });

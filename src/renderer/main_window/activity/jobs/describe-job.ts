@@ -71,7 +71,7 @@ function explainPause(
     case "wait_for_quota": {
       const next =
         resumeAfter && resumeAfter > Date.now() ? ` Tried again at ${formatClock(resumeAfter)}.` : "";
-      const trouble = known ?? "service-busy";
+      const trouble = known ?? (provider === "gemini" ? "texts-limited" : "service-busy");
       const reason = `${tell(trouble)}${next}`;
       return trouble === "model-unusable" || trouble === "quota-used-up"
         ? { label: "Needs you", reason, remedy: "choose-model" }
