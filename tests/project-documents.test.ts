@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
@@ -124,11 +124,11 @@ it("A person takes what is written in a project along as files", { timeout: 120_
   await ada.press("Enter");
   await expect.poll(() => ada.examine("textbox", "Plans")).toMatchObject({ focused: true });
   await ada.type("Next year");
-  const exportIt = async () => {
+  const exportIt = async (how = "Export") => {
     await ada.click("menuitem", "Export");
     await ada.click("button", "Choose folder");
     await ada.read(output);
-    await ada.click("button", "Export");
+    await ada.click("button", how);
   };
   const read = (name: string) => readFileSync(join(output, name), "utf8");
 
@@ -146,6 +146,27 @@ it("A person takes what is written in a project along as files", { timeout: 120_
   await ada.click("menuitem", "Pack for an AI program");
   await ada.read("From “Plans” and “Document”");
   await ada.click("button", "Pack");
+  await ada.read("“Garden” is packed");
+
+  await ada.click("button", "More for this project");
+  await exportIt("Export regularly");
+  await ada.find("heading", /^When should “Garden”/);
+  await ada.click("button", "Export regularly");
+  await ada.read("“Garden” will be exported regularly");
+  await ada.click("link", "Settings");
+  await ada.click("link", "Schedules");
+  await ada.click("button", /^Run Export of “Garden”.* now$/);
+  await expect.poll(() => readdirSync(output), { timeout: 20_000 }).toHaveLength(3);
+  await ada.read("Last run");
+
+  await ada.click("link", "Garden");
+  await ada.click("button", "More for this project");
+  await ada.click("menuitem", "Delete");
+  await ada.fill(/^Type/, "Garden");
+  await ada.click("button", "Delete project");
+  await ada.click("link", "Settings");
+  await ada.click("link", "Schedules");
+  await ada.read("Nothing is scheduled");
 });
 
 async function createProject({ page }: Person, name: string) {
