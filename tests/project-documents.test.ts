@@ -162,7 +162,7 @@ it("A person takes what is written in a project along as files", { timeout: 120_
   await ada.click("link", "Garden");
   await ada.click("button", "More for this project");
   await ada.click("menuitem", "Delete");
-  await ada.fill(/^Type/, "Garden");
+  await ada.fill("Type “Garden” to go on", "Garden");
   await ada.click("button", "Delete project");
   await ada.click("link", "Settings");
   await ada.click("link", "Schedules");
