@@ -219,8 +219,11 @@ export class AugmentationService implements AugmentationHost {
   }
 
   releaseSwitchLock(vaultId: string): void {
-    const id = toVaultId(vaultId);
-    if (this.#switchLocksByVault.delete(id) && this.#bound?.vaultId === id) this.#bound.wake();
+    if (this.#switchLocksByVault.delete(toVaultId(vaultId))) this.deriveOwed(vaultId);
+  }
+
+  deriveOwed(vaultId: string): void {
+    if (this.#bound?.vaultId === toVaultId(vaultId)) this.#bound.wake();
   }
 
   isSwitchInProgress(vaultId: string): boolean {

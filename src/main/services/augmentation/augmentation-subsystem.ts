@@ -164,6 +164,11 @@ export class AugmentationSubsystem
     this.#service?.releaseSwitchLock(vaultId);
   }
 
+  /** For whoever has cleared out of the way what a vault's imports waited for. */
+  deriveOwed(vaultId: string): void {
+    this.#service?.deriveOwed(vaultId);
+  }
+
   isSwitchInProgress(vaultId: string): boolean {
     return this.#service?.isSwitchInProgress(vaultId) ?? false;
   }

@@ -42,7 +42,8 @@ const COVERAGE = `
       WHERE added_blocks + changed_blocks + deleted_blocks > 0
   ),
   waiting AS MATERIALIZED (
-    SELECT changed.datastore_guid FROM tempdb_consumer_status AS consumer
+    SELECT changed.datastore_guid FROM tempdb_registration
+    JOIN tempdb_consumer_status AS consumer USING (import_id)
     JOIN event ON event.guid = consumer.import_id JOIN changed ON changed.event_id = event._id
     WHERE consumer.consumer = 'embedding' AND consumer.state = 'registered'
     UNION ALL

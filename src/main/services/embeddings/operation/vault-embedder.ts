@@ -28,6 +28,7 @@ import {
 } from "./embedding-model-choice.ts";
 import type { TroubleMemory } from "./embedding-trouble.ts";
 import { findEmbeddedDatastores } from "./find-embedded-datastores.ts";
+import { hasPostponedImport } from "./has-postponed-import.ts";
 import { KnownModelFiles } from "./known-model-files.ts";
 import type { LeftOutDatastores } from "./left-out-datastores.ts";
 import { findOwedDatastore } from "./read-datastore-coverage.ts";
@@ -36,7 +37,7 @@ import type { VaultVectors } from "./vault-vectors.ts";
 export interface VaultEmbedderParts {
   readonly augmentation: Pick<
     AugmentationSubsystem,
-    "acquireSwitchLock" | "releaseSwitchLock" | "handleIpcRequest"
+    "acquireSwitchLock" | "releaseSwitchLock" | "deriveOwed" | "handleIpcRequest"
   >;
   readonly choice: EmbeddingModelChoice;
   readonly leftOut: Pick<LeftOutDatastores, "list">;
@@ -148,6 +149,7 @@ export class VaultEmbedder {
       if (model) await this.#adoptModel(vaultId, model);
       await this.#endUnwantedJobs(vaultId, model);
       await this.#forgetLeftOutDatastores(vaultId);
+      await this.#resumeImports(vaultId);
       if (!model) return;
       await this.#resumeWithKey(vaultId, model);
       await this.#embedNextDatastore(vaultId, model);
@@ -242,6 +244,14 @@ export class VaultEmbedder {
     for (const { datastoreId: wholeDatastore, datastoreGuid } of found) {
       await jobs.create({ vaultId, isWhole: true, source: { datastoreGuid, wholeDatastore } });
     }
+  }
+
+  /** Some have waited for a change of the model, which the user may have taken back. */
+  async #resumeImports(vaultId: string): Promise<void> {
+    if (!(await hasPostponedImport(this.#connect(vaultId)))) return;
+    this.#parts.augmentation.deriveOwed(vaultId);
+    // One that can't be read any more gets no job: its datastore is embedded whole.
+    this.#wakeIn(RETRY_MS);
   }
 
   async #mayEmbed(
