@@ -17,6 +17,8 @@ export interface CloudProviderOptions {
   readonly logger?: NamedLogger | undefined;
   /** Ends requests that are under way. */
   readonly abortSignal?: AbortSignal | undefined;
+  /** Sent along with each request. */
+  readonly headers?: Readonly<Record<string, string>> | undefined;
 }
 
 /** An embedding service on the internet. No message that leaves it holds the key. */
@@ -26,18 +28,19 @@ export abstract class CloudEmbeddingProvider implements EmbeddingProvider {
   readonly dimensions: number;
   protected readonly model: string;
   protected readonly logger: NamedLogger | undefined;
-  protected readonly abortSignal: AbortSignal | undefined;
+  /** What all requests have in common. */
+  protected readonly callOptions: { abortSignal?: AbortSignal; headers?: Record<string, string> };
   readonly #apiKey: string;
 
   constructor(
-    { apiKey, model, dimensions, logger, abortSignal }: CloudProviderOptions,
+    { apiKey, model, dimensions, logger, abortSignal, headers }: CloudProviderOptions,
     defaultModel: string,
   ) {
     this.#apiKey = apiKey;
     this.model = model || defaultModel;
     this.dimensions = dimensions ?? DEFAULT_DIMENSIONS;
     this.logger = logger;
-    this.abortSignal = abortSignal;
+    this.callOptions = { ...(abortSignal && { abortSignal }), ...(headers && { headers }) };
   }
 
   abstract embedBatch(texts: readonly string[], intent: EmbeddingIntent): Promise<number[][]>;

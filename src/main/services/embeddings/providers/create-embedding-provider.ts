@@ -18,6 +18,8 @@ export interface EmbeddingProviderOptions {
   readonly logger?: NamedLogger | undefined;
   /** Ends requests to a service that are under way. */
   readonly abortSignal?: AbortSignal | undefined;
+  /** Sent along with each request to a service. */
+  readonly headers?: Readonly<Record<string, string>> | undefined;
   /** For local models. */
   readonly modelPath?: string | undefined;
   readonly workerPool?: Pick<WorkerPoolSubsystem, "runTask"> | undefined;

@@ -57,7 +57,7 @@ export class GeminiEmbeddingProvider extends CloudEmbeddingProvider {
       const { embeddings } = await client.embeddingModel(this.model).doEmbed({
         values: [...texts],
         providerOptions: { google },
-        ...(this.abortSignal && { abortSignal: this.abortSignal }),
+        ...this.callOptions,
       });
       return embeddings;
     } catch (error) {

@@ -80,7 +80,7 @@ export class OpenAIEmbeddingProvider extends CloudEmbeddingProvider {
     const { embeddings, response } = await client.embeddingModel(this.model).doEmbed({
       values: [...texts],
       providerOptions: { openai: { dimensions: this.dimensions } },
-      ...(this.abortSignal && { abortSignal: this.abortSignal }),
+      ...this.callOptions,
     });
     const { data } = Positions.parse(response?.body);
     return embeddings

@@ -29,6 +29,9 @@ const RATE_LIMITS = new Map<string, RateLimitConfig>([
   ["openai", { ...TOKEN_BUCKET, maxRequests: 2500, burstSize: 100 }],
 ]);
 
+/** Between tasks the thread sleeps, and doesn't notice that a connection has ended. */
+const ONE_REQUEST_PER_CONNECTION = { connection: "close" };
+
 const RETRIES = {
   maxRetries: 3,
   strategy: "exponential",
@@ -61,7 +64,10 @@ export async function embedCloudRecords(
   const records = unembedded.slice(0, textLimit);
   const totals = { embedded: 0, failed: 0, unsent: unembedded.length - records.length };
   if (records.length === 0) return totals;
-  const provider = createEmbeddingProvider(name, { apiKey, model, dimensions, logger, abortSignal });
+  const provider = createEmbeddingProvider(name, {
+    ...{ apiKey, model, dimensions, logger, abortSignal },
+    headers: ONE_REQUEST_PER_CONNECTION,
+  });
   const retries = new RetryHandler(RETRIES, logger);
   const keyId = [name, model, apiKey].join(" ");
   const isPaced = textLimit !== undefined;

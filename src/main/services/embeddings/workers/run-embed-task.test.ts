@@ -72,6 +72,8 @@ describe("A task of records", () => {
     await expect(runEmbedTask(update, logger)).resolves.toMatchObject({ embedded: 1, deleted: 1 });
     expect(readStore().vectors).toEqual({ bb: 2, ccc: 3 });
     expect(services.requests.filter(isProbe)).toHaveLength(1);
+    // A thread that sleeps would take a connection for open that the service has ended.
+    expect(new Set(services.requests.map(({ headers }) => headers.connection))).toEqual(new Set(["close"]));
   });
 
   it.each(["sqlite-vec", "lancedb"] as const)(
