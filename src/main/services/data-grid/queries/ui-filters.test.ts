@@ -53,6 +53,14 @@ describe("filters of the window", () => {
     expect(select(condition).map(({ _id }) => _id)).toEqual(ids);
   });
 
+  it("takes as many values as somebody can select", () => {
+    const value = Array.from({ length: 40_000 }, (_, index) => index + 2);
+    const select = (operator: string) =>
+      vaultOfBlocks()(buildWhereClause(block, [{ field: "_id", operator, value }], COLUMNS));
+    expect(select("in")).toEqual([{ _id: 2 }, { _id: 3 }]);
+    expect(select("nin")).toEqual([{ _id: 1 }]);
+  });
+
   it("refuses columns that are not open to filters, and operators that it doesn't know", () => {
     const filterBy = (field: string, operator: string) => () =>
       buildWhereClause(block, [{ field, operator, value: "" }], [...COLUMNS, "password"]);

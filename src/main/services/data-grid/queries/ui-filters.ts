@@ -78,6 +78,8 @@ function buildColumnCondition(
   return buildCondition(sql.ref(`${table.name}.${field}`), asBound(value, storeDate));
 }
 
+const MOST_PARAMETERS = 1000;
+
 type BuildCondition = (column: RawBuilder<unknown>, value: unknown) => MaybeCondition;
 
 // A map, since operators come from outside: an object would also know "constructor".
@@ -88,8 +90,8 @@ const CONDITIONS: Readonly<Record<string, BuildCondition>> = Object.assign(Objec
   gte: (column, value) => sql`${column} >= ${value}`,
   lt: (column, value) => sql`${column} < ${value}`,
   lte: (column, value) => sql`${column} <= ${value}`,
-  in: (column, value) => (isFilledList(value) ? sql`${column} IN (${sql.join(value)})` : undefined),
-  nin: (column, value) => (isFilledList(value) ? sql`${column} NOT IN (${sql.join(value)})` : undefined),
+  in: (column, value) => (isFilledList(value) ? sql`${column} IN (${listOf(value)})` : undefined),
+  nin: (column, value) => (isFilledList(value) ? sql`${column} NOT IN (${listOf(value)})` : undefined),
   contains: (column, value) => like(column, value, (text) => `%${text}%`),
   startsWith: (column, value) => like(column, value, (text) => `${text}%`),
   endsWith: (column, value) => like(column, value, (text) => `%${text}`),
@@ -108,6 +110,12 @@ function like(
 ): MaybeCondition {
   if (typeof value !== "string") return undefined;
   return sql`${column} LIKE ${toPattern(value.replace(/[\\%_]/g, "\\$&"))} ESCAPE '\\'`;
+}
+
+/** SQLite takes only so many parameters, and people select all entries of a source. */
+function listOf(values: readonly unknown[]): RawBuilder<unknown> {
+  if (values.length <= MOST_PARAMETERS) return sql.join(values);
+  return sql`SELECT value FROM json_each(${JSON.stringify(values)})`;
 }
 
 function isFilledList(value: unknown): value is readonly unknown[] {
