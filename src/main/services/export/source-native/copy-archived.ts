@@ -1,6 +1,5 @@
 import { constants } from "node:fs";
-import { cp, mkdir } from "node:fs/promises";
-import { dirname } from "node:path";
+import { access, cp } from "node:fs/promises";
 import { makeWritable } from "../make-writable.ts";
 import { joinArchived } from "./source-archive.ts";
 import type { EmittedFile } from "./source-native-emitter.ts";
@@ -13,7 +12,8 @@ export async function copyArchived(
   signal?: AbortSignal,
 ): Promise<EmittedFile> {
   const path = joinArchived(outputDir, name);
-  await mkdir(dirname(path), { recursive: true });
+  // Copying makes all folders on the way, and this one is gone when its drive is away.
+  await access(outputDir);
   await cp(joinArchived(dataDir, name), path, {
     recursive: true,
     errorOnExist: true,
