@@ -3,45 +3,61 @@ import { sanitizeFilename } from "../../transform/page-path.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 
 const SELECT_PAGES = `
-  SELECT content AS name, path FROM source_blocks LEFT JOIN documents ON documents.root_id = _id
-  WHERE container IS NULL ORDER BY _id DESC`;
+  SELECT content AS name, source_uid AS uid, path FROM source_blocks JOIN documents ON documents.root_id = _id
+  ORDER BY _id DESC`;
+
+interface Page {
+  readonly name: string;
+  readonly uid: string;
+  readonly path: string;
+}
+
+/** Each piece of an export asks for them, and there can be a hundred thousand pages. */
+const KNOWN = new WeakMap<ExportTempDatabase, PageLinks>();
 
 /** Knows where the documents of an export lie, for links from one to another. */
 export class PageLinks {
   readonly #tempDb: ExportTempDatabase;
-  #pages: ReadonlyMap<string, string | null> | undefined;
-  #simplePages: ReadonlyMap<string, string | null> | undefined;
+  #paths: ReadonlyMap<string, string> | undefined;
   #from: { readonly rootId: number; readonly folder: string } | undefined;
 
-  constructor(tempDb: ExportTempDatabase) {
+  private constructor(tempDb: ExportTempDatabase) {
     this.#tempDb = tempDb;
   }
 
-  has(pageName: string): boolean {
-    return this.#all.has(pageName);
+  /** To be called once the places of all documents are planned. */
+  static of(tempDb: ExportTempDatabase): PageLinks {
+    const links = KNOWN.get(tempDb) ?? new PageLinks(tempDb);
+    KNOWN.set(tempDb, links);
+    return links;
+  }
+
+  /** By its name, or by the id that its source gives it. */
+  has(page: string): boolean {
+    return this.#pathOf(page) !== undefined;
   }
 
   /** Seen from the document of this root. Nothing for a page that is not exported. */
-  find(pageName: string, rootId: number | null | undefined): string | undefined {
-    const path = this.#all.get(pageName) ?? this.#bySimpleName.get(sanitizeFilename(pageName));
-    if (!path) return undefined;
+  find(page: string, rootId: number | null | undefined): string | undefined {
+    const path = this.#pathOf(page);
+    if (path === undefined) return undefined;
     const link = posix.relative(this.#folderOf(rootId ?? Number.NaN), path);
     return link.startsWith("../") ? link : `./${link}`;
   }
 
-  get #all(): ReadonlyMap<string, string | null> {
-    this.#pages ??= new Map(
-      this.#tempDb
-        .execute<{ name: string; path: string | null }>(SELECT_PAGES)
-        .map(({ name, path }) => [name, path]),
-    );
-    return this.#pages;
+  #pathOf(page: string): string | undefined {
+    this.#paths ??= this.#readPaths();
+    return this.#paths.get(page) ?? this.#paths.get(sanitizeFilename(page));
   }
 
-  /** Some addresses have the name of their page in small letters, with dashes for blanks. */
-  get #bySimpleName(): ReadonlyMap<string, string | null> {
-    this.#simplePages ??= new Map(Array.from(this.#all, ([name, path]) => [sanitizeFilename(name), path]));
-    return this.#simplePages;
+  #readPaths(): ReadonlyMap<string, string> {
+    const pages = this.#tempDb.execute<Page>(SELECT_PAGES);
+    return new Map([
+      ...pages.map(({ uid, path }) => [uid, path] as const),
+      // Some addresses have the name of their page in small letters, with dashes for blanks.
+      ...pages.map(({ name, path }) => [sanitizeFilename(name), path] as const),
+      ...pages.map(({ name, path }) => [name, path] as const),
+    ]);
   }
 
   #folderOf(rootId: number): string {

@@ -92,7 +92,7 @@ function createRules(
   const { transformRegistry: registry } = services;
   if (!registry) return undefined;
   const { options, datastoreId } = input;
-  const pages = new PageLinks(tempDb);
+  const pages = PageLinks.of(tempDb);
   const parts = {
     ...{ targetFormat, sourceFormat, options, config: {}, datastoreId, profiles },
     hasPage: (pageName: string) => pages.has(pageName),
