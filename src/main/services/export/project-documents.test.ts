@@ -87,7 +87,7 @@ it("gives each document of a project a file under its title, as it was typed", a
 });
 
 it.each([
-  ["html", "Beds.html", ["Soil is wet\nand cold", "let a;\n  a = 1;"]],
+  ["html", "Beds.html", ["Soil is <strong>wet</strong>\nand cold", "let a;\n  a = 1;"]],
   ["enex", "Beds.enex", ["<title>Beds</title>", "let a;\n  a = 1;"]],
   ["roam-json", "Beds.json", ['"title": "Beds"', "**wet**", "let a;\\n  a = 1;"]],
 ])("keeps what a document says in every format: %s", async (format, file, parts) => {

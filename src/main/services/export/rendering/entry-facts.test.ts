@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { readEntryFacts } from "./entry-facts.ts";
+import { readEntryFacts, writeTime } from "./entry-facts.ts";
 
 const [CREATED, UPDATED] = ["2024-05-01T10:00:00.000Z", "2024-05-02T10:00:00.000Z"];
 const EPOCH = new Date(0).toISOString();
@@ -24,6 +24,22 @@ it.each([
     { created: CREATED, author: "Ann <ann@a.org>", tags: ["Trips"], folder: "Inbox/2024" },
   ],
   [
+    "a post",
+    { timestamp: CREATED, author: "12345", author_name: "Ann", author_handle: "ann" },
+    {},
+    {},
+    { created: CREATED, author: "Ann" },
+  ],
+  ["a post of nobody known", { timestamp: CREATED, author: "12345" }, {}, {}, { created: CREATED }],
+  ["a note with its tags in a line", { tags: "sea, boats" }, {}, {}, { tags: ["sea", "boats"] }],
+  [
+    "a book with highlights",
+    { author: "Ann Lee", source_url: "https://a.org" },
+    { original: { documentTags: ["sea"] } },
+    {},
+    { author: "Ann Lee", url: "https://a.org", tags: ["sea"] },
+  ],
+  [
     "a bookmark",
     { saved_at: CREATED, url: "https://a.org", folder: "Later", tags: ["read"] },
     {},
@@ -33,4 +49,13 @@ it.each([
 ])("finds what the source tells of %s", (_what, properties, more, times, facts) => {
   const metadata = JSON.stringify({ entity: { properties }, ...more });
   expect(readEntryFacts({ metadata, ctime: null, mtime: null, ...times })).toEqual(facts);
+});
+
+it.each([
+  [CREATED, "Wed, 01 May 2024 10:00:00 GMT"],
+  ["2024-05-01", "Wed, 01 May 2024"],
+  ["May 1, 2024", "May 1, 2024"],
+  ["2024-05-01 10:00", "2024-05-01 10:00"],
+])("tells people when %s was, in any time zone", (time, text) => {
+  expect(writeTime(time)).toBe(text);
 });

@@ -4,14 +4,16 @@ import { firstText } from "./projection/projection-metadata.ts";
 
 /** Imports write the beginning of 1970, wherever that was, for a time that nobody knows. */
 const DAY_MS = 24 * 60 * 60 * 1000;
+const DAY = /^\d{4}-\d\d-\d\d$/;
+const ACCOUNT_NUMBER = /^\d+$/;
 
 /** What people ask first about an entry, as far as its source tells it. In the order in which documents show it. */
 export interface EntryFacts {
   /** As the source writes it: a day, or a time in ISO 8601. */
   readonly created?: string | undefined;
   readonly updated?: string | undefined;
-  readonly tags?: unknown;
-  readonly author?: unknown;
+  readonly tags?: readonly string[] | undefined;
+  readonly author?: string | readonly string[] | undefined;
   readonly url?: string | undefined;
   readonly folder?: string | undefined;
 }
@@ -23,30 +25,35 @@ export function readEntryFacts(row: DatedRow, metadata = parseRecord(row.metadat
   const properties = recordIn(recordIn(metadata, "entity"), "properties");
   const original = recordIn(metadata, "original");
   const { created_at, saved_at, date, timestamp, updated_at, modified_at } = properties;
-  const { url, source_url, sourceUrl, folder, notebook } = properties;
+  const { url, source_url, sourceUrl, folder, notebook, tags, categories } = properties;
+  // Notes can have them in one line.
+  const ownTags = typeof tags === "string" ? tags.split(/\s*,\s*/) : tags;
   const created = firstTime(created_at, saved_at, date, timestamp, row.ctime);
   return {
     created,
     // Blocks of sources that tell a single time have it twice.
     updated: firstTime(updated_at, modified_at, (row.mtime ?? 0) > (row.ctime ?? 0) ? row.mtime : undefined),
-    tags: [properties.tags, properties.categories, original.labels].find(isList),
+    tags: listTexts(ownTags, categories, original.labels, original.documentTags),
     author: authorIn(properties),
     url: firstText(url, source_url, sourceUrl),
     folder: firstText(folder, notebook) ?? mailFolderIn(recordIn(metadata, "processed_data")),
   };
 }
 
-/** For people. A day stays a day. */
+/** For people. A day stays a day, and what somebody has typed says what it says, whatever the time zone. */
 export function writeTime(time: string): string {
   const text = new Date(time).toUTCString();
-  return time.includes(":") ? text : text.slice(0, "Thu, 01 Jan 1970".length);
+  if (DAY.test(time)) return text.slice(0, "Thu, 01 Jan 1970".length);
+  return time.endsWith("Z") ? text : time;
 }
 
-function authorIn({ author, source_author, from, from_name }: PlainRecord): unknown {
-  if (isList(author)) return author;
+function authorIn(properties: PlainRecord): EntryFacts["author"] {
+  const { author, author_name, author_handle, source_author, from, from_name } = properties;
   const [name, address] = [firstText(from_name), firstText(from)];
   const sender = name && address && name !== address ? `${name} <${address}>` : (name ?? address);
-  return firstText(author, source_author) ?? sender;
+  const told = firstText(author_name, author_handle, author, source_author) ?? sender;
+  // Where nobody knows the name, some posts have the number of an account.
+  return listTexts(author) ?? (told && ACCOUNT_NUMBER.test(told) ? undefined : told);
 }
 
 /** Mail programs name it from the top of their archive. */
@@ -63,7 +70,15 @@ function firstTime(...values: readonly unknown[]): string | undefined {
   return undefined;
 }
 
-const isList = (value: unknown): value is unknown[] => Array.isArray(value) && value.length > 0;
+const toText = (value: unknown): string | [] =>
+  firstText(typeof value === "number" ? String(value) : value) ?? [];
+
+/** The first list that has any. */
+function listTexts(...lists: readonly unknown[]): string[] | undefined {
+  return lists
+    .map((list) => (Array.isArray(list) ? list.flatMap(toText) : []))
+    .find(({ length }) => length > 0);
+}
 
 function recordIn(record: PlainRecord | undefined, name: string): PlainRecord {
   const value = record?.[name];

@@ -61,6 +61,24 @@ it("titles notes as people know them, with their tags and times at the top", asy
   expect(parseYaml(properties!)).toMatchObject({ tags: ["a b"], created: "2024-05-01T10:00:00.000Z" });
 });
 
+it.each([
+  ["markdown", "# Cake", "---\n\n# Cake\n\nFlour\n"],
+  ["html", "Cake", '<h1 class="depth-0">Cake</h1>\n<ul>\n<li>Flour</li>'],
+  ["enex", "<h1>Cake</h1>", "<en-note>\n<p>Flour</p>"],
+  ["roam-json", "Cake", '"children": [\n      {\n        "uid": "uid-4"'],
+])("leaves out the heading with which a note repeats its title: %s", async (format, heading, expected) => {
+  const written = { transformed_content: heading };
+  const { files } = await render(
+    [
+      { id: 1, content: "Cake", metadata: TEXT },
+      { id: 2, container: 1, content: "Cake", metadata: { blockType: "heading" }, written },
+      { id: 4, container: 1, content: "Flour" },
+    ],
+    format,
+  );
+  expect(files[0]).toContain(expected);
+});
+
 it("writes conversations turn by turn", async () => {
   const { files, result } = await render([
     { id: 1, content: "Trip", metadata: CHAT },
@@ -68,11 +86,16 @@ it("writes conversations turn by turn", async () => {
     { id: 3, container: 1, content: "To…", metadata: turn("assistant") },
     { id: 4, container: 3, content: "To Kyoto:\n\n\n\n```\na\n\n\nb\n```" },
     { id: 5, container: 1, content: "<assistant_message>", metadata: turn() },
-    { id: 6, container: 1, content: "Hi", metadata: { processed_data: { speaker: "ann" } } },
+    {
+      id: 6,
+      container: 1,
+      content: "Hi",
+      metadata: { processed_data: { speaker: "ann", timestamp: "0:03" } },
+    },
     { id: 7, content: "Empty", metadata: CHAT },
   ]);
   expect(files.map(bodyOf)).toEqual([
-    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## ann\n\nHi\n",
+    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## ann\n\n0:03\n\nHi\n",
     "# Empty\n",
   ]);
   expect(result.markdownProjection!.lossinessNotes).toMatchObject([

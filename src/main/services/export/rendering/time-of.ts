@@ -1,6 +1,6 @@
 import { EntityType } from "../../../features/import-v2/shared/vocabulary/entity-type.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
-import type { ProjectionRootMetadata } from "./projection/projection-metadata.ts";
+import { firstText, type ProjectionRootMetadata } from "./projection/projection-metadata.ts";
 
 /** When a message or a post was written, as the import has told. */
 export function timeOf(metadata: PlainRecord | null | undefined): string | undefined {
@@ -11,6 +11,11 @@ export function timeOf(metadata: PlainRecord | null | undefined): string | undef
   return time.getTime() ? time.toUTCString() : undefined;
 }
 
-/** Among people, it matters when something was said. An assistant answers at once. */
-export const timeOfTurn = ({ entityType, raw }: ProjectionRootMetadata): string | undefined =>
-  entityType === EntityType.Message ? timeOf(raw) : undefined;
+/**
+ * Among people, it matters when something was said. An assistant answers at once. Passages of a recording tell how much
+ * later than its beginning they are.
+ */
+export function timeOfTurn({ entityType, raw, processedData }: ProjectionRootMetadata): string | undefined {
+  if (entityType === EntityType.Message) return timeOf(raw);
+  return firstText(processedData.speaker) && firstText(processedData.timestamp);
+}

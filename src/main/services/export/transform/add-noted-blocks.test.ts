@@ -44,6 +44,7 @@ it.each([
   ["enex", { markerType: "checkbox" }, "- tea", '<ul><li><p><en-todo checked="false"/>tea</p></li></ul>'],
   ["html", { markerType: "checkbox", isChecked: true }, "- tea", "[x] tea"],
   ["roam-json", { markerType: "checkbox", isChecked: true }, "- tea", "{{[[DONE]]}} tea"],
+  ["enex", { processed_data: { speaker: "Al", timestamp: "0:03" } }, "Al  0:03\nHello", "<p>Hello</p>"],
   ["markdown", { original: { ":block/heading": "2" } }, "Trips **2024**", "## Trips **2024**"],
 ] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
   expect(write(format, text, metadata)).toBe(expected);
@@ -98,11 +99,12 @@ it("names an attachment once", () => {
   expect(write("markdown", "map.pdf", metadata, "mbox")).toBe(`[map.pdf](resources/${"ab".repeat(32)}.pdf)`);
 });
 
-it("marks code, quotations and callouts in web pages", () => {
+it("marks code, quotations, callouts and headings in web pages", () => {
   expect(withoutTags(write("html", "a\n  b", tool("tool_result")))).toBe("a\n  b");
   expect(write("html", "a", tool("tool_result"))).toMatch(/<pre>\n.*a.*<\/pre>/s);
   expect(write("html", "a", { blockType: "blockquote" })).toMatch(/<blockquote>.*a.*<\/blockquote>/s);
   expect(write("html", "a", { blockType: "callout", title: "Mind" })).toMatch(/<strong>.*Mind.*<\/strong>/s);
+  expect(write("html", "## Trips", {})).toMatch(/<h2>.*Trips.*<\/h2>/s);
 });
 
 const ADDRESS = "Main St 5\n1010 *Vienna*\n\n      Austria";

@@ -231,7 +231,17 @@ it.each<[string, string, string, object, string, string?]>([
     "javascript:x",
     "Unresolved transclusion to 'javascript:x'",
   ],
-  ["html", "strong", "x", {}, "x", "Annotation -kestrune-strong stripped for html"],
+  ["html", "strong", "x", {}, "<strong>x</strong>"],
+  ["html", "styled_span", "x", {}, "x", "Annotation -kestrune-styled_span stripped for html"],
+  ["html", "link", "a", { url: "https://a.org/?a=1&b=2" }, '<a href="https://a.org/?a=1&amp;b=2">a</a>'],
+  ["html", "link", "My Page", { url: "kestrune://internal/1/root/x" }, "My Page"],
+  [
+    "html",
+    "link",
+    "My *Page*",
+    { url: "evernote:///view/1/s1/a/a/" },
+    '<a href="./my-_page_.html">My *Page*</a>',
+  ],
   ["enex", "link", "a<b", { url: "javascript:x" }, '<a href="#">a&lt;b</a>'],
   ["roam-json", "transclusion", "", { uid: "u1", transclusionType: "embed" }, "{{[[embed]]: ((u1))}}"],
   [

@@ -1,3 +1,4 @@
+import { speakerLineOf } from "../../../../../shared/reading/speaker.ts";
 import { BLOCK_MARKER, ESCAPED_BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { type AnnotatedText, addNotedBlocks } from "./add-noted-blocks.ts";
@@ -34,7 +35,7 @@ export function renderAnnotatedText(input: AnnotatedBlockText): AnnotationRender
     ]);
   }
   const stored = {
-    ...{ text: input.annotationsText || input.content, marks },
+    ...{ text: withoutSpeakerLine(input.annotationsText || input.content, context), marks },
     blocks: addEncryptedTexts(blocks, input.content),
   };
   const writtenCallout = findWrittenCallout(input);
@@ -91,6 +92,14 @@ function findWrittenCallout({ annotationsBlocks, context }: AnnotatedBlockText):
   const isWritten = context.targetFormat === "markdown" && blockType === "callout";
   if (!isWritten || typeof rawContent !== "string" || annotationsBlocks?.includes("res://")) return undefined;
   return rawContent.trimEnd();
+}
+
+/** Documents say above each turn of a recording who speaks, and when. */
+function withoutSpeakerLine(text: string, { currentBlock, targetFormat }: TransformContext): string {
+  const marker = text.startsWith(BLOCK_MARKER) ? BLOCK_MARKER : "";
+  const said = text.slice(marker.length);
+  const line = speakerLineOf(said, currentBlock.metadata);
+  return line === "" || targetFormat === "csv" ? text : marker + said.slice(line.length).trimStart();
 }
 
 function createParseNote(kind: "blocks" | "marks"): AnnotationNote {

@@ -10,12 +10,12 @@ export function describeEnexNote(root: DatedRow): string[] {
   const attributes =
     isRecord(original) && isRecord(original.noteAttributes)
       ? original.noteAttributes
-      : { ...(typeof author === "string" && { author }), ...(url && { sourceUrl: url }) };
+      : { ...(author && { author: [author].flat().join(", ") }), ...(url && { sourceUrl: url }) };
   const details = writeAttributes(attributes);
   return [
     ...writeTime("created", created),
     ...writeTime("updated", updated),
-    ...(Array.isArray(tags) ? tags : []).map((tag) => writeElement("tag", tag)),
+    ...(tags ?? []).map((tag) => writeElement("tag", tag)),
     ...(details.length > 0 ? ["<note-attributes>", ...details, "</note-attributes>"] : []),
   ];
 }

@@ -1,7 +1,8 @@
-import { breakXmlLines } from "../../transform/escape-xml.ts";
+import { breakXmlLines, escapeXmlText } from "../../transform/escape-xml.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
+import { leaveOutTitle } from "../leave-out-title.ts";
 import { plainTextOf } from "../projection/projection-metadata.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -37,7 +38,9 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   write(`<title>${escapeHtml(title)}</title>`);
   output.write(`<content><![CDATA[${XML}\n${NOTE_DOCTYPE}\n<en-note>\n`);
   const outline = new NoteOutline(writeMarkup);
-  for (const row of rowsToShow(tree)) {
+  // What Evernote itself wrote stays as it was.
+  const toText = (row: DocumentRow) => (isEnml(row) ? "" : toElement(row));
+  for (const row of leaveOutTitle(rowsToShow(tree), escapeXmlText(title), toText)) {
     const element = toElement(row);
     const isTitle = row === root && plainTextOf(root) === title && !element.includes("<a ");
     if (!isTitle) outline.add(row, element);
@@ -53,8 +56,12 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(END_OF_NOTE);
 }
 
-function toElement({ depth, transformed_content, content, metadata }: DocumentRow): string {
-  if (depth > 0 && metadata && ENML.test(metadata)) return content.replace(TASK_MARKS, "");
+const isEnml = ({ depth, metadata }: DocumentRow): boolean =>
+  depth > 0 && metadata !== null && ENML.test(metadata);
+
+function toElement(row: DocumentRow): string {
+  const { depth, transformed_content, content } = row;
+  if (isEnml(row)) return content.replace(TASK_MARKS, "");
   const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
   if (BLOCK_ELEMENT.test(text)) return text;

@@ -1,25 +1,32 @@
 import { escapeHref } from "../../transform/escape-xml.ts";
 import { escapeAroundTags, markTag } from "../../transform/marked-tags.ts";
+import type { DocumentRow } from "../../working-database/rows.ts";
 import { documentTitle } from "../document-title.ts";
 import { type DatedRow, readEntryFacts, writeTime } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import { leaveOutTitle } from "../leave-out-title.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { isWebAddress } from "../write-details.ts";
 import { escapeHtml } from "./escape-html.ts";
 
+/** Their texts begin with it. */
+const TELLS_ITS_DATE = /"entity":\{"type":"(?:Email|Event|Post)"/;
+
 /** A page with the root as its heading and everything else in nested lists. */
 export function renderHtml(tree: ExportedTree, output: TextOutput): void {
+  const title = documentTitle(tree.root);
   output.write(`<!DOCTYPE html>
 <html lang="en">
 <head>
   <meta charset="UTF-8">
-  <title>${escapeHtml(documentTitle(tree.root))}</title>
+  <title>${escapeHtml(title)}</title>
   <style>
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }
     li { white-space: pre-wrap; }
+    li:has(> :is(h1, h2, h3, h4, h5, h6)) { list-style: none; }
     li.quote { white-space: normal; list-style: none; }
     blockquote { border-left: 3px solid silver; margin: 0; padding-left: 1em; }
     pre { margin: 0; overflow-x: auto; }
@@ -29,18 +36,21 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 <body>
 `);
   const outline = new PageOutline(output);
-  for (const row of rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"))) {
+  const rows = rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"));
+  for (const row of leaveOutTitle(rows, escapeHtml(title), toMarkup)) {
     outline.moveTo(row);
-    const text = escapeAroundTags(textOf(row), escapeHtml);
-    output.write(
-      row.depth === 0 ? `<h1 class="depth-0">${text}</h1>\n${writeDate(row)}` : `<li>${text}</li>\n`,
-    );
+    const text = toMarkup(row);
+    if (row.depth === 0) output.write(`<h1 class="depth-0">${text}</h1>\n${writeDate(row)}`);
+    else if (text !== "") output.write(`<li>${text}</li>\n`);
   }
   outline.moveTo({ depth: 0 });
   output.write("</body>\n</html>");
 }
 
+const toMarkup = (row: DocumentRow): string => escapeAroundTags(textOf(row), escapeHtml);
+
 function writeDate(root: DatedRow): string {
+  if (TELLS_ITS_DATE.test(root.metadata ?? "")) return "";
   const { created } = readEntryFacts(root);
   return created ? `<p><time datetime="${escapeHtml(created)}">${writeTime(created)}</time></p>\n` : "";
 }

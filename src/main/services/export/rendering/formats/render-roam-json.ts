@@ -2,6 +2,7 @@ import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import { leaveOutTitle } from "../leave-out-title.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { TurnFiles } from "../turn-files.ts";
@@ -11,12 +12,13 @@ const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
 /** A list with one page. The root is the page itself. */
 export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
   const { root, footnotes } = tree;
-  output.write(`[\n  {\n    "title": ${JSON.stringify(titleOf(root))},\n    "children": [`);
+  const title = titleOf(root);
+  output.write(`[\n  {\n    "title": ${JSON.stringify(title)},\n    "children": [`);
   const blocks = new BlockWriter(output);
   for (const [index, file] of new TurnFiles(root).links.entries()) {
     blocks.add(1, `${root.source_uid}-file-${index + 1}`, file);
   }
-  for (const row of rowsToShow(tree)) {
+  for (const row of leaveOutTitle(rowsToShow(tree), title)) {
     if (row.depth > 0) blocks.add(row.depth, row.source_uid, textOf(row), keptFieldsOf(row));
   }
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);

@@ -6,6 +6,7 @@ import {
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
 import { keepTablesWhole } from "../keep-tables-whole.ts";
+import { isHeading, leaveOutTitle } from "../leave-out-title.ts";
 import { nameThoughts } from "../name-thoughts.ts";
 import { nameTurns } from "../name-turns.ts";
 import { isWebAddress, writeDetails } from "../write-details.ts";
@@ -13,7 +14,7 @@ import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
-import { parseProjectionMetadata, plainTextOf } from "./projection-metadata.ts";
+import { plainTextOf } from "./projection-metadata.ts";
 
 const BASE_DEPTH = 1;
 /** A text without a link. What comes with it, such as a picture, stands below. */
@@ -50,16 +51,13 @@ function renderText(
   document.write(writeMarkdownHeading(1, title));
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), writeLines), writeLines);
-  let isBegun = false;
-  for (const row of nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`)) {
+  const turns = nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`);
+  for (const row of leaveOutTitle(turns, escapeMarkdownText(title))) {
     if (row === root) writeRootText(row, title, document);
     else if (isSection(row)) {
       const heading = headingOf(row);
-      // Many notes begin with their own titles.
-      if (heading === "" || (!isBegun && heading === escapeMarkdownText(title))) continue;
-      body.addLine(`## ${heading}`);
+      if (heading !== "") body.addLine(`## ${heading}`);
     } else body.add(row);
-    isBegun = row !== root;
   }
   body.end();
 }
@@ -76,12 +74,6 @@ function writeRootText(root: DocumentRow, title: string, document: MarkdownWrite
   if (text === "") return;
   document.gap();
   document.write(text);
-}
-
-function isHeading({ depth, metadata }: DocumentRow): boolean {
-  if (depth !== BASE_DEPTH || !metadata?.includes("heading")) return false;
-  const { blockType, shape } = parseProjectionMetadata(metadata);
-  return blockType === "heading" || shape[2] === "heading";
 }
 
 function headingOf(row: DocumentRow): string {

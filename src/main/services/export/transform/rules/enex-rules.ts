@@ -10,7 +10,7 @@ import {
 } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
-import { NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { headingTagIn, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 const ENEX = "enex";
 const BLOCK_TAGS = {
@@ -35,7 +35,7 @@ export const ENEX_RULES: readonly TransformRule[] = [
   ...Object.entries({ ...BLOCK_TAGS, ...MARK_TAGS }).map(([type, tag]) => wrap(type, tag)),
   wrap("highlight", "span", ` style="${HIGHLIGHT}"`),
   rule("heading", (text, attributes) => {
-    const tag = `h${Math.min(Math.max(numberIn(attributes, "level") ?? 1, 1), 6)}`;
+    const tag = headingTagIn(attributes);
     return `<${tag}>${text}</${tag}>`;
   }),
   rule("ordered_list", (items, attributes) => {

@@ -4,8 +4,9 @@ import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
+import { findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
-import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
 const wrap = (type: string, tag: string) =>
@@ -15,9 +16,37 @@ const wrap = (type: string, tag: string) =>
     ...{ prefix: markTag(`<${tag}>${tag === "pre" ? "\n" : ""}`), suffix: markTag(`</${tag}>`) },
   });
 
+const MARK_TAGS = {
+  ...{ strong: "strong", emphasis: "em", delete: "del", underline: "u", highlight: "mark" },
+  ...{ superscript: "sup", subscript: "sub", code_inline: "code" },
+};
+
 export const HTML_RULES: readonly TransformRule[] = [
   ...createTextRules("html"),
   ...["fence", "code_block"].map((type) => wrap(type, "pre")),
+  ...Object.entries(MARK_TAGS).map(([type, tag]) => wrap(type, tag)),
+  createContextRule({
+    ...ruleFor("heading", "html"),
+    ...NO_LOSS,
+    render: ({ attributes }, text, { currentBlock }) => {
+      // A text that is exported alone is the heading of its page.
+      if (currentBlock.depth === 0) return { output: text };
+      const tag = headingTagIn(attributes);
+      return { output: `${markTag(`<${tag}>`)}${text}${markTag(`</${tag}>`)}` };
+    },
+  }),
+  createContextRule({
+    ...ruleFor("link", "html"),
+    ...NO_LOSS,
+    render: ({ attributes }, text, context) => {
+      const url = textIn(attributes, "url") ?? "";
+      const page = findLinkedPage(url, withoutTags(text));
+      if (page !== undefined && context.hasPage(page)) {
+        return { output: writeLink(text, toPageTarget(context.getPagePath(page))) };
+      }
+      return { output: url === "" || NOTE_ADDRESS.test(url) ? text : writeLink(text || url, url) };
+    },
+  }),
   wrap("blockquote", "blockquote"),
   createAttributeRule({
     ...ruleFor("roam_component", "html"),

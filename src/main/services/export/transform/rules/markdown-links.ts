@@ -3,13 +3,11 @@ import { parseInternalAddress } from "../internal-address.ts";
 import { createContextRule } from "../rule-families.ts";
 import type { TransformContext } from "../transform-context.ts";
 import type { TransformOutput } from "../transform-rule.ts";
+import { findLinkedPage, toPageTarget } from "./linked-page.ts";
 import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 /** Pictures and code in a label keep their brackets. */
 const MARKUP_OR_BRACKET = /(`+).+?\1|\\.|!\[[^\]]*\]\([^)]*\)|[[\]]/gs;
-
-/** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
-const LINKED_NOTE = /^(?:evernote:\/\/\/view\/|https:\/\/www\.evernote\.com\/shard\/\w+\/nl\/)/;
 
 export const markdownLinkRule = createContextRule({
   ...ruleFor("link", "markdown"),
@@ -20,9 +18,8 @@ export const markdownLinkRule = createContextRule({
     if (url === undefined) return { output: text };
     const shown = text || escapeMarkdownText(textIn(attributes, "displayText") ?? url);
     if (url.startsWith("kestrune://internal/")) return writeInternalLink(url, shown, context);
-    if (LINKED_NOTE.test(url) && context.hasPage(withoutEscapes(shown))) {
-      return { output: writePageLink(withoutEscapes(shown), shown, context) };
-    }
+    const page = findLinkedPage(url, withoutEscapes(shown));
+    if (page !== undefined && context.hasPage(page)) return { output: writePageLink(page, shown, context) };
     if (isPlainAddress(shown, url)) return { output: shown };
     if (withoutEscapes(shown) === url && /^[a-z][a-z+.-]+:[^\s<>]+$/i.test(url))
       return { output: `<${url}>` };
@@ -57,8 +54,7 @@ function writeInternalLink(url: string, text: string, context: TransformContext)
 }
 
 function writePageLink(pageName: string, text: string, { getPagePath }: TransformContext): string {
-  // In an address, the sign would begin the name of a heading.
-  return writeMarkdownLink(text, getPagePath(pageName).replace(/[%#]/g, encodeURIComponent));
+  return writeMarkdownLink(text, toPageTarget(getPagePath(pageName)));
 }
 
 /** Readers find such addresses in running text. */

@@ -26,6 +26,10 @@ export function numberIn(attributes: AnnotationAttributes, name: string): number
   return typeof value === "number" && Number.isFinite(value) ? value : undefined;
 }
 
+export function headingTagIn(attributes: AnnotationAttributes): string {
+  return `h${Math.min(Math.max(numberIn(attributes, "level") ?? 1, 1), 6)}`;
+}
+
 /** Footnotes and comments are items without a number of their own, known by their labels: "1", "iv", "MW2". */
 export function noteLabelIn(attributes: AnnotationAttributes): string | undefined {
   const label = textIn(attributes, "label");

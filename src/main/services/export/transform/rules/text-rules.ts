@@ -1,6 +1,7 @@
 import { createAttributeRule, createPassthroughRule, createStripRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEncryptedTextRule } from "./encrypted-text.ts";
+import { NOTE_ADDRESS } from "./linked-page.ts";
 import {
   indentLines,
   itemNumberIn,
@@ -11,8 +12,6 @@ import {
   textIn,
 } from "./rule-basics.ts";
 
-/** They lead to another note, and only the program that has it can follow them. */
-const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
 const KEPT = ["blockquote", "bullet_list", "ordered_list", "table", "fence", "code_block"];
 const PLAIN = ["frontmatter", "formula", "date", "file_path", "tool_result", "html_inline", "html_block"];
 const STRIPPED = [

@@ -1,0 +1,18 @@
+import { parseInternalAddress } from "../internal-address.ts";
+
+/** Such addresses lead to another note, and only the program that has it can follow them. */
+export const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
+/** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
+const LINKED_NOTE = /^(?:evernote:\/\/\/view\/|https:\/\/www\.evernote\.com\/shard\/\w+\/nl\/)/;
+
+/** The name of the page to which a link leads, if it does. */
+export function findLinkedPage(url: string, shown: string): string | undefined {
+  const address = parseInternalAddress(url);
+  if (address?.kind === "page") return address.id;
+  return LINKED_NOTE.test(url) ? shown : undefined;
+}
+
+/** In an address, the sign would begin the name of a heading. */
+export function toPageTarget(path: string): string {
+  return path.replace(/[%#]/g, encodeURIComponent);
+}
