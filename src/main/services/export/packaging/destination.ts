@@ -41,7 +41,12 @@ export abstract class Destination {
   #makeFolder(path: string): void {
     if (path === this.path || existsSync(path)) return;
     this.#makeFolder(dirname(path));
-    mkdirSync(path);
-    this.noteNew(path);
+    try {
+      mkdirSync(path);
+      this.noteNew(path);
+    } catch (error) {
+      // Another export can make the same one at this very moment.
+      if (!hasErrorCode(error, "EEXIST")) throw error;
+    }
   }
 }

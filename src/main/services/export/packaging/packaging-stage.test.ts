@@ -164,6 +164,18 @@ it("gives exports that run at once folders of their own, which tell that they ar
   expect(readdirSync(outputDir)).toEqual(["Notes", "Notes-2"]);
 });
 
+it("moves into a folder of its own when another export comes first into the chosen one", async () => {
+  const files = { "trips/a.html": "new", "b.html": "new" };
+  const { context } = await renderFiles(files, { targetFormat: "html" });
+  writeFileSync(join(context.outputDir, "b.html"), "theirs");
+  // Nothing was there yet when this one has looked.
+  vi.spyOn(context.fsApi, "exists").mockResolvedValue(false);
+  await stage.execute(context);
+  expect(readdirSync(context.outputDir)).toEqual(["Notes", "b.html"]);
+  expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["b.html", "trips"]);
+  expect(context.warnings).toEqual([]);
+});
+
 it.each(["markdown", "html"])("never makes the chosen folder anew for %s", async (targetFormat) => {
   const { context } = await renderFiles({ "a/b.md": "text" }, { targetFormat });
   rmSync(context.outputDir, { recursive: true });

@@ -14,7 +14,7 @@ import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
 import { PackageFolder } from "./package-folder.ts";
 import { PACKAGE_SIDECAR_FILENAME, type PackageSidecar, serializeSidecar } from "./package-sidecar.ts";
-import { RenderedFiles } from "./rendered-files.ts";
+import { PlaceTakenError, RenderedFiles } from "./rendered-files.ts";
 import { summarizePackagedProjection } from "./summarize-packaged-projection.ts";
 import { writeLossReport } from "./write-loss-report.ts";
 import { writeManifest } from "./write-manifest.ts";
@@ -41,13 +41,7 @@ export class PackagingStage implements ExportPipelineStage {
     const builder = this.#builders.getBuilder(context.targetFormat);
     try {
       const destination = await openDestination(context, builder !== undefined);
-      try {
-        context.provide("packaging", await this.#deliver(context, destination, builder));
-      } catch (error) {
-        if (context.cancellationToken.cancelled) await discard(destination, context);
-        else destination.giveUpIfLost(error);
-        throw error;
-      }
+      context.provide("packaging", await this.#deliver(context, destination, builder));
     } catch (error) {
       throw toFailure(error, context);
     }
@@ -56,6 +50,23 @@ export class PackagingStage implements ExportPipelineStage {
   }
 
   async #deliver(
+    context: ExportStageContext,
+    destination: Destination,
+    builder: PackageBuilder | undefined,
+  ): Promise<PackagingMetadata> {
+    try {
+      return await this.#fill(context, destination, builder);
+    } catch (error) {
+      const isTaken = error instanceof PlaceTakenError;
+      if (isTaken || context.cancellationToken.cancelled) await discard(destination, context);
+      else destination.giveUpIfLost(error);
+      if (!isTaken) throw error;
+      // Another export has begun to write into the chosen folder since this one has looked.
+      return this.#deliver(context, await openPackageFolder(context), builder);
+    }
+  }
+
+  async #fill(
     context: ExportStageContext,
     destination: Destination,
     builder: PackageBuilder | undefined,
@@ -112,13 +123,15 @@ function writePieces(path: string, pieces: Iterable<string>): void {
 }
 
 async function openDestination(context: ExportStageContext, isPackage: boolean): Promise<Destination> {
-  const { fsApi, outputDir, input } = context;
+  const { fsApi, outputDir } = context;
   fsApi.validateWritable(outputDir);
-  const path = fsApi.toPhysicalPath(outputDir);
   // Renamed one by one, documents would no longer find each other.
   const needsFolder = isPackage || (await hasAny(context, context.require("formatRendering").renderedFiles));
-  return needsFolder ? PackageFolder.create(path, input.datastoreName) : new ChosenFolder(path);
+  return needsFolder ? openPackageFolder(context) : new ChosenFolder(fsApi.toPhysicalPath(outputDir));
 }
+
+const openPackageFolder = ({ fsApi, outputDir, input }: ExportStageContext): Promise<Destination> =>
+  PackageFolder.create(fsApi.toPhysicalPath(outputDir), input.datastoreName);
 
 function buildPackage(
   builder: PackageBuilder,
@@ -145,7 +158,7 @@ function copyRenderedFiles(context: ExportStageContext, destination: Destination
       totalSizeBytes += rendered.copy(fileName);
       files.push(fileName);
     } catch (error) {
-      if (error instanceof ExportError) throw error;
+      if (error instanceof ExportError || error instanceof PlaceTakenError) throw error;
       const message = `Failed to copy rendered file ${fileName}: ${messageOf(error)}`;
       context.pushWarning({
         stage: "packaging",

@@ -14,6 +14,11 @@ import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { Destination } from "./destination.ts";
 
+/** Something else has come to lie where a file should. */
+export class PlaceTakenError extends Error {
+  override readonly name = "PlaceTakenError";
+}
+
 /**
  * Brings files from the folder in which they were rendered to where the user wants them. There can be hundreds of
  * thousands, so the right to the folders is tested once, and no file is waited for: an export has a thread of its own.
@@ -66,7 +71,7 @@ export class RenderedFiles {
       const partial = join(dirname(to), `${randomUUID()} (incomplete)`);
       try {
         copyFileSync(from, partial);
-        if (existsSync(to)) throw new Error(`${to} is there already`);
+        if (existsSync(to)) throw new PlaceTakenError(`${to} is there already`);
         renameSync(partial, to);
       } catch (error) {
         rmSync(partial, { force: true });
