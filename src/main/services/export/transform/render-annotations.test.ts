@@ -232,6 +232,7 @@ it.each<[string, string, string, object, string, string?]>([
     "Unresolved transclusion to 'javascript:x'",
   ],
   ["html", "strong", "x", {}, "<strong>x</strong>"],
+  ["html", "table_cell", "x", { colSpan: 2 }, '<td colspan="2">x</td>'],
   ["html", "styled_span", "x", {}, "x", "Annotation -kestrune-styled_span stripped for html"],
   ["html", "link", "a", { url: "https://a.org/?a=1&b=2" }, '<a href="https://a.org/?a=1&amp;b=2">a</a>'],
   ["html", "link", "My Page", { url: "kestrune://internal/1/root/x" }, "My Page"],

@@ -26,9 +26,11 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     body { font-family: system-ui; max-width: 800px; margin: 2em auto; padding: 0 1em; }
     ul { list-style-type: disc; }
     li { white-space: pre-wrap; }
-    li:has(> :is(h1, h2, h3, h4, h5, h6)) { list-style: none; }
+    li:has(> :is(h1, h2, h3, h4, h5, h6, table)) { list-style: none; }
     li.quote { white-space: normal; list-style: none; }
     blockquote { border-left: 3px solid silver; margin: 0; padding-left: 1em; }
+    table { border-collapse: collapse; }
+    td { border: 1px solid silver; padding: 0 0.5em; vertical-align: top; }
     pre { margin: 0; overflow-x: auto; }
     .depth-0 { font-size: 1.5em; font-weight: bold; }
   </style>

@@ -10,7 +10,16 @@ import {
 } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createRoamComponentRule } from "./roam-component-rule.ts";
-import { headingTagIn, NO_LOSS, noteLabelIn, numberIn, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import {
+  cellTagIn,
+  headingTagIn,
+  NO_LOSS,
+  noteLabelIn,
+  numberIn,
+  ruleFor,
+  SMALL_LOSS,
+  textIn,
+} from "./rule-basics.ts";
 
 const ENEX = "enex";
 const BLOCK_TAGS = {
@@ -44,10 +53,7 @@ export const ENEX_RULES: readonly TransformRule[] = [
   }),
   rule("list_item", writeItem),
   rule("table", (rows) => `<table><tbody>${rows}</tbody></table>`),
-  rule("table_cell", (text, attributes) => {
-    const columns = numberIn(attributes, "colSpan") ?? 1;
-    return `<td${columns > 1 ? ` colspan="${columns}"` : ""}>${text}</td>`;
-  }),
+  rule("table_cell", (text, attributes) => `${cellTagIn(attributes)}${text}</td>`),
   ...["thematic_break", "horizontal_rule"].map((type) => rule(type, () => "<hr/>")),
   createAttributeRule({ ...ruleFor("hardbreak", ENEX), ...NO_LOSS, render: () => "<br/>" }),
   rule("link", (text, attributes) => writeLink(text, textIn(attributes, "url"))),

@@ -6,7 +6,7 @@ import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
 import { findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
-import { headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { cellTagIn, headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
 const wrap = (type: string, tag: string) =>
@@ -48,6 +48,13 @@ export const HTML_RULES: readonly TransformRule[] = [
     },
   }),
   wrap("blockquote", "blockquote"),
+  wrap("table", "table"),
+  wrap("table_row", "tr"),
+  createAttributeRule({
+    ...ruleFor("table_cell", "html"),
+    ...NO_LOSS,
+    render: (text, attributes) => markTag(cellTagIn(attributes)) + text + markTag("</td>"),
+  }),
   createAttributeRule({
     ...ruleFor("roam_component", "html"),
     ...SMALL_LOSS,

@@ -30,6 +30,12 @@ export function headingTagIn(attributes: AnnotationAttributes): string {
   return `h${Math.min(Math.max(numberIn(attributes, "level") ?? 1, 1), 6)}`;
 }
 
+/** The beginning of a cell that can be as wide as several. */
+export function cellTagIn(attributes: AnnotationAttributes): string {
+  const columns = numberIn(attributes, "colSpan") ?? 1;
+  return columns > 1 ? `<td colspan="${columns}">` : "<td>";
+}
+
 /** Footnotes and comments are items without a number of their own, known by their labels: "1", "iv", "MW2". */
 export function noteLabelIn(attributes: AnnotationAttributes): string | undefined {
   const label = textIn(attributes, "label");
