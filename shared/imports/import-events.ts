@@ -14,6 +14,8 @@ const DatastoreOfImportSchema = z.object({
   datastoreName: z.string(),
   datasourceName: z.string(),
   isUpdate: z.boolean(),
+  /** Whether the inbox has asked for it. */
+  inboxDispatched: z.boolean().optional(),
 });
 
 export const ImportTriggerSchema = z.enum(["user", "recovery-scan", "stall-watchdog"]);

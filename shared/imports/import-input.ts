@@ -36,6 +36,8 @@ export interface ImportRequestMetadata {
   readonly originalDatasourceName?: string;
   /** Where the user knows the source from, when the import reads a copy that is gone afterwards. */
   readonly originalSourceUri?: string;
+  /** Whether the inbox has asked for it. */
+  readonly inboxDispatched?: boolean;
   readonly [key: string]: unknown;
 }
 

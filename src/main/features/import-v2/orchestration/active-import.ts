@@ -16,6 +16,7 @@ export interface ActiveImport {
   readonly cancellationToken: CancellationToken;
   readonly commitRace: CommitRace;
   readonly queueMetadata: ImportQueueTimes;
+  readonly beforeWork?: BeforeWork | undefined;
   currentStage: string;
   /** 0 to 100 of the stage. */
   progress: number;
@@ -23,6 +24,9 @@ export interface ActiveImport {
   partialStatistics: ImportStatistics | null;
   result: ImportWorkerSuccess | null;
 }
+
+/** For what must be known should the application not survive the import, which waits for it. */
+export type BeforeWork = (importId: string) => Promise<void>;
 
 /** When each step before the work itself happened, in milliseconds since the epoch. */
 export interface ImportQueueTimes {

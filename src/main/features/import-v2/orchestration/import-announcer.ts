@@ -172,6 +172,7 @@ function describeImport(active: ActiveImport) {
     datastoreName: metadata?.resolvedDatastoreName ?? datastoreName,
     datasourceName,
     isUpdate: datastoreId !== undefined,
+    ...(metadata?.inboxDispatched && { inboxDispatched: true }),
   };
 }
 

@@ -6,7 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { WritePriority } from "../../../services/vault/write-gate/vault-commit-gate.ts";
 import { CancellationToken } from "../framework/cancellation-token.ts";
 import { startCommitRace } from "../pipeline/commit-race.ts";
-import type { ActiveImport } from "./active-import.ts";
+import type { ActiveImport, BeforeWork } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportAnnouncer } from "./import-announcer.ts";
 import type { ImportPower } from "./import-power.ts";
@@ -44,7 +44,11 @@ export class ImportDispatcher {
   }
 
   /** The input is taken as it is: whoever calls this has checked it. */
-  dispatchSingleImport(importId: string, input: ActiveImport["input"]): ImportAcknowledgment {
+  dispatchSingleImport(
+    importId: string,
+    input: ActiveImport["input"],
+    beforeWork?: BeforeWork,
+  ): ImportAcknowledgment {
     const { logger, imports, limits, announcer, power } = this.#parts;
     const { queue } = imports;
     if (this.#isClosed) return { accepted: false, importId, message: "The application is closing." };
@@ -54,7 +58,7 @@ export class ImportDispatcher {
       return { accepted: false, importId, message };
     }
     if (!input.datasourceName) logger.warn("Import without a datasource name", { importId });
-    const active = createActiveImport(importId, input);
+    const active = { ...createActiveImport(importId, input), beforeWork };
     try {
       imports.add(active);
       power.keepAwake(importId);

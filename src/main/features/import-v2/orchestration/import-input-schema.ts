@@ -71,5 +71,6 @@ function describeMetadata() {
     retryCount: z.int().optional(),
     originalDatasourceName: z.string().optional(),
     originalSourceUri: z.string().optional(),
+    inboxDispatched: z.boolean().optional(),
   });
 }

@@ -7,7 +7,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { findArchive } from "../archives/find-archive.ts";
-import type { ActiveImport } from "./active-import.ts";
+import type { ActiveImport, BeforeWork } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
 import { ImportInputSchema } from "./import-input-schema.ts";
@@ -29,6 +29,12 @@ export interface ImportIntakeParts {
   readonly tempDir: string;
 }
 
+export interface ImportStartOptions {
+  readonly consent?: DeletionConsent | undefined;
+  /** Only for single imports. */
+  readonly beforeWork?: BeforeWork | undefined;
+}
+
 /** Checks what somebody wants to have imported, and has it done. */
 export class ImportIntake {
   readonly #parts: ImportIntakeParts;
@@ -38,7 +44,10 @@ export class ImportIntake {
   }
 
   /** Answers as soon as the import is on its way, or why it is not. */
-  async handleStartImport(request: unknown, consent?: DeletionConsent): Promise<ImportAcknowledgment> {
+  async handleStartImport(
+    request: unknown,
+    { consent, beforeWork }: ImportStartOptions = {},
+  ): Promise<ImportAcknowledgment> {
     const importId = randomUUID();
     try {
       const input = validate(request);
@@ -49,13 +58,8 @@ export class ImportIntake {
       const vault = await openImportVault(input.vaultId);
       const source = this.#grantSource(vault, input);
       const target = findTarget(vault, input);
-      return this.#parts.dispatcher.dispatchSingleImport(importId, {
-        ...input,
-        ...target,
-        ...consent,
-        source,
-        vaultId: vault.id,
-      });
+      const order = { ...input, ...target, ...consent, source, vaultId: vault.id };
+      return this.#parts.dispatcher.dispatchSingleImport(importId, order, beforeWork);
     } catch (error) {
       return this.#refuse(importId, error);
     }

@@ -85,12 +85,21 @@ export class ImportPipeline {
 
   async #runInTurn(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
     try {
+      await this.#tellOfWork(active);
       return await this.#runInWorker(active, vault);
     } catch (error) {
       this.#fail(active, error);
       // Before anybody else gets to work on the datastore.
       if (!this.#isStopping) await this.#discard(active, vault);
       throw error;
+    }
+  }
+
+  async #tellOfWork({ importId, beforeWork }: ActiveImport): Promise<void> {
+    try {
+      await beforeWork?.(importId);
+    } catch (error) {
+      this.#parts.logger.warn("That the import begins could not be noted", { importId, error });
     }
   }
 

@@ -211,8 +211,10 @@ it("lets imports wait in order, tells their places and never starts one that is 
   const started = await startImports({ maxConcurrentImports: 1, maxQueuedImports: 3 });
   const { imports, vault } = started;
   await getVaultCommitGate().acquire(VAULT, "manual");
+  const begun: string[] = [];
+  const beforeWork = async (importId: string) => void begun.push(importId);
   const start = async (importType: "manual" | "auto") =>
-    await imports.handleStartImport(importRequest({ importType }));
+    await imports.handleStartImport(importRequest({ importType }), { beforeWork });
   const running = await start("manual");
   await expect
     .poll(() => imports.handleGetStatus(running))
@@ -233,11 +235,13 @@ it("lets imports wait in order, tells their places and never starts one that is 
   expect(await messageOf(last.importId)).toBe("Queued import cancelled");
   expect(await messageOf(last.importId)).toBe(`Import not found: ${last.importId}`);
   expect(await messageOf(running.importId)).toBe("Import cancellation requested");
+  expect(begun).toEqual([]);
   getVaultCommitGate().release(VAULT);
   await expect
     .poll(() => typesOf(started, automatic.importId), PATIENCE)
     .toContain("import:v2:operation-completed");
   expect(vault().all("SELECT status FROM datastore")).toEqual([{ status: "active" }, { status: "active" }]);
+  expect(begun).toEqual([expect.any(String), automatic.importId]);
 });
 
 it("fails an import whose source has gone while it waited, and goes on with the next", async () => {

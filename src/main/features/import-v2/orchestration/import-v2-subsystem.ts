@@ -32,6 +32,7 @@ import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
 import { chooseTemporaryFolder } from "./choose-temporary-folder.ts";
 import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
+import type { ImportStartOptions } from "./import-intake.ts";
 import type { ImportParts } from "./import-parts.ts";
 import { ImportSources } from "./schedules/import-sources.ts";
 
@@ -49,11 +50,14 @@ interface OneImport {
 
 /** Starts an import exactly as the window does. */
 export interface ImportStarter {
-  handleStartImport(input: ImportInput): Promise<ImportAcknowledgment>;
+  handleStartImport(
+    input: ImportInput,
+    options?: Pick<ImportStartOptions, "beforeWork">,
+  ): Promise<ImportAcknowledgment>;
 }
 
 const DEFAULT_CONCURRENT_IMPORTS = 3;
-const DEFAULT_QUEUED_IMPORTS = 100;
+const DEFAULT_QUEUED_IMPORTS = 10_000;
 
 /** Brings the user's records into their vaults, and tells how far each import has got. */
 export class ImportV2Subsystem
@@ -96,9 +100,9 @@ export class ImportV2Subsystem
     return getV2PluginRegistry().getAvailablePlugins();
   }
 
-  async handleStartImport(input: ImportInput, consent?: DeletionConsent): Promise<ImportAcknowledgment> {
+  async handleStartImport(input: ImportInput, options?: ImportStartOptions): Promise<ImportAcknowledgment> {
     const { intake } = await this.#load();
-    return intake.handleStartImport(input, consent);
+    return intake.handleStartImport(input, options);
   }
 
   /** Imports a datastore again from its archived or its live source. */
@@ -153,7 +157,7 @@ export class ImportV2Subsystem
 
   /** For those who import what the user has not picked by hand. */
   getImportStarter(): ImportStarter {
-    return { handleStartImport: (input) => this.handleStartImport(input) };
+    return { handleStartImport: (input, options) => this.handleStartImport(input, options) };
   }
 
   /** Whether an import, update or reparse of the vault waits or runs. */
@@ -245,7 +249,7 @@ export class ImportV2Subsystem
   #setupIpcHandlers(): void {
     this.onIpcEvent(V2TestIpcChannel.GET_PLUGINS, () => this.handleGetPlugins());
     this.onIpcEvent(V2TestIpcChannel.START_IMPORT, (request) =>
-      this.handleStartImport(request as ImportInput, readConsent(request)),
+      this.handleStartImport(request as ImportInput, { consent: readConsent(request) }),
     );
     this.onIpcEvent(V2TestIpcChannel.GET_STATUS, (request) => this.handleGetStatus(request));
     this.onIpcEvent(V2TestIpcChannel.CANCEL_IMPORT, (request) => this.handleCancelImport(request));

@@ -15,6 +15,7 @@ export interface RunningOperation {
   readonly datastoreId?: number;
   readonly datastoreGuid?: string;
   readonly datastoreName?: string;
+  readonly inboxDispatched?: true;
 }
 
 export interface RunningOperations {
@@ -26,11 +27,7 @@ export interface RunningOperations {
 export interface RunningOperationFilter {
   readonly vaultId?: string;
   readonly operationTypes: readonly string[];
-  readonly limit?: number;
 }
-
-const DEFAULT_LIMIT = 200;
-const MAX_LIMIT = 1000;
 
 const VAULT_OF_OPERATION = `COALESCE(vault_id, CASE WHEN json_valid(data)
   THEN COALESCE(json_extract(data, '$.vaultId'), json_extract(data, '$.vault.id')) END)`;
@@ -38,7 +35,7 @@ const VAULT_OF_OPERATION = `COALESCE(vault_id, CASE WHEN json_valid(data)
 /** The latest first. */
 export function findRunningDatastoreOperations(
   eventStore: Database.Database | undefined,
-  { vaultId, operationTypes, limit = DEFAULT_LIMIT }: RunningOperationFilter,
+  { vaultId, operationTypes }: RunningOperationFilter,
 ): RunningOperations {
   if (!eventStore) {
     return { available: false, conflicts: [], error: "eventstore.db raw connection is unavailable" };
@@ -51,12 +48,11 @@ export function findRunningDatastoreOperations(
         `SELECT * FROM operations
          WHERE status = 'running' AND type IN (SELECT value FROM json_each(:types))
            AND (:vaults IS NULL OR ${VAULT_OF_OPERATION} IN (SELECT value FROM json_each(:vaults)))
-         ORDER BY started_at DESC LIMIT :limit`,
+         ORDER BY started_at DESC`,
       )
       .all({
         types: JSON.stringify(operationTypes),
         vaults: vaultIds && JSON.stringify(vaultIds),
-        limit: Math.min(Math.max(limit, 1), MAX_LIMIT),
       });
     return { available: true, conflicts: rows.map(toRunningOperation) };
   } catch (error) {
@@ -81,6 +77,7 @@ function toRunningOperation(row: Operation): RunningOperation {
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     ...(datastoreName !== undefined && { datastoreName }),
+    ...(data.inboxDispatched === true && { inboxDispatched: true }),
   };
 }
 

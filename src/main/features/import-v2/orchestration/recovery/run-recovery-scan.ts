@@ -5,6 +5,7 @@ import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../../database/queries/read-in-thread.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { wait } from "../../../../libs/wait.ts";
 import type { ActiveImport } from "../active-import.ts";
 import { datastoreGuidOf } from "../datastore-guid-of.ts";
 import type { PublishEvent } from "../import-announcer.ts";
@@ -50,6 +51,10 @@ interface Tally {
 
 const SOURCE = "import-v2.recovery-scan";
 
+/** As many as the window takes in at a time. Thousands may have been waiting. */
+const TOLD_AT_ONCE = 50;
+const PAUSE_MS = 500;
+
 const INTERRUPTED_OPERATIONS = {
   // One that had to wait, or was stopped before it had a datastore.
   import: { eventName: ImportRunEventType.IMPORT_FAILED, name: "Import" },
@@ -75,7 +80,7 @@ export async function runRecoveryScan(input: RecoveryScanInput): Promise<Recover
     activeImportIds.has(correlation) ||
     activeImportGuids.has(datastoreGuid) ||
     toldImportIds.has(correlation);
-  const examinedOperations = reportRunningOperations(input, isKnown, operations);
+  const examinedOperations = await reportRunningOperations(input, isKnown, operations);
   const durationMs = Math.round(performance.now() - startedAt);
   const summary = { examined: pending.length, ...datastores, durationMs };
   const { vaultId, publish } = input;
@@ -157,11 +162,11 @@ function reportPendingDatastores(
   return told;
 }
 
-function reportRunningOperations(
+async function reportRunningOperations(
   input: RecoveryScanInput,
   isKnown: (operation: RunningOperation) => boolean,
   tally: Tally,
-): number {
+): Promise<number> {
   const { vaultId, publish, logger } = input;
   const operationTypes = Object.keys(INTERRUPTED_OPERATIONS);
   const { available, conflicts, error } = input.readRunningDatastoreOperations({ vaultId, operationTypes });
@@ -169,9 +174,9 @@ function reportRunningOperations(
     logger.warn("recovery.scan.active_datastore_operations_unavailable", { vaultId, error });
     throw new Error(error ?? "The running operations are unknown");
   }
-  for (const operation of conflicts) {
+  for (const [index, operation] of conflicts.filter((operation) => !isKnown(operation)).entries()) {
+    if (index > 0 && index % TOLD_AT_ONCE === 0) await wait(PAUSE_MS);
     const { correlation } = operation;
-    if (isKnown(operation)) continue;
     const { eventName, name } =
       INTERRUPTED_OPERATIONS[operation.operationType as keyof typeof INTERRUPTED_OPERATIONS];
     try {
@@ -188,6 +193,7 @@ function reportRunningOperations(
 
 function describeOperation(operation: RunningOperation, name: string, vaultId: string) {
   const { operationType, correlation, datastoreId, datastoreGuid, datastoreName = "" } = operation;
+  const { inboxDispatched } = operation;
   return {
     ...describeInterruption(name, correlation, vaultId),
     ...(datastoreId !== undefined && { datastoreId }),
@@ -196,6 +202,7 @@ function describeOperation(operation: RunningOperation, name: string, vaultId: s
     datasourceName: "",
     isUpdate: operationType !== "import",
     isReparse: operationType === "reparse",
+    ...(inboxDispatched && { inboxDispatched }),
     recoveryStage: "active-datastore-operation",
   } satisfies ImportInterrupted & Record<string, unknown>;
 }

@@ -119,7 +119,7 @@ export class DatastoreReprocessor {
           ...{ importType: "manual", ...input },
           metadata: { ...metadata, ...(triggeredBy && { triggeredBy }) },
         },
-        consent,
+        { consent },
       );
 
     const plugin = await findPlugin(datasourceName);
