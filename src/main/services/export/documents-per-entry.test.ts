@@ -108,13 +108,31 @@ it("leads from one document to another, and to its pictures, out of their folder
   add(4, { container: 2, content: "![a](a.png)", metadata: JSON.stringify({ component_entities: files }) });
   add(7, { container: 2, content: `[Runs](kestrune://internal/${DATASTORE}/root/night-trams)` });
   add(8, { container: 1, content: "Night Trams", ...entry("Note") });
+  add(9, { container: 2, content: `[See](kestrune://internal/${DATASTORE}/block/uid-8)` });
   add(5, { content: "Towns", ...folder });
   add(6, { container: 5, content: "What runs?", ...entry("Note") });
   const { read } = await run("markdown");
   const text = read("Trips/Lisbon.md");
   expect(text).toContain("[Trams](<../Towns/What runs-.md>)");
   expect(text).toContain("[Runs](<./Night Trams.md>)");
+  expect(text).toContain("[See](<./Night Trams.md>)");
   expect(text).toContain(`![a](../resources/${PICTURE})`);
+});
+
+it("leads from one file of a folder to others, which are notes by now", async () => {
+  const { add, run } = await openVault("filesystem");
+  const file = { is_entry: 1, metadata: JSON.stringify({ entity: { type: "File", subtype: "filesystem" } }) };
+  add(1, { content: "Files", ...folder });
+  add(2, { container: 1, content: "Home.md", ...file });
+  add(3, { container: 2, content: "[Costs](sub/plan.pdf) and [[Why?]] [[plan.pdf]] ![sea](sea.jpg)" });
+  add(4, { container: 1, content: "sub", ...folder });
+  add(5, { container: 4, content: "plan.pdf", ...file });
+  add(6, { container: 4, content: "Why?.md", ...file });
+  add(7, { container: 1, content: "sea.jpg", ...file });
+  const { read } = await run("markdown");
+  expect(read("Files/Home.md")).toContain(
+    "[Costs](sub/plan.md) and [[Why-|Why?]] [[Files/sub/plan|plan.pdf]] ![sea](sea.jpg)",
+  );
 });
 
 it.each([

@@ -59,13 +59,14 @@ export function writeDocuments(
   const render = projection
     ? createProjectionRenderer(context, projection)
     : createTreeRenderer(context, piece);
+  const renamedNotes = findRenamedNotes(context);
   return documents.flatMap(({ rootId, filename, footnotes }) => {
     context.cancellationToken.throwIfCancelled();
     let reportedName = `block-${rootId}.md`;
     try {
       const rows = context.tempDb.iterateDocument(rootId);
       const tree = readTree(context, { rootId, rows, footnotes }, (read) => {
-        const write = render(read, filename);
+        const write = render(renamedNotes?.linkFrom(read, filename) ?? read, filename);
         reportedName = filename;
         return writeFile(folder, filename, write);
       });
@@ -80,22 +81,21 @@ export function writeDocuments(
 /** The same for all pieces of an export. */
 const RENAMED_NOTES = new WeakMap<ExportTempDatabase, RenamedNotes>();
 
-function findRenamedNotes(tempDb: ExportTempDatabase): RenamedNotes {
+function findRenamedNotes({ targetFormat, tempDb, input }: PieceContext): RenamedNotes | undefined {
+  if (targetFormat !== "markdown" || input.isSingleDocument) return undefined;
   const notes = RENAMED_NOTES.get(tempDb) ?? RenamedNotes.readFrom(tempDb);
   RENAMED_NOTES.set(tempDb, notes);
   return notes;
 }
 
 function createTreeRenderer(
-  { targetFormat, tempDb, input: { isSingleDocument } }: PieceContext,
+  { targetFormat, input: { isSingleDocument } }: PieceContext,
   { restoredFiles: known }: DocumentsPiece,
 ): DocumentRenderer {
   const format = TREE_FORMATS[targetFormat]!;
-  const renamedNotes =
-    targetFormat === "markdown" && !isSingleDocument ? findRenamedNotes(tempDb) : undefined;
   return (tree, path) => (output) => {
     const restoredFiles = new RestoredFiles(known);
-    const note = { path, renamedNotes, ...(!isSingleDocument && { restoredFiles }) };
+    const note = { path, ...(!isSingleDocument && { restoredFiles }) };
     format.render(tree, output, note);
     return { restoredFiles: restoredFiles.places };
   };

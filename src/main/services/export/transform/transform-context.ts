@@ -29,10 +29,10 @@ export interface TransformContext {
   /** The whole block as its source wrote it, if the import has kept that. */
   getOriginalContent(): string | null;
   resolveReference(reference: string): ResolvedReference;
-  /** Where the page of this name lies, as links of the target format write it. */
-  getPagePath(pageName: string): string;
-  /** Whether a page of this name is exported, too. */
-  hasPage(pageName: string): boolean;
+  /** Where the page of this name or id lies, as links of the target format write it. */
+  getPagePath(page: string): string;
+  /** Whether a page of this name or id is exported, too. */
+  hasPage(page: string): boolean;
   getDatastoreId(): string;
   trace?(message: string, data?: unknown): void;
 }

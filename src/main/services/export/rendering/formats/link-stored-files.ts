@@ -2,14 +2,12 @@ import { basename } from "node:path";
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { toMediaTarget } from "../../transform/media-target.ts";
 import type { RestoredFiles } from "../restored-files.ts";
-import type { RenamedNotes } from "./renamed-notes.ts";
 
 /** A note in an exported folder. */
 export interface ExportedNote {
   readonly path: string;
   /** None: all files keep the names that they have in the vault. */
   readonly restoredFiles?: RestoredFiles | undefined;
-  readonly renamedNotes?: RenamedNotes | undefined;
 }
 
 const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;

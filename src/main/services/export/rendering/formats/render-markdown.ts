@@ -4,13 +4,9 @@ import type { TextOutput } from "../text-file.ts";
 import { type ExportedNote, linkStoredFiles } from "./link-stored-files.ts";
 
 /** Markdown as it was before it came into the vault. */
-export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput, note: ExportedNote): void {
-  const source = { source: root.source_uid, path: note.path };
+export function renderMarkdown({ rows }: ExportedTree, output: TextOutput, note: ExportedNote): void {
   function* link() {
-    for (const row of rows) {
-      const linked = note.renamedNotes?.linkIn(row, source) ?? row;
-      yield { ...linked, content: linkStoredFiles(linked.content, row.metadata, note) };
-    }
+    for (const row of rows) yield { ...row, content: linkStoredFiles(row.content, row.metadata, note) };
   }
   for (const piece of writeMarkdownPassthrough(link())) output.write(piece);
 }

@@ -5,10 +5,10 @@ export const NOTE_ADDRESS = /^(?:kestrune|evernote):/;
 /** Evernote tells what a note is called when it is linked, but exports never hold the id in its address. */
 const LINKED_NOTE = /^(?:evernote:\/\/\/view\/|https:\/\/www\.evernote\.com\/shard\/\w+\/nl\/)/;
 
-/** The name of the page to which a link leads, if it does. */
+/** The page to which a link leads, if it does: its name, or the id that its source gives it. */
 export function findLinkedPage(url: string, shown: string): string | undefined {
   const address = parseInternalAddress(url);
-  if (address?.kind === "page") return address.id;
+  if (address) return address.id;
   return LINKED_NOTE.test(url) ? shown : undefined;
 }
 

@@ -49,7 +49,9 @@ export function writeMarkdownLink(text: string, url: string, title?: string): st
 /** Only pages become files that a link can lead to. */
 function writeInternalLink(url: string, text: string, context: TransformContext): TransformOutput {
   const address = parseInternalAddress(url);
-  if (address?.kind === "page") return { output: writePageLink(address.id, text, context) };
+  if (address?.kind === "page" || (address && context.hasPage(address.id))) {
+    return { output: writePageLink(address.id, text, context) };
+  }
   return { output: text, metadata: { lossinessNotes: "Link to a block of the vault written as text" } };
 }
 
