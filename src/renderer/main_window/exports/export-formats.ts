@@ -59,7 +59,6 @@ Line **28** crosses the old town.`,
 <title>Trip to Lisbon</title>
 <content><![CDATA[
 <en-note>
-<div>Trip to Lisbon</div>
 <p>User</p>
 <p>Where do the old trams run?</p>
 <p>Assistant</p>
