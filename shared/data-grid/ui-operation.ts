@@ -22,6 +22,8 @@ export interface UiOperation {
   readonly datastoreName: string | null;
   /** Of imports: the kind of their source. */
   readonly datasourceName: string | null;
+  /** Of imports: whether the inbox has asked for it. */
+  readonly inboxDispatched: boolean;
   readonly canOpenInDataPreview: boolean;
   /** Why a failed operation didn't end by itself. */
   readonly reason: "interrupted" | null;

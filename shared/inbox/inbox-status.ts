@@ -21,15 +21,17 @@ export const InboxEntrySchema = z.object({
   datastoreGuid: z.string().nullable(),
   /** Its latest import, if one was begun. */
   importId: z.string().nullable(),
-  /** When it was imported, or else seen last. */
+  /** When it was imported, or else noted last. */
   at: z.number(),
 });
 export type InboxEntry = z.infer<typeof InboxEntrySchema>;
 
 export const InboxStatusSchema = z.object({
   enabled: z.boolean(),
-  /** Whether new files are taken in now. Only the selected vault's inbox is followed. */
+  /** Whether new files are taken in as they come. Only the selected vault's inbox is followed. */
   isWatching: z.boolean(),
+  /** Whether the system refuses to tell of new files, so that they are only found by looking every few minutes. */
+  isUnreported: z.boolean(),
   /** Null when the vault is not known. */
   folderPath: z.string().nullable(),
   /** Whether it is the folder "Inbox" of the vault, rather than one that the user has chosen. */

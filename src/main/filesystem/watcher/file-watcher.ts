@@ -224,7 +224,8 @@ export class FileWatcher {
 
   #announceError(virtualPath: string, error: unknown): void {
     const stack = error instanceof Error ? error.stack : undefined;
-    const data = { virtualPath, error: messageOf(error), stack };
+    const { path } = error as NodeJS.ErrnoException;
+    const data = { virtualPath, error: messageOf(error), stack, ...(path !== undefined && { path }) };
     this.#announce(SSEventType.FILESYSTEM_WATCHER_ERROR, data, "error");
   }
 }

@@ -55,12 +55,20 @@ it.each<[string, Record<string, unknown> | null, ...Step[]]>([
     ["agent.eval.started"],
   ],
   [
-    "of the inbox keeps its first end for good",
+    "of the inbox stays completed when a copy of its file comes",
     { type: "inbox.run", status: "completed", started_at: 0 },
     ["inbox.run.started"],
     ["inbox.import.completed"],
     ["inbox.run.started"],
     ["inbox.import.failed"],
+  ],
+  [
+    "of the inbox that has failed begins anew when its file is tried again",
+    { type: "inbox.run", status: "completed", started_at: 2 },
+    ["inbox.run.started"],
+    ["inbox.import.failed"],
+    ["inbox.run.started"],
+    ["inbox.import.completed"],
   ],
   ["needs a start", null, ["import.completed"]],
 ])("an operation %s", async (_name, expected, ...steps) => {

@@ -13,12 +13,13 @@ const START = `
     (SELECT COUNT(*) FROM events WHERE correlation = @correlation))
   ON CONFLICT (correlation) DO UPDATE SET event_count = event_count + 1`;
 
-// A retried chat runs again under its old correlation. A file in the inbox is handled only once.
+// A retried chat runs again under its old correlation, and so does a file of the inbox. Once that is imported, its start
+// may be that of a mere copy.
 const RESTART = `
   UPDATE operations SET status = 'running', actor = @actor, interface = @interface, vault_id = @vault_id,
     started_at = @timestamp, completed_at = NULL, duration_ms = NULL, summary = @summary, data = @data,
     event_count = event_count + 1
-  WHERE correlation = @correlation AND type = @operationType AND type NOT LIKE 'inbox.%'`;
+  WHERE correlation = @correlation AND type = @operationType AND NOT (type LIKE 'inbox.%' AND status = 'completed')`;
 
 // The first end counts: a run that fails because it was cancelled stays cancelled. An end seldom repeats what the
 // start told, such as the datastore's name.

@@ -8,9 +8,11 @@ import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import { removeStagingOfVault, stagingRootOf } from "./archives/sweep-staging.ts";
 import type { InboxConfigStorage } from "./config/inbox-config-storage.ts";
+import { InboxImports } from "./inbox-imports.ts";
 import { InboxRuntime, type InboxSurroundings, type InboxVault, locateInbox } from "./inbox-runtime.ts";
 import { CandidateLedger, type CandidateRow } from "./ledger/candidate-ledger.ts";
 import { LifecycleQueue } from "./lifecycle-queue.ts";
+import { InboxSlotGate } from "./pipeline/inbox-slot-gate.ts";
 
 export interface InboxManagerDeps extends InboxSurroundings {
   readonly configStorage: Pick<InboxConfigStorage, "get" | "upsert">;
@@ -23,12 +25,18 @@ export interface InboxManagerDeps extends InboxSurroundings {
   readonly stagingRootBase: string;
 }
 
+/** So many of the inbox's imports wait or run at most, so that others have their turn soon. */
+const IMPORTS_AT_ONCE = 50;
+
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.manager");
 
 /** Follows the inbox of the selected vault. */
 export class InboxManager {
   readonly #deps: InboxManagerDeps;
   readonly #lifecycle = new LifecycleQueue();
+  readonly #room = new InboxSlotGate(IMPORTS_AT_ONCE);
+  /** Of all vaults that were selected: their imports go on when another is. */
+  readonly #imports = new Map<string, InboxImports>();
   #vaultSubscriptions: readonly (() => void)[] = [];
   #stopping = Promise.withResolvers<void>();
   #started = false;
@@ -70,39 +78,38 @@ export class InboxManager {
     this.#active?.interrupt();
     await this.#lifecycle.settle();
     await this.teardownActive();
+    for (const { dispatcher } of this.#imports.values()) dispatcher.dispose();
+    this.#imports.clear();
     logger.info("Inbox manager: stopped");
   }
 
-  /** Ends once all that waits in the vault's inbox is being imported, or won't be. */
+  /** Ends once the vault's inbox is followed, or won't be. */
   async activateVault(vaultId: string): Promise<void> {
     this.#currentVaultId = vaultId;
     this.#problem = null;
     await this.teardownActive();
-    const { configStorage, openVault, stagingRootBase } = this.#deps;
-    const config = configStorage.get(vaultId);
-    if (!config?.enabled) {
-      const details = { vaultId, configured: config !== null };
-      logger.info("Inbox manager: inbox disabled for vault; not watching", details);
-      return;
-    }
     if (!this.#started) return;
+    const config = this.#deps.configStorage.get(vaultId);
     try {
-      const stagingRoot = stagingRootOf(stagingRootBase, vaultId);
-      const runtime = new InboxRuntime(await openVault(vaultId), { config, stagingRoot }, this.#deps);
-      this.#active = runtime;
-      await runtime.start();
-      const { folderPath } = runtime;
-      logger.info("Inbox manager: activated vault inbox", { vaultId, folderPath, stagingRoot });
+      const vault = await this.#deps.openVault(vaultId);
+      const imports = this.#importsOf(vault);
+      await imports.settle();
+      if (config?.enabled) await this.#follow(vault, config, imports);
     } catch (error) {
-      this.#problem = messageOf(error);
-      logger.error("Inbox manager: the inbox can't be followed", { vaultId, error });
+      if (config?.enabled) this.#problem = messageOf(error);
+      logger.error("Inbox manager: what came into the inbox can't be told", { vaultId, error });
     }
+    if (config?.enabled) return;
+    const details = { vaultId, configured: config !== null };
+    logger.info("Inbox manager: inbox disabled for vault; not watching", details);
   }
 
   async handleVaultDeleted(vaultId: string): Promise<void> {
     if (vaultId === this.#currentVaultId) this.#currentVaultId = undefined;
     try {
       if (vaultId === this.#active?.vaultId) await this.teardownActive();
+      this.#imports.get(vaultId)?.dispatcher.dispose();
+      this.#imports.delete(vaultId);
       await removeStagingOfVault(this.#deps.stagingRootBase, vaultId);
     } catch (error) {
       logger.warn("Inbox manager: teardown on VAULT_DELETED failed (best-effort)", { vaultId, error });
@@ -144,9 +151,12 @@ export class InboxManager {
     const ledger = new CandidateLedger(vault);
     const folderPath = locateInbox(vault, config);
     const problem = vaultId === this.#currentVaultId ? await this.#findProblem(folderPath) : null;
+    const runtime = this.#runtimeOf(vaultId);
+    const isUnreported = runtime?.isUnreported ?? false;
     return {
       enabled: config?.enabled ?? false,
-      isWatching: this.#active?.vaultId === vaultId && problem === null,
+      isWatching: runtime !== undefined && problem === null && !isUnreported,
+      isUnreported,
       folderPath,
       hasOwnFolder: !config?.folderPath,
       problem,
@@ -163,23 +173,24 @@ export class InboxManager {
 
   async retry(reference: string, rowId: number): Promise<{ readonly retried: boolean }> {
     const vaultId = toVaultId(reference);
-    const runtime = this.#active?.vaultId === vaultId ? this.#active : undefined;
+    const runtime = this.#runtimeOf(vaultId);
+    const imports = this.#imports.get(vaultId);
     // While nobody follows the inbox, the row waits until somebody does.
-    if (!runtime) {
+    if (!runtime || !imports) {
       const ledger = new CandidateLedger(await this.#deps.openVault(vaultId));
       return { retried: await ledger.retry(rowId) };
     }
-    const { ledger, pipeline, stateOfDatastore } = runtime;
+    const { ledger, stateOfDatastore } = imports;
     const row = ledger.get(rowId);
     if (row?.status !== "failed") return { retried: false };
     const datastoreGuid = ledger.findDatastore(row, stateOfDatastore);
     if (datastoreGuid) {
-      await ledger.markImported(rowId, datastoreGuid);
+      await imports.noteFound(row, datastoreGuid);
       return { retried: true };
     }
     const incomplete = ledger.findIncompleteDatastore(row, stateOfDatastore);
     const retried = await ledger.retry(rowId, incomplete);
-    if (retried) void pipeline.resume({ ...row, datastore_guid: incomplete ?? null });
+    if (retried) void runtime.pipeline.resume({ ...row, datastore_guid: incomplete ?? null });
     return { retried };
   }
 
@@ -188,9 +199,36 @@ export class InboxManager {
     return { dismissed: await ledger.dismiss(rowId) };
   }
 
-  /** A folder on a drive that was unplugged is followed again once it is back. */
+  async #follow(vault: InboxVault, config: InboxConfig, imports: InboxImports): Promise<void> {
+    const runtime = new InboxRuntime(vault, config, imports, this.#deps);
+    this.#active = runtime;
+    await runtime.start();
+    const { vaultId, folderPath, problem } = runtime;
+    if (problem !== null) return;
+    const { stagingRoot } = imports;
+    logger.info("Inbox manager: activated vault inbox", { vaultId, folderPath, stagingRoot });
+  }
+
+  #importsOf(vault: InboxVault): InboxImports {
+    const known = this.#imports.get(vault.id);
+    if (known) return known;
+    const imports = new InboxImports(vault, {
+      ...this.#deps,
+      stagingRoot: stagingRootOf(this.#deps.stagingRootBase, vault.id),
+      room: this.#room,
+      afterFailure: (artifactName) => this.#runtimeOf(vault.id)?.findRenamed(artifactName),
+    });
+    this.#imports.set(vault.id, imports);
+    return imports;
+  }
+
+  #runtimeOf(vaultId: string): InboxRuntime | undefined {
+    return this.#active?.vaultId === vaultId ? this.#active : undefined;
+  }
+
   async #findProblem(folderPath: string): Promise<string | null> {
-    if (this.#problem !== null || !this.#active) return this.#problem;
+    const problem = this.#problem ?? this.#active?.problem ?? null;
+    if (problem !== null || !this.#active) return problem;
     return access(folderPath).then(() => null, messageOf);
   }
 

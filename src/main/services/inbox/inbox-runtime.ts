@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { access, mkdir } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import type { InboxConfig } from "../../../../shared/inbox/inbox-config.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -9,18 +9,12 @@ import type { ExportFileThreads } from "../../features/import-v2/archives/export
 import type { ImportStarter } from "../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import type { FileWatcher } from "../../filesystem/watcher/file-watcher.ts";
 import { toSystemPath } from "../../filesystem/worker/system-path.ts";
+import { messageOf } from "../../libs/message-of.ts";
 import { wait } from "../../libs/wait.ts";
-import { removeStaging } from "./archives/staging-folder.ts";
-import { sweepStaging } from "./archives/sweep-staging.ts";
-import { ImportLauncher } from "./dispatch/import-launcher.ts";
-import { InboxCompletionBridge } from "./dispatch/inbox-completion-bridge.ts";
-import { InboxDispatcher } from "./dispatch/inbox-dispatcher.ts";
-import { MappingPolicy } from "./dispatch/mapping-policy.ts";
 import type { PublishInboxEvent } from "./inbox-events.ts";
+import type { InboxImports, RunningInboxTask } from "./inbox-imports.ts";
 import { InboxScanner } from "./intake/inbox-scanner.ts";
 import { InboxWatcher } from "./intake/inbox-watcher.ts";
-import { CandidateLedger } from "./ledger/candidate-ledger.ts";
-import { readDatastoreState } from "./ledger/datastore-state.ts";
 import { ArtifactResolver } from "./pipeline/artifact-resolver.ts";
 import { detectInboxArtifact } from "./pipeline/detect-inbox-artifact.ts";
 import { InboxPipeline } from "./pipeline/inbox-pipeline.ts";
@@ -32,14 +26,18 @@ export interface InboxSurroundings {
   readonly importStarter: ImportStarter;
   readonly isImportRunning: (importId: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
+  /** Those that the history says to run in a vault, and those of no vault. */
+  readonly listRunningTasks: (vaultId: string) => readonly RunningInboxTask[];
   readonly createFileWatcher: () => Pick<FileWatcher, "watch" | "unwatch" | "close">;
   readonly threads: Pick<ExportFileThreads, "run">;
   /** For so long a file must stay the same before it counts as written. */
   readonly stabilityMs?: number;
+  readonly lookIntervalMs?: number;
 }
 
 /** So many files are read at once. */
 export const INBOX_CONCURRENCY = 4;
+const LOOK_INTERVAL_MS = 5 * 60_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.runtime");
 
@@ -54,46 +52,27 @@ export function locateInbox(
 export class InboxRuntime {
   readonly vaultId: string;
   readonly folderPath: string;
-  readonly ledger: CandidateLedger;
   readonly pipeline: InboxPipeline;
-  readonly #vault: InboxVault;
-  readonly #stagingRoot: string;
-  readonly #dispatcher: InboxDispatcher;
   readonly #fileWatcher: ReturnType<InboxSurroundings["createFileWatcher"]>;
   readonly #watcher: InboxWatcher;
   readonly #scanner: InboxScanner;
-  readonly #isImportRunning: InboxSurroundings["isImportRunning"];
+  readonly #lookIntervalMs: number;
   readonly #interruption = new AbortController();
+  #problem: string | null = null;
 
   constructor(
     vault: InboxVault,
-    { config, stagingRoot }: { readonly config: InboxConfig; readonly stagingRoot: string },
-    surroundings: InboxSurroundings,
+    config: InboxConfig,
+    { dispatcher, ledger, publishEvent, room, stagingRoot, stateOfDatastore }: InboxImports,
+    { eventBus, createFileWatcher, threads, stabilityMs, lookIntervalMs }: InboxSurroundings,
   ) {
-    const { eventBus, importStarter, isImportRunning, createFileWatcher, threads, stabilityMs } =
-      surroundings;
     const { signal } = this.#interruption;
-    // The window and the history go by the vault.
-    const publishEvent: PublishInboxEvent = (type, payload) =>
-      surroundings.publishEvent(type, { vaultId: vault.id, ...payload });
     this.vaultId = vault.id;
     this.folderPath = locateInbox(vault, config);
-    this.#vault = vault;
-    this.#stagingRoot = stagingRoot;
-    this.#isImportRunning = isImportRunning;
-    this.ledger = new CandidateLedger(vault);
-    this.#dispatcher = new InboxDispatcher({
-      mappingPolicy: new MappingPolicy(),
-      launcher: new ImportLauncher(importStarter),
-      ledger: this.ledger,
-      completion: new InboxCompletionBridge(eventBus),
-      ...{ publishEvent, removeStaging, stagingRoot },
-      afterFailure: (artifactName) => void this.#findRenamed(artifactName),
-    });
+    this.#lookIntervalMs = lookIntervalMs ?? LOOK_INTERVAL_MS;
     this.pipeline = new InboxPipeline({
-      ledger: this.ledger,
-      dispatcher: this.#dispatcher,
-      datastoreExists: (guid) => this.stateOfDatastore(guid) !== "missing",
+      ...{ ledger, dispatcher, room },
+      datastoreExists: (guid) => stateOfDatastore(guid) !== "missing",
       hashFile: (path) => threads.run("hashFile", path, signal),
       resolver: new ArtifactResolver({
         detect: (path) => detectInboxArtifact(path, (zipPath) => threads.run("sniffZip", zipPath, signal)),
@@ -112,17 +91,20 @@ export class InboxRuntime {
     });
   }
 
-  readonly stateOfDatastore = (guid: string) => readDatastoreState(this.#vault.connect(), guid);
+  /** Why the folder can't be followed. */
+  get problem(): string | null {
+    return this.#problem;
+  }
 
-  /** Ends once all that waits in the folder is being imported, or won't be. */
+  /** Whether the system won't tell of new files, which are found by looking for them then. */
+  get isUnreported(): boolean {
+    return this.#watcher.isRefused;
+  }
+
+  /** Ends once the folder is followed. What waits there is taken up meanwhile. */
   async start(): Promise<void> {
-    // A vault's folder that is made anew would hide that its drive is missing.
-    await access(dirname(this.folderPath));
-    await mkdir(this.folderPath, { recursive: true });
-    await this.#settleEarlierImports();
-    // What comes while the folder is looked through is heard of already.
-    await this.#watcher.start();
-    await this.#catchUp();
+    await this.#follow();
+    void this.#keepLooking();
   }
 
   /** Ends what is under way with files soon; the next start begins it anew. Imports go on. */
@@ -136,34 +118,56 @@ export class InboxRuntime {
     await this.#attempt("watcher.stop", () => this.#watcher.stop());
     await this.#attempt("fileWatcher.close", () => this.#fileWatcher.close());
     await this.#attempt("pipeline.drain", () => this.pipeline.drain());
-    await this.#attempt("dispatcher.dispose", () => this.#dispatcher.dispose());
-  }
-
-  async #catchUp(): Promise<void> {
-    await this.#scanner.scan(this.folderPath).catch((error) => {
-      if (!this.#interruption.signal.aborted) throw error;
-    });
-  }
-
-  async #settleEarlierImports(): Promise<void> {
-    const running = await this.ledger.reconcilePending(this.stateOfDatastore, this.#isImportRunning);
-    for (const row of running) {
-      this.#dispatcher.follow(row.import_id, {
-        ledgerRowId: row._id,
-        contentSha256: row.content_sha256,
-        correlationId: row.content_sha256,
-        artifactName: basename(row.artifact_path),
-      });
-    }
-    await sweepStaging(this.#stagingRoot, new Set(running.map((row) => row.content_sha256)));
   }
 
   /** While a file waited for its import, it counted as a copy of itself under any new name. */
-  async #findRenamed(artifactName: string): Promise<void> {
-    if (this.#interruption.signal.aborted || existsSync(join(this.folderPath, artifactName))) return;
-    await this.#catchUp().catch((error) => {
-      logger.error("Inbox manager: renamed files can't be found", { vaultId: this.vaultId, error });
-    });
+  findRenamed(artifactName: string): void {
+    if (!existsSync(join(this.folderPath, artifactName))) void this.#look();
+  }
+
+  async #follow(): Promise<void> {
+    const { signal } = this.#interruption;
+    try {
+      // A vault's folder that is made anew would hide that its drive is missing.
+      await access(dirname(this.folderPath));
+      await mkdir(this.folderPath, { recursive: true });
+      signal.throwIfAborted();
+      await this.#watcher.renew();
+      this.#problem = null;
+      // Whoever has stopped it meanwhile has closed no more than was there then.
+      if (signal.aborted) await this.#fileWatcher.close();
+    } catch (error) {
+      if (signal.aborted) return;
+      // The next look tries again, and need not tell the same again.
+      const problem = messageOf(error);
+      if (problem !== this.#problem) {
+        logger.error("Inbox manager: the inbox can't be followed", { vaultId: this.vaultId, error });
+      }
+      this.#problem = problem;
+    }
+  }
+
+  /** Not every system tells of what comes from another computer, and none of what comes while a drive is away. */
+  async #keepLooking(): Promise<void> {
+    const { signal } = this.#interruption;
+    for (;;) {
+      // What comes while the folder is looked through is heard of already.
+      await this.#look();
+      await wait(this.#lookIntervalMs, signal).catch(() => {});
+      if (signal.aborted) return;
+      await this.#follow();
+    }
+  }
+
+  async #look(): Promise<void> {
+    const { signal } = this.#interruption;
+    try {
+      signal.throwIfAborted();
+      await this.#scanner.scan(this.folderPath);
+    } catch (error) {
+      if (signal.aborted) return;
+      logger.error("Inbox manager: the inbox can't be looked through", { vaultId: this.vaultId, error });
+    }
   }
 
   async #attempt(step: string, work: () => unknown): Promise<void> {

@@ -9,6 +9,7 @@ import { FileWatcher } from "../../filesystem/watcher/file-watcher.ts";
 import { FILE_WATCHER_DEFAULTS } from "../../filesystem/watcher/file-watcher-config.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { EVENT_STORE_DATABASE } from "../event-store/start-event-store.ts";
 import { InboxConfigStorage } from "./config/inbox-config-storage.ts";
 import { createInboxActions } from "./create-inbox-actions.ts";
 import { inboxChannelConfig } from "./inbox-channel-config.ts";
@@ -16,6 +17,7 @@ import { INBOX_PERSISTABLE_EVENTS, type PublishInboxEvent } from "./inbox-events
 import { InboxManager, type InboxManagerDeps } from "./inbox-manager.ts";
 import { INBOX_CONCURRENCY } from "./inbox-runtime.ts";
 import { INBOX_STABILITY_MS } from "./intake/inbox-scanner.ts";
+import { listRunningTasks } from "./list-running-tasks.ts";
 
 const SUBSYSTEM_NAME = "inbox-subsystem";
 const WATCHER_CONFIG = {
@@ -117,6 +119,8 @@ export class InboxSubsystem extends SubSystemBaseClass<typeof inboxChannelConfig
       importStarter: imports.getImportStarter(),
       isImportRunning: (importId) => imports.handleGetStatus({ importId }) !== null,
       publishEvent: this.publishInboxEvent,
+      listRunningTasks: (vaultId) =>
+        listRunningTasks(dbInfra.connectionManager.getConnection(EVENT_STORE_DATABASE), vaultId),
       resolveActiveVaultId: () => this.resolveActiveVaultId(),
       createFileWatcher: () => new FileWatcher(vfs, vaultService, this.eventBus, WATCHER_CONFIG),
       threads: this.#threads,

@@ -116,6 +116,7 @@ export function toRun(operation: UiOperation, activity?: UiActivity): ImportRun 
     endedAt,
     ...(datastoreId !== null && { datastoreId }),
     ...(datastoreGuid && { datastoreGuid }),
+    ...(operation.inboxDispatched && { isFromInbox: true }),
     ...(failure && {
       error: {
         message: failure.explanation ?? "",

@@ -17,7 +17,7 @@ import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { Inbox } from "./inbox/inbox.tsx";
-import { useFailuresOfInbox } from "./inbox/use-inbox.ts";
+import { useMattersOfInbox } from "./inbox/use-inbox.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -30,8 +30,8 @@ export function ImportList() {
   const entriesOf = useBroughtEntries();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
-  const toldByInbox = useFailuresOfInbox();
-  const listed = ended.filter(({ importId }) => !toldByInbox.has(importId));
+  const isMatterOfInbox = useMattersOfInbox();
+  const listed = ended.filter((run) => !isMatterOfInbox(run));
   const [isWhole, setWhole] = useState(false);
   const hasMore = isWhole ? earlier.hasNextPage : earlier.hasNextPage || listed.length > SHOWN_AT_FIRST;
   const isEmpty = active.length + ended.length === 0;

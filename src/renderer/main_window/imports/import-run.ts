@@ -73,6 +73,8 @@ export interface ImportRun {
   readonly isContinuation?: boolean;
   /** It was started by a schedule. */
   readonly isScheduled?: boolean;
+  /** The inbox has asked for it. */
+  readonly isFromInbox?: boolean;
   /** A person has asked for it in this window. */
   readonly isByHand?: boolean;
   /** It reads the copy that the vault keeps of an earlier import. */
@@ -83,6 +85,10 @@ export interface ImportRun {
 
 /** A new datastore bears the id of its first import. */
 export const datastoreGuidOf = ({ datastoreGuid, importId }: ImportRun): string => datastoreGuid ?? importId;
+
+/** The inbox begins it anew, as its turn had not come when it was cut off, or lists its file as one to be tried again. */
+export const isLeftToInbox = ({ isFromInbox, state, datastoreId }: ImportRun): boolean =>
+  isFromInbox === true && state === "interrupted" && datastoreId === undefined;
 
 export const isActive = ({ state }: Pick<ImportRun, "state">): boolean =>
   state === "waiting" || state === "running";

@@ -14,8 +14,9 @@ import { goTo } from "../routing/route.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { ActiveImport } from "./active-import.tsx";
 import { describeOutcome, nameDeed } from "./describe-end.ts";
-import { datastoreGuidOf, isActive } from "./import-run.ts";
+import { datastoreGuidOf, isActive, isLeftToInbox } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
+import { useInbox } from "./inbox/use-inbox.ts";
 import { isOpen } from "./list-runs.ts";
 import { Mishap } from "./mishap.tsx";
 import { useImportRun } from "./use-import-run.ts";
@@ -30,6 +31,7 @@ export function OneImport({ importId }: { importId: string }) {
   const { run, isPending } = useImportRun(importId);
   useListInstead(!run && !isPending);
   const datastores = useDatastores();
+  const { data: inbox } = useInbox();
   const datastore = run && datastores.data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const all = <Button onClick={() => goTo("/imports")}>All imports</Button>;
   if (!run && isPending) {
@@ -75,7 +77,9 @@ export function OneImport({ importId }: { importId: string }) {
           <ActiveImport run={run} />
         </ul>
       )}
-      {!isActive(run) && run.state !== "completed" && <Mishap run={run} isOpen={isOpen(run, runs)} />}
+      {!isActive(run) && run.state !== "completed" && (
+        <Mishap run={run} isOpen={isOpen(run, runs) && !(inbox?.enabled && isLeftToInbox(run))} />
+      )}
       {run.state === "completed" && !datastore && !datastores.isPending && (
         <p className="text-text-secondary">{describeOutcome(run)}. The source has been deleted since.</p>
       )}

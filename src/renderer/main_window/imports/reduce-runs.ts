@@ -179,5 +179,6 @@ function namesOf(run: ImportRun, event: Partial<ImportFailed>) {
     datastoreName: nameSource(event.datastoreName || run.datastoreName),
     datasourceName: event.datasourceName || run.datasourceName,
     ...(event.datastoreGuid && { datastoreGuid: event.datastoreGuid }),
+    ...(event.inboxDispatched && { isFromInbox: true }),
   };
 }

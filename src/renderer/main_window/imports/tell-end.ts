@@ -3,7 +3,7 @@ import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
 import { fetchBroughtEntries } from "../sources/entry-counts.ts";
 import { describeEnd, nameDeed } from "./describe-end.ts";
-import type { ImportRun } from "./import-run.ts";
+import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
 const DONE = { import: "Imported", update: "Updated", repair: "Repaired" } as const;
@@ -13,7 +13,7 @@ export async function tellEnd(run: ImportRun): Promise<void> {
   const { vaultId, state, datastoreName, datastoreId, importId, outcome } = run;
   if (parseRoute(window.location.hash).parts[0] === "imports" || state === "cancelled") return;
   // What comes round day by day is worth a word only when it fails.
-  if (run.isScheduled && state === "completed") return;
+  if ((run.isScheduled && state === "completed") || isLeftToInbox(run)) return;
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   const seeWhy = { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) };
   if (state === "completed") {

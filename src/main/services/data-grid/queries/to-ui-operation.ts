@@ -40,6 +40,7 @@ export function toUiOperation(operation: Operation, blobs: EventBlobReader): UiO
     datastoreId,
     ...datastore,
     datasourceName: isFilledText(data?.datasourceName) ? data.datasourceName : null,
+    inboxDispatched: data?.inboxDispatched === true,
     canOpenInDataPreview: datastoreId !== null && leavesDatastore(kind, status),
     reason: isInterrupted ? "interrupted" : null,
     failure: status === "failed" ? findFailure(data) : null,

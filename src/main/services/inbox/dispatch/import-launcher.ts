@@ -1,5 +1,6 @@
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { toImportSource } from "../../../features/import-v2/archives/unpacked-source.ts";
+import type { BeforeWork } from "../../../features/import-v2/orchestration/active-import.ts";
 import type { ImportStarter } from "../../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import type { InboxImportJob } from "./mapping-policy.ts";
 
@@ -12,10 +13,13 @@ export class ImportLauncher {
   }
 
   /** Doesn't wait for the import itself. */
-  async launch(job: InboxImportJob, vaultId: string): Promise<{ readonly importId: string }> {
-    const { accepted, importId, message } = await this.#starter.handleStartImport(
-      buildInboxImportInput(job, vaultId),
-    );
+  async launch(
+    job: InboxImportJob,
+    vaultId: string,
+    beforeWork: BeforeWork,
+  ): Promise<{ readonly importId: string }> {
+    const input = buildInboxImportInput(job, vaultId);
+    const { accepted, importId, message } = await this.#starter.handleStartImport(input, { beforeWork });
     if (!accepted) throw new Error(message || "Import was not accepted");
     return { importId };
   }

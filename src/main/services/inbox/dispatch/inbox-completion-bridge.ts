@@ -11,6 +11,16 @@ const OfImportSchema = z.object({ importId: z.string() });
 const CompletedSchema = z.object({ datastoreId: z.string().min(1), datasourceName: z.string() });
 const FailedSchema = z.object({ error: z.object({ message: z.string().min(1) }) });
 
+/** A file whose import was cut off goes on in the datastore that this has left, as an update of it. */
+const COMPLETED: readonly string[] = [
+  ImportV2EventType.OPERATION_COMPLETED,
+  ImportV2EventType.UPDATE_OPERATION_COMPLETED,
+];
+const FAILED: readonly string[] = [
+  ImportV2EventType.OPERATION_FAILED,
+  ImportV2EventType.UPDATE_OPERATION_FAILED,
+];
+
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.dispatch");
 
 type Callback = (result: InboxTerminalResult) => void;
@@ -33,8 +43,8 @@ export class InboxCompletionBridge {
   }
 
   #listen(): void {
-    this.#subscriptions = [ImportV2EventType.OPERATION_COMPLETED, ImportV2EventType.OPERATION_FAILED].map(
-      (type) => this.#eventBus.subscribe(type, ({ data }) => this.#hear(type, data)),
+    this.#subscriptions = [...COMPLETED, ...FAILED].map((type) =>
+      this.#eventBus.subscribe(type, ({ data }) => this.#hear(type, data)),
     );
   }
 
@@ -53,7 +63,7 @@ export class InboxCompletionBridge {
 }
 
 function toResult(channel: string, data: unknown, importId: string): InboxTerminalResult {
-  if (channel === ImportV2EventType.OPERATION_FAILED) {
+  if (FAILED.includes(channel)) {
     return { success: false, error: FailedSchema.safeParse(data).data?.error.message ?? "Import failed" };
   }
   const completed = CompletedSchema.safeParse(data).data;

@@ -4,6 +4,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { PublishInboxEvent } from "../inbox-events.ts";
 import type { CandidateLedger } from "../ledger/candidate-ledger.ts";
 import type { InboxArtifact } from "../pipeline/inbox-artifact.ts";
+import type { InboxSlotGate } from "../pipeline/inbox-slot-gate.ts";
 import type { ImportLauncher } from "./import-launcher.ts";
 import type { InboxCompletionBridge, InboxTerminalResult } from "./inbox-completion-bridge.ts";
 import type { InboxImportJob, MappingPolicy } from "./mapping-policy.ts";
@@ -28,31 +29,30 @@ type NamedCandidate = InboxCandidate & Pick<InboxArtifact, "artifactName">;
 export interface InboxDispatcherParts {
   readonly mappingPolicy: Pick<MappingPolicy, "plan">;
   readonly launcher: Pick<ImportLauncher, "launch">;
-  readonly ledger: Pick<CandidateLedger, "setImportId" | "markImported" | "markFailed">;
+  readonly ledger: Pick<CandidateLedger, "setImportId" | "noteWork" | "markImported" | "markFailed">;
   readonly completion: Pick<InboxCompletionBridge, "onTerminal">;
   readonly publishEvent: PublishInboxEvent;
   readonly removeStaging: (stagingRoot: string, contentSha256: string) => Promise<void>;
   readonly stagingRoot: string;
+  /** Each import has a place here until its end is noted. */
+  readonly room: Pick<InboxSlotGate, "release">;
   readonly afterFailure: (artifactName: string) => void;
 }
-
-/** Fewer than wait for room at the imports, which others need as well. */
-const CROWD = 50;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.dispatch");
 
 /** Has files imported, and notes how each import ends. */
 export class InboxDispatcher {
   readonly #parts: InboxDispatcherParts;
-  readonly #pendingUnsubs = new Map<number, () => void>();
-  #nextEnd = Promise.withResolvers<void>();
+  /** By the ids of the imports, what ends the waiting for their ends. */
+  readonly #pendingUnsubs = new Map<string, () => void>();
 
   constructor(parts: InboxDispatcherParts) {
     this.#parts = parts;
   }
 
-  /** Ends once the import is on its way, or was refused. */
-  async dispatch(context: InboxDispatchContext): Promise<void> {
+  /** Ends once the import is on its way, or was refused. Says whether it is. */
+  async dispatch(context: InboxDispatchContext): Promise<boolean> {
     const { artifact, vaultId, incompleteDatastore: datastoreId, ...candidate } = context;
     const { launcher, ledger, publishEvent } = this.#parts;
     const { plugin, artifactName } = artifact;
@@ -60,35 +60,46 @@ export class InboxDispatcher {
     const job = { ...this.#planOne(artifact), ...(datastoreId !== undefined && { datastoreId }) };
     let importId: string;
     try {
-      ({ importId } = await launcher.launch(job, vaultId));
+      ({ importId } = await launcher.launch(job, vaultId, (id) => ledger.noteWork(ledgerRowId, id)));
     } catch (error) {
       const message = messageOf(error);
       logger.error("Inbox import launch failed", { correlationId, plugin, ledgerRowId, error: message });
       await this.fail({ ...candidate, artifactName }, `Import launch failed: ${message}`);
-      return;
+      return false;
     }
     // First of all: a short import may end while its id is being written down.
     this.follow(importId, { ...candidate, artifactName });
-    await ledger.setImportId(ledgerRowId, importId);
+    await ledger.setImportId(ledgerRowId, importId).catch((error) => {
+      logger.error("Inbox dispatcher: the import's id can't be noted", { importId, ledgerRowId, error });
+    });
     const { datastoreName, datasourceName } = job;
     publishEvent(InboxEventType.IMPORT_QUEUED, { correlationId, plugin: datasourceName, datastoreName });
     logger.info("Inbox import dispatched", { correlationId, importId, plugin, datastoreName, ledgerRowId });
+    return true;
   }
 
-  /** Notes the end of an import that runs. */
+  /** Notes the end of an import that waits or runs, and then gives its place back. */
   follow(importId: string, candidate: NamedCandidate): void {
-    const { ledgerRowId } = candidate;
     const unsubscribe = this.#parts.completion.onTerminal(importId, (result) => {
-      this.#pendingUnsubs.delete(ledgerRowId);
-      this.#tellEnd();
-      void this.#finalize(importId, candidate, result);
+      void this.#finalize(importId, candidate, result).finally(() => this.#forget(importId));
     });
-    this.#pendingUnsubs.set(ledgerRowId, unsubscribe);
+    this.#pendingUnsubs.set(importId, unsubscribe);
   }
 
-  /** Waits until so few of the inbox's imports are left that there is room for another. */
-  async whenCalm(): Promise<void> {
-    while (this.#pendingUnsubs.size >= CROWD) await this.#nextEnd.promise;
+  isFollowing(importId: string): boolean {
+    return this.#pendingUnsubs.has(importId);
+  }
+
+  /** For a file whose content is in the vault. */
+  async complete(
+    candidate: NamedCandidate,
+    { datastoreGuid, plugin }: { readonly datastoreGuid: string; readonly plugin: string },
+  ): Promise<void> {
+    const { ledgerRowId, correlationId, artifactName } = candidate;
+    await this.#parts.ledger.markImported(ledgerRowId, datastoreGuid);
+    await this.#removeStaging(candidate);
+    const completion = { correlationId, datastoreGuid, plugin, artifactName };
+    this.#parts.publishEvent(InboxEventType.IMPORT_COMPLETED, completion);
   }
 
   /** For a file that doesn't get as far as to be imported, but may another time. */
@@ -104,21 +115,19 @@ export class InboxDispatcher {
   /** Imports that go on are followed by whoever finds their rows pending. */
   dispose(): void {
     const { size: drainedSubscriptions } = this.#pendingUnsubs;
-    for (const unsubscribe of this.#pendingUnsubs.values()) {
+    for (const [importId, unsubscribe] of this.#pendingUnsubs) {
+      this.#forget(importId);
       try {
         unsubscribe();
       } catch (error) {
         logger.warn("Inbox dispatcher: completion unsubscribe threw on dispose", { error });
       }
     }
-    this.#pendingUnsubs.clear();
-    this.#tellEnd();
     if (drainedSubscriptions > 0) logger.debug("Inbox dispatcher disposed", { drainedSubscriptions });
   }
 
-  #tellEnd(): void {
-    this.#nextEnd.resolve();
-    this.#nextEnd = Promise.withResolvers();
+  #forget(importId: string): void {
+    if (this.#pendingUnsubs.delete(importId)) this.#parts.room.release();
   }
 
   #planOne(artifact: InboxArtifact): InboxImportJob {
@@ -133,7 +142,7 @@ export class InboxDispatcher {
   }
 
   async #finalize(importId: string, candidate: NamedCandidate, result: InboxTerminalResult): Promise<void> {
-    const { ledgerRowId, correlationId, artifactName } = candidate;
+    const { ledgerRowId, correlationId } = candidate;
     const details = { correlationId, importId, ledgerRowId };
     try {
       if (!result.success) {
@@ -141,12 +150,8 @@ export class InboxDispatcher {
         logger.warn("Inbox import failed", { ...details, error: result.error });
         return;
       }
-      const { datastoreGuid, plugin } = result;
-      await this.#parts.ledger.markImported(ledgerRowId, datastoreGuid);
-      await this.#removeStaging(candidate);
-      const completion = { correlationId, datastoreGuid, plugin, artifactName };
-      this.#parts.publishEvent(InboxEventType.IMPORT_COMPLETED, completion);
-      logger.info("Inbox import completed", { ...details, datastoreGuid });
+      await this.complete(candidate, result);
+      logger.info("Inbox import completed", { ...details, datastoreGuid: result.datastoreGuid });
     } catch (error) {
       logger.error("Inbox dispatcher: finalize threw on terminal event", { ...details, error });
     }

@@ -14,11 +14,10 @@ import { isUnfinishedDownload } from "./unfinished-downloads.ts";
 export const INBOX_STABILITY_MS = 2000;
 
 const SAMPLED_AT_ONCE = 32;
-const HANDED_AT_ONCE = 32;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.scanner");
 
-/** Catches up on what was put into the inbox while nobody watched it. */
+/** Finds what was put into the inbox while nobody watched it, or without the system's telling of it. */
 export class InboxScanner {
   readonly #pipeline: Pick<InboxPipeline, "process" | "leaveOutSeen">;
   readonly #wait: (ms: number) => Promise<void>;
@@ -34,13 +33,13 @@ export class InboxScanner {
     this.#stabilityWaitMs = stabilityWaitMs;
   }
 
-  /** Ends once all new files are being imported, or won't be. */
+  /** Ends once all new files are with the pipeline, where each waits for its turn. */
   async scan(folderPath: string): Promise<void> {
     const paths = await listFiles(folderPath);
     if (!paths) return;
     const unseen = await this.#pipeline.leaveOutSeen(await takeSamples(paths));
     const stable = await this.#leaveOutUnstable(unseen);
-    await mapConcurrently(stable, HANDED_AT_ONCE, (file) => this.#pipeline.process(file.artifactPath, file));
+    for (const { artifactPath } of stable) void this.#pipeline.process(artifactPath);
     logger.debug("Inbox scanner: catch-up scan complete", { folderPath, handed: stable.length });
   }
 

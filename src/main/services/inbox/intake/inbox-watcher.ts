@@ -20,6 +20,13 @@ export interface InboxWatcherParts {
   readonly fileWatcher: Pick<FileWatcher, "watch" | "unwatch">;
 }
 
+const WatcherErrorSchema = z.object({
+  virtualPath: z.string(),
+  error: z.string(),
+  /** What the system refuses to watch. */
+  path: z.string().optional(),
+});
+
 const FOLLOWED_EVENTS = [SSEventType.FILESYSTEM_EXTERNAL_ADD, SSEventType.FILESYSTEM_EXTERNAL_CHANGE];
 
 /** What comes without an item, or with one that is no file, is of no interest. */
@@ -39,6 +46,7 @@ export class InboxWatcher {
   readonly #inFlight = new Set<Promise<void>>();
   #unsubscribers: readonly (() => void)[] = [];
   #started = false;
+  #isRefused = false;
 
   constructor(parts: InboxWatcherParts) {
     this.#parts = parts;
@@ -48,19 +56,34 @@ export class InboxWatcher {
     return this.#parts.virtualPath;
   }
 
+  /** Whether the system won't tell of new files. */
+  get isRefused(): boolean {
+    return this.#isRefused;
+  }
+
   async start(): Promise<void> {
-    const { eventBus, fileWatcher, folderPath, virtualPath } = this.#parts;
+    const { eventBus, folderPath, virtualPath } = this.#parts;
     if (this.#started) {
       logger.debug("Inbox watcher: already started", { virtualPath });
       return;
     }
     this.#started = true;
-    this.#unsubscribers = FOLLOWED_EVENTS.map((type) =>
-      eventBus.subscribe(type, (event) => this.handleEvent(event)),
-    );
-    await fileWatcher.watch(virtualPath);
+    this.#unsubscribers = [
+      ...FOLLOWED_EVENTS.map((type) => eventBus.subscribe(type, (event) => this.handleEvent(event))),
+      eventBus.subscribe(SSEventType.FILESYSTEM_WATCHER_ERROR, ({ data }) => this.#hearError(data)),
+    ];
+    await this.#parts.fileWatcher.watch(virtualPath);
     const details = { virtualPath, folderPath, stabilityThresholdMs: INBOX_STABILITY_MS };
     logger.info("Inbox watcher: started", details);
+  }
+
+  /** Nobody tells when a folder that was away has come back: what is followed then is the one that is gone. */
+  async renew(): Promise<void> {
+    if (!this.#started) return this.start();
+    const { fileWatcher, virtualPath } = this.#parts;
+    await fileWatcher.unwatch(virtualPath);
+    this.#isRefused = false;
+    await fileWatcher.watch(virtualPath);
   }
 
   /** Ends once all that it has handed over is settled. */
@@ -97,6 +120,16 @@ export class InboxWatcher {
     }
     // Once it is complete, it gets its own name, which is told like a new file.
     if (!isUnfinishedDownload(name)) this.#track(join(this.#parts.folderPath, name));
+  }
+
+  #hearError(data: unknown): void {
+    const { folderPath, virtualPath } = this.#parts;
+    const failure = WatcherErrorSchema.safeParse(data).data;
+    if (failure?.virtualPath !== virtualPath) return;
+    // A single file of the folder may be closed to everybody.
+    if (failure.path !== undefined && failure.path !== folderPath) return;
+    this.#isRefused = true;
+    logger.warn("Inbox watcher: the system doesn't report new files", failure);
   }
 
   #track(artifactPath: string): void {

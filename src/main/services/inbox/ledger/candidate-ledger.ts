@@ -44,13 +44,19 @@ type DatastoreTest = (guid: string) => boolean;
 type Vault = Pick<UserVault, "connect" | "write">;
 
 /** Why a row has failed whose import ended with the application. */
-const INTERRUPTED = "interrupted";
+export const INTERRUPTED = "interrupted";
 const LISTED_ROWS = 200;
 /** More would keep the window waiting. */
 const LOOKED_UP_AT_ONCE = 200;
 
+const IS_LATEST = `
+  NOT EXISTS (
+    SELECT 1 FROM inbox_candidate AS later
+    WHERE later.artifact_path = candidate.artifact_path
+      AND (later.last_seen_ms, later._id) > (candidate.last_seen_ms, candidate._id))`;
 const FIND_IDENTITY = `
-  SELECT _id, status FROM inbox_candidate WHERE artifact_path = ? AND size_bytes = ? AND mtime_ms = ? LIMIT 1`;
+  SELECT _id, status, ${IS_LATEST} AS isLatest FROM inbox_candidate AS candidate
+  WHERE artifact_path = ? AND size_bytes = ? AND mtime_ms = ? LIMIT 1`;
 const INSERT = `
   INSERT INTO inbox_candidate
     (content_sha256, artifact_path, size_bytes, mtime_ms, status, error, first_seen_ms, last_seen_ms)
@@ -59,10 +65,7 @@ const INSERT = `
 const TOLD = `
   dismissed = 0
   AND NOT EXISTS (SELECT 1 FROM json_each(@unfinished) WHERE artifact_path LIKE '%' || value)
-  AND NOT EXISTS (
-    SELECT 1 FROM inbox_candidate AS later
-    WHERE later.artifact_path = candidate.artifact_path
-      AND (later.last_seen_ms, later._id) > (candidate.last_seen_ms, candidate._id))`;
+  AND ${IS_LATEST}`;
 const unfinished = JSON.stringify(UNFINISHED_ENDINGS);
 
 /** Remembers each file that came into a vault's inbox, and what became of it: nothing is imported twice. */
@@ -88,8 +91,9 @@ export class CandidateLedger {
       if (start > 0) await setImmediate();
       const rows = this.#findRows(files.slice(start, start + LOOKED_UP_AT_ONCE));
       found.push(...rows.map((row) => row?.status ?? null));
-      const known = rows.flatMap((row) => (row ? [row._id] : []));
-      if (known.length > 0) await this.#noteSighting(known);
+      // Of a file that has not changed there is nothing to note, unless it takes the place of another again.
+      const returned = rows.flatMap((row) => (row && !row.isLatest ? [row._id] : []));
+      if (returned.length > 0) await this.#noteSighting(returned);
     }
     return found;
   }
@@ -108,12 +112,25 @@ export class CandidateLedger {
     await this.#run("UPDATE inbox_candidate SET import_id = ? WHERE _id = ?", importId, id);
   }
 
+  /** A pending row knows its datastore as soon as its import gets to work. Until then, it may be begun anew. */
+  async noteWork(id: number, importId: string): Promise<void> {
+    const sql = `
+      UPDATE inbox_candidate SET import_id = ?, datastore_guid = COALESCE(datastore_guid, ?)
+      WHERE _id = ? AND status = 'pending'`;
+    await this.#run(sql, importId, importId, id);
+  }
+
   async markImported(id: number, datastoreGuid: string): Promise<void> {
     await this.#vault.write((vault) => setImported(vault, id, datastoreGuid, this.#clock()));
   }
 
+  /** What its own import has left of a new datastore is being taken out again. */
   async markFailed(id: number, error: string): Promise<void> {
-    await this.#vault.write((vault) => setFailed(vault, id, error));
+    const sql = "UPDATE inbox_candidate SET datastore_guid = NULLIF(datastore_guid, import_id) WHERE _id = ?";
+    await this.#vault.write((vault) => {
+      vault.run(sql, id);
+      setFailed(vault, id, error);
+    });
   }
 
   /** Also for a file that was never claimed. */
@@ -155,8 +172,8 @@ export class CandidateLedger {
   }
 
   /**
-   * Settles what an earlier run of the inbox has left pending, and gives the rows whose imports go on. To be called before
-   * anything else is done with the ledger.
+   * Settles what an earlier run of the inbox has left pending, and gives the rows whose imports go on. A file whose import
+   * had not begun is new again. To be called before anything else is done with the ledger.
    */
   reconcilePending(
     datastoreStatusOf: (guid: string) => InboxDatastoreState,
@@ -168,13 +185,22 @@ export class CandidateLedger {
         const { _id: id, import_id: importId } = row;
         // A new datastore bears the id of its import.
         const guid = row.datastore_guid || importId;
-        if (!importId || !guid) vault.run("DELETE FROM inbox_candidate WHERE _id = ?", id);
-        else if (datastoreStatusOf(guid) === "active") setImported(vault, id, guid, this.#clock());
-        else if (isImportRunning(importId)) running.push({ ...row, import_id: importId });
-        else setFailed(vault, id, INTERRUPTED);
+        const state = guid ? datastoreStatusOf(guid) : "missing";
+        if (guid && state === "active") setImported(vault, id, guid, this.#clock());
+        else if (importId && isImportRunning(importId)) running.push({ ...row, import_id: importId });
+        else if (row.datastore_guid || state !== "missing") setFailed(vault, id, INTERRUPTED);
+        else vault.run("DELETE FROM inbox_candidate WHERE _id = ?", id);
       }
       return running;
     });
+  }
+
+  /** The row that tells what became of some content in the end. */
+  findLatest(contentSha256: string): CandidateRow | undefined {
+    const sql = `
+      SELECT * FROM inbox_candidate WHERE content_sha256 = ?
+      ORDER BY status = 'pending' DESC, COALESCE(imported_at_ms, last_seen_ms) DESC, _id DESC LIMIT 1`;
+    return this.#vault.connect().get<CandidateRow>(sql, contentSha256);
   }
 
   get(id: number): CandidateRow | undefined {
@@ -237,7 +263,10 @@ export class CandidateLedger {
 }
 
 function findIdentity(vault: QueryConnection, { artifactPath, sizeBytes, mtimeMs }: FileIdentity) {
-  return vault.get<{ _id: number; status: CandidateStatus }>(FIND_IDENTITY, artifactPath, sizeBytes, mtimeMs);
+  return vault.get<{ _id: number; status: CandidateStatus; isLatest: number }>(
+    FIND_IDENTITY,
+    ...[artifactPath, sizeBytes, mtimeMs],
+  );
 }
 
 function findLiveDatastore(

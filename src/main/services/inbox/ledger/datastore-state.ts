@@ -21,3 +21,9 @@ export function readDatastoreState(vault: QueryConnection, guid: string): InboxD
   const row = vault.get<{ status: string }>("SELECT status FROM datastore WHERE guid = ?", guid);
   return toInboxDatastoreState(row?.status);
 }
+
+/** Which importer has filled a datastore. */
+export function readDatasource(vault: QueryConnection, guid: string): string {
+  const sql = "SELECT source_domain AS datasource FROM datastore WHERE guid = ?";
+  return vault.get<{ datasource: string | null }>(sql, guid)?.datasource ?? "";
+}

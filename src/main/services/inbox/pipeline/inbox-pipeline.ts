@@ -1,24 +1,37 @@
 import { basename } from "node:path";
 import { InboxEventType } from "../../../../../shared/channels/inbox.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { messageOf } from "../../../libs/message-of.ts";
 import type { InboxDispatcher } from "../dispatch/inbox-dispatcher.ts";
 import type { PublishInboxEvent } from "../inbox-events.ts";
-import type { CandidateLedger, CandidateRow, FileContent, FileIdentity } from "../ledger/candidate-ledger.ts";
+import {
+  type CandidateLedger,
+  type CandidateRow,
+  type FileContent,
+  type FileIdentity,
+  INTERRUPTED,
+} from "../ledger/candidate-ledger.ts";
 import { identifyFile, isUnchanged } from "../ledger/identify-file.ts";
 import type { ArtifactResolver } from "./artifact-resolver.ts";
 import { InboxSlotGate } from "./inbox-slot-gate.ts";
 
 export interface InboxPipelineParts {
   readonly ledger: CandidateLedger;
-  readonly dispatcher: Pick<InboxDispatcher, "dispatch" | "fail" | "whenCalm">;
+  readonly dispatcher: Pick<InboxDispatcher, "dispatch" | "fail">;
   readonly datastoreExists: (guid: string) => boolean;
   readonly publishEvent: PublishInboxEvent;
   readonly vaultId: string;
   readonly hashFile: (path: string) => Promise<FileContent>;
   readonly resolver: Pick<ArtifactResolver, "resolve">;
   readonly concurrency: number;
+  /** Each file takes a place here, which its import gives back in the end. */
+  readonly room: InboxSlotGate;
   /** Ends whatever is under way. Nothing is recorded of it, so that the next look at the folder begins it anew. */
   readonly signal: AbortSignal;
+}
+
+interface Copy extends FileContent {
+  readonly isTold: boolean;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.pipeline");
@@ -27,35 +40,33 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.pipeline");
 export class InboxPipeline {
   readonly #parts: InboxPipelineParts;
   readonly #limiter: InboxSlotGate;
-  readonly #retries = new InboxSlotGate(1);
   readonly #inFlightPaths = new Set<string>();
   readonly #active = new Set<Promise<void>>();
+  /** By their paths. They leave no row, so each look at the folder would read them again. */
+  readonly #copies = new Map<string, Copy>();
 
   constructor(parts: InboxPipelineParts) {
     this.#parts = parts;
     this.#limiter = new InboxSlotGate(parts.concurrency);
   }
 
-  /** Ends once the file is being imported, or won't be. Who has just looked at it can say what it is like. */
-  process(artifactPath: string, known?: FileIdentity): Promise<void> {
-    return this.#guard(artifactPath, async () => this.#runChain(known ?? (await identifyFile(artifactPath))));
+  /** Ends once the file is being imported, or won't be. Until there is room for its import, it waits where it is. */
+  process(artifactPath: string): Promise<void> {
+    return this.#guard(artifactPath, async () => {
+      const identity = await identifyFile(artifactPath);
+      await this.#takePlace(() => this.#runChain(identity));
+    });
   }
 
-  /**
-   * Takes up again a file whose import has failed. Its row is pending by now. Of many files, each has its turn once there
-   * is room for its import.
-   */
+  /** Takes up again a file whose import has failed. Its row is pending by now. */
   resume(row: CandidateRow): Promise<void> {
-    return this.#retries.run(async () => {
-      await this.#parts.dispatcher.whenCalm();
-      await this.#guard(row.artifact_path, () => this.#resumeRow(row));
-    });
+    return this.#guard(row.artifact_path, () => this.#takePlace(() => this.#resumeRow(row)));
   }
 
   /** Those of the files of which nothing is known yet. They are not read for it. */
   async leaveOutSeen<File extends FileIdentity>(files: readonly File[]): Promise<File[]> {
     const found = await this.#parts.ledger.fastPaths(files);
-    return files.filter((_, index) => found[index] === null);
+    return files.filter((file, index) => found[index] === null && !this.#findCopy(file)?.isTold);
   }
 
   async drain(): Promise<void> {
@@ -68,7 +79,7 @@ export class InboxPipeline {
       return;
     }
     this.#inFlightPaths.add(artifactPath);
-    const run = this.#limiter.run(() => this.#contain(artifactPath, work));
+    const run = this.#contain(artifactPath, work);
     this.#active.add(run);
     await run;
     this.#active.delete(run);
@@ -77,7 +88,6 @@ export class InboxPipeline {
 
   async #contain(artifactPath: string, work: () => Promise<void>): Promise<void> {
     const { signal } = this.#parts;
-    if (signal.aborted) return;
     try {
       await work();
     } catch (error) {
@@ -86,25 +96,42 @@ export class InboxPipeline {
     }
   }
 
-  async #runChain(identity: FileIdentity): Promise<void> {
-    const { ledger, datastoreExists, hashFile, publishEvent } = this.#parts;
+  /** The work says whether an import keeps the place. */
+  async #takePlace(work: () => Promise<boolean>): Promise<void> {
+    const { room, signal } = this.#parts;
+    await room.acquire(signal);
+    let isKept = false;
+    try {
+      isKept = await this.#limiter.run(async () => {
+        signal.throwIfAborted();
+        return work();
+      });
+    } finally {
+      if (!isKept) room.release();
+    }
+  }
+
+  async #runChain(identity: FileIdentity): Promise<boolean> {
+    const { ledger, datastoreExists, publishEvent } = this.#parts;
     const { artifactPath, sizeBytes, mtimeMs } = identity;
     const status = await ledger.fastPath(artifactPath, sizeBytes, mtimeMs);
     if (status) {
       logger.debug("Inbox pipeline: skip — fast-path hit", { artifactPath, status });
-      return;
+      return false;
     }
-    const content = await hashFile(artifactPath);
+    const content = await this.#read(identity);
     if (!isUnchanged(identity, content)) {
-      // Whoever watches the folder hears of it once it is written.
-      logger.debug("Inbox pipeline: skip — changed while it was read", { artifactPath });
-      return;
+      // Whoever watches the folder hears of it once it is written, or the next look finds it.
+      logger.debug("Inbox pipeline: skip — changed while it waited or was read", { artifactPath });
+      return false;
     }
     const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
+    if (claim.outcome === "claimed") this.#copies.delete(artifactPath);
+    else this.#copies.set(artifactPath, { ...content, isTold: claim.outcome === "duplicate" });
     if (claim.outcome === "in-flight") {
       logger.debug("Inbox pipeline: skip — another claim won", { artifactPath, contentSha256 });
-      return;
+      return false;
     }
     publishEvent(InboxEventType.RUN_STARTED, { correlationId: contentSha256, artifactPath });
     logger.info("Inbox pipeline: processing artifact", { artifactPath, contentSha256 });
@@ -112,14 +139,15 @@ export class InboxPipeline {
       const duplicate = { correlationId: contentSha256, contentSha256, artifactPath };
       publishEvent(InboxEventType.DUPLICATE_SKIPPED, duplicate);
       logger.info("Inbox pipeline: duplicate skipped", { artifactPath, contentSha256 });
-      return;
+      return false;
     }
-    await this.#import(content, claim.id);
+    return this.#import(content, claim.id);
   }
 
-  async #resumeRow(row: CandidateRow): Promise<void> {
+  async #resumeRow(row: CandidateRow): Promise<boolean> {
     const { artifact_path: artifactPath, content_sha256: contentSha256, _id: ledgerRowId } = row;
     const candidate = { ledgerRowId, contentSha256, correlationId: contentSha256 };
+    this.#parts.publishEvent(InboxEventType.RUN_STARTED, { correlationId: contentSha256, artifactPath });
     const identity = await identifyFile(artifactPath).catch(() => null);
     const known = { artifactPath, sizeBytes: row.size_bytes, mtimeMs: row.mtime_ms };
     if (isUnchanged(known, identity)) {
@@ -127,22 +155,56 @@ export class InboxPipeline {
     }
     const reason = identity ? "The file has changed since" : "The file is no longer there";
     await this.#parts.dispatcher.fail({ ...candidate, artifactName: basename(artifactPath) }, reason);
-    if (identity) await this.#runChain(identity);
+    return identity !== null && this.#runChain(identity);
   }
 
-  async #import(content: FileContent, ledgerRowId: number, incompleteDatastore?: string): Promise<void> {
+  /** Whatever cuts it off ends the file's task as well. */
+  async #import(content: FileContent, ledgerRowId: number, incompleteDatastore?: string): Promise<boolean> {
+    const { dispatcher, publishEvent, signal } = this.#parts;
+    const { artifactPath, contentSha256: correlationId } = content;
+    const artifactName = basename(artifactPath);
+    try {
+      return await this.#handOver(content, ledgerRowId, incompleteDatastore);
+    } catch (error) {
+      if (signal.aborted) {
+        publishEvent(InboxEventType.IMPORT_FAILED, { correlationId, reason: INTERRUPTED, artifactName });
+      } else {
+        const candidate = { ledgerRowId, contentSha256: correlationId, correlationId, artifactName };
+        await dispatcher.fail(candidate, messageOf(error));
+      }
+      throw error;
+    }
+  }
+
+  async #handOver(content: FileContent, ledgerRowId: number, incompleteDatastore?: string): Promise<boolean> {
     const { dispatcher, publishEvent, resolver, vaultId } = this.#parts;
     const { artifactPath, contentSha256 } = content;
     const resolution = await resolver.resolve(content);
-    if ("unsupported" in resolution) return this.#recordUnsupported(content, resolution.unsupported);
+    if ("unsupported" in resolution) {
+      await this.#recordUnsupported(content, resolution.unsupported);
+      return false;
+    }
     const candidate = { ledgerRowId, contentSha256, correlationId: contentSha256 };
     if ("obstacle" in resolution) {
-      return dispatcher.fail({ ...candidate, artifactName: basename(artifactPath) }, resolution.obstacle);
+      await dispatcher.fail({ ...candidate, artifactName: basename(artifactPath) }, resolution.obstacle);
+      return false;
     }
     const { artifact } = resolution;
     const { plugin } = artifact;
     publishEvent(InboxEventType.FILE_DETECTED, { correlationId: contentSha256, artifactPath, plugin });
-    await dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore });
+    return dispatcher.dispatch({ ...candidate, artifact, vaultId, incompleteDatastore });
+  }
+
+  async #read(identity: FileIdentity): Promise<FileContent> {
+    const { artifactPath } = identity;
+    const copy = this.#findCopy(identity);
+    if (copy && isUnchanged(copy, await identifyFile(artifactPath))) return copy;
+    return this.#parts.hashFile(artifactPath);
+  }
+
+  #findCopy(file: FileIdentity): Copy | undefined {
+    const copy = this.#copies.get(file.artifactPath);
+    return isUnchanged(file, copy) ? copy : undefined;
   }
 
   async #recordUnsupported(content: FileContent, reason: string): Promise<void> {

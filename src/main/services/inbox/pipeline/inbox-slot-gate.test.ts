@@ -20,3 +20,17 @@ it("lets one after the other through, also when one fails", async () => {
   ]);
   expect([gate.availableSlots, order]).toEqual([1, ["second", "third"]]);
 });
+
+it("lets nobody wait longer than he wants", async () => {
+  const gate = new InboxSlotGate(1);
+  await gate.acquire();
+  const impatience = new AbortController();
+  const impatient = gate.acquire(impatience.signal);
+  const patient = gate.acquire();
+  impatience.abort(new Error("Switched off"));
+  await expect(impatient).rejects.toThrow("Switched off");
+  gate.release();
+  await patient;
+  gate.release();
+  expect(gate.availableSlots).toBe(1);
+});

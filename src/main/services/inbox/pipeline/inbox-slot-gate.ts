@@ -1,7 +1,7 @@
 /** Lets a limited number of operations run at once, in the order in which they asked. */
 export class InboxSlotGate {
   readonly limit: number;
-  readonly #waiters: (() => void)[] = [];
+  readonly #waiters = new Set<() => void>();
   #available: number;
 
   constructor(limit: number) {
@@ -13,15 +13,30 @@ export class InboxSlotGate {
     return this.#available;
   }
 
-  async acquire(): Promise<void> {
-    if (this.#available > 0) this.#available -= 1;
-    else await new Promise<void>((resolve) => this.#waiters.push(resolve));
+  /** Rejects as soon as the signal is aborted. */
+  async acquire(signal?: AbortSignal): Promise<void> {
+    signal?.throwIfAborted();
+    if (this.#available > 0) {
+      this.#available -= 1;
+      return;
+    }
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
+    const stop = () => {
+      if (this.#waiters.delete(resolve)) reject(signal?.reason);
+    };
+    this.#waiters.add(resolve);
+    signal?.addEventListener("abort", stop, { once: true });
+    await promise.finally(() => signal?.removeEventListener("abort", stop));
   }
 
   release(): void {
-    const next = this.#waiters.shift();
-    if (next) next();
-    else this.#available += 1;
+    const [next] = this.#waiters;
+    if (!next) {
+      this.#available += 1;
+      return;
+    }
+    this.#waiters.delete(next);
+    next();
   }
 
   async run<Result>(operation: () => Promise<Result>): Promise<Result> {

@@ -11,9 +11,13 @@ import { SSEventType } from "../../../core/event-bus/ss-event-type.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { ExportFileThreads } from "../../../features/import-v2/archives/export-file-threads.ts";
+import type { ImportStarter } from "../../../features/import-v2/orchestration/import-v2-subsystem.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import type { RunningInboxTask } from "../inbox-imports.ts";
 import { InboxManager } from "../inbox-manager.ts";
 import type { InboxVault } from "../inbox-runtime.ts";
+
+type StartOptions = NonNullable<Parameters<ImportStarter["handleStartImport"]>[1]>;
 
 export const VAULT = "vault-1a";
 
@@ -43,6 +47,8 @@ export function startInbox(...furtherVaults: string[]) {
   const events: [type: string, data: Record<string, unknown>][] = [];
   const imports: ImportInput[] = [];
   const running = new Set<string>();
+  const starts = new Map<string, () => Promise<void>>();
+  const tasks: RunningInboxTask[] = [];
   const state = { refusal: "" };
   const threads = new ExportFileThreads(2);
   const deps = {
@@ -56,19 +62,24 @@ export function startInbox(...furtherVaults: string[]) {
     waitForBootReady: async () => {},
     stagingRootBase: join(folder, "staging"),
     importStarter: {
-      async handleStartImport(input: ImportInput) {
+      async handleStartImport(input: ImportInput, { beforeWork }: StartOptions = {}) {
         if (state.refusal) return { accepted: false, importId: "", message: state.refusal } as const;
         imports.push(input);
         const importId = `import-${imports.length}`;
         running.add(importId);
+        starts.set(importId, async () => beforeWork?.(importId));
         return { accepted: true, importId, taskId: importId, message: "", estimatedTime: 1 } as const;
       },
     },
     isImportRunning: (importId: string) => running.has(importId),
     publishEvent: (type: string, data: object) => void events.push([type, data as Record<string, unknown>]),
-    createFileWatcher: () => ({ watch: async () => {}, unwatch: async () => {}, close: async () => {} }),
+    listRunningTasks: (): readonly RunningInboxTask[] => tasks,
+    createFileWatcher: () => ({
+      ...{ watch: async (_virtualPath: string) => {}, unwatch: async () => {}, close: async () => {} },
+    }),
     threads,
     stabilityMs: 20,
+    lookIntervalMs: 60_000,
   };
   const managers: InboxManager[] = [];
   onTestFinished(async () => {
@@ -77,7 +88,7 @@ export function startInbox(...furtherVaults: string[]) {
   });
 
   return {
-    ...{ configs, deps, events, folder, imports, publish, state, vaults },
+    ...{ configs, deps, events, folder, imports, publish, state, tasks, vaults },
     inbox: join(folder, VAULT, "Inbox"),
     /** As after the start of the application. */
     start() {
@@ -96,15 +107,20 @@ export function startInbox(...furtherVaults: string[]) {
       const item = { type: "file", uriRoot, pathSegments: name.split("/") };
       publish(SSEventType.FILESYSTEM_EXTERNAL_ADD, { item });
     },
+    /** The import has its turn. */
+    begin: (importId: string) => starts.get(importId)!(),
     end(importId: string, error?: string) {
       running.delete(importId);
-      const { datasourceName } = imports[Number(importId.split("-")[1]) - 1]!;
+      const { datasourceName, datastoreId } = imports[Number(importId.split("-")[1]) - 1]!;
+      const [completed, failed] = datastoreId
+        ? [ImportV2EventType.UPDATE_OPERATION_COMPLETED, ImportV2EventType.UPDATE_OPERATION_FAILED]
+        : [ImportV2EventType.OPERATION_COMPLETED, ImportV2EventType.OPERATION_FAILED];
       if (error) {
-        publish(ImportV2EventType.OPERATION_FAILED, { importId, error: { message: error } });
+        publish(failed, { importId, error: { message: error } });
         return;
       }
-      addDatastore(vaults.get(VAULT)!, importId, "active");
-      publish(ImportV2EventType.OPERATION_COMPLETED, { importId, datastoreId: importId, datasourceName });
+      if (!datastoreId) addDatastore(vaults.get(VAULT)!, importId, "active");
+      publish(completed, { importId, datastoreId: datastoreId ?? importId, datasourceName });
     },
     select: (id: string) => publish(VaultEventType.VAULT_SELECTED, { vault: { id } }),
     /** Waits until the files have come to this. */

@@ -7,12 +7,13 @@ import { Button } from "../../primitives/button.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { chooseFolder, openFolder } from "../../vaults/folders.ts";
 
-interface InboxFolderProps extends Pick<InboxStatus, "folderPath" | "hasOwnFolder" | "problem"> {
+interface InboxFolderProps
+  extends Pick<InboxStatus, "folderPath" | "hasOwnFolder" | "problem" | "isUnreported"> {
   readonly onChange: (change: InboxConfigPatch) => void;
 }
 
 /** Where the inbox is, and the way to another place. */
-export function InboxFolder({ folderPath, hasOwnFolder, problem, onChange }: InboxFolderProps) {
+export function InboxFolder({ folderPath, hasOwnFolder, problem, isUnreported, onChange }: InboxFolderProps) {
   const open = () => void openFolder(folderPath ?? "");
   const choose = async () => {
     try {
@@ -37,6 +38,9 @@ export function InboxFolder({ folderPath, hasOwnFolder, problem, onChange }: Inb
         <p role="alert" className="mt-1 text-error-foreground">
           This folder can’t be followed. {explainBriefly(new Error(problem))}
         </p>
+      )}
+      {!problem && isUnreported && (
+        <p className="mt-1">Your system doesn’t report new files here. Kestrune looks every 5 minutes.</p>
       )}
       <div className="mt-2 flex flex-wrap gap-2">
         <Button size="small" icon={FolderOpen} onClick={open}>

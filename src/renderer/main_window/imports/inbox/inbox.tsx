@@ -10,7 +10,7 @@ export function Inbox() {
   const settings = useInboxSettings();
   if (isError) return <Problem what="The inbox could not be read." error={error} onRetry={() => refetch()} />;
   if (!status) return null;
-  // Switching it on takes until everything is looked through that waits in the folder.
+  // Switching it on takes until the folder is followed.
   const wanted = settings.isPending ? settings.variables.enabled : undefined;
   const isOn = wanted ?? status.enabled;
   return (

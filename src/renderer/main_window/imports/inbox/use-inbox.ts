@@ -7,6 +7,9 @@ import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
+import { type ImportRun, isLeftToInbox } from "../import-run.ts";
+
+const LOOK_AGAIN_MS = 5_000;
 
 /** The active vault's inbox. */
 export function useInbox() {
@@ -14,14 +17,17 @@ export function useInbox() {
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, INBOX_ENTITY],
     queryFn: () => runAction<InboxStatus>("inbox.getStatus", { vaultId }),
+    // Nobody tells when its folder can be followed again.
+    refetchInterval: ({ state: { data } }) => (data?.enabled && !data.isWatching ? LOOK_AGAIN_MS : false),
   });
 }
 
-/** The imports whose failure the inbox tells of, where it can be made good. */
-export function useFailuresOfInbox(): ReadonlySet<string | null> {
+/** Tells which imports the inbox makes good: those that it begins anew, and those whose failure it lists. */
+export function useMattersOfInbox(): (run: ImportRun) => boolean {
   const { enabled, entries = [] } = useInbox().data ?? {};
-  const failed = enabled ? entries.filter(({ status }) => status === "failed") : [];
-  return new Set(failed.map(({ importId }) => importId));
+  if (!enabled) return () => false;
+  const failed = new Set(entries.filter(({ status }) => status === "failed").map(({ importId }) => importId));
+  return (run) => failed.has(run.importId) || isLeftToInbox(run);
 }
 
 /** Has one thing done to the inbox, and shows what came of it. */
