@@ -83,7 +83,7 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.find("heading", /^Import from/);
   await ada.drop(join(folder, "Papers"));
   await ada.click("button", "Import");
-  await ada.read("Added");
+  await ada.read("Added 3 files");
   await goTo("#/browse?filter=Trips");
   await ada.click("treeitem", /^Trips/, "right");
   await exportIt();
@@ -93,4 +93,7 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
     "Trips/2024/Porto.md",
     "Trips/Lisbon.md",
   ]);
+
+  await goTo("#/activity?show=tasks");
+  await ada.read("Export · 1 document");
 });

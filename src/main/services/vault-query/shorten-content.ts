@@ -4,9 +4,11 @@ export const LONGEST_EXCERPT = 2000;
 /** Some writings have no blanks: then the text is cut where it is. */
 const LONGEST_WORD = 24;
 
-/** The first line of a block that says anything, without the signs of headings, quotes and lists before it. */
+const FIRST_LINE = /^(?:[\s#>*+-]|(?:`{3,}|~{3,})[^`~\n]*\n)*(?<line>[^\s#>*+-].*)/;
+
+/** The first line of a block that says anything, without the signs of headings, quotes, lists and code before it. */
 export function titleOf(content: string): string {
-  const line = /^[\s#>*+-]*(?<line>[^\s#>*+-].*)/.exec(content)?.groups?.line ?? "";
+  const line = FIRST_LINE.exec(content)?.groups?.line ?? "";
   return excerptOf(line, TITLE_LENGTH);
 }
 

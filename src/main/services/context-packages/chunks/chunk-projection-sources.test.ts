@@ -46,11 +46,13 @@ it("fills chunks up to their limit and loses no source", () => {
 });
 
 it("cuts what is too long, and says so once", () => {
-  const { chunks, lossiness, warnings } = chunk(["Short", "x".repeat(1201), "Last"], 100);
+  const log = `\`\`\`\nServer log\n${"x".repeat(1201)}`;
+  const { chunks, citationMap, lossiness, warnings } = chunk(["Short", log, "Last"], 100);
   expect(chunks.map(({ artifactRef }) => artifactRef)).toEqual([
     ...["chunks/chunk-0001.md", "chunks/chunk-0002.md", "chunks/chunk-0003.md"],
   ]);
   expect(lossiness).toEqual(["Source S2 content was truncated."]);
+  expect(citationMap.S2?.title).toBe("Server log");
   expect(warnings.map(({ code }) => code)).toEqual(["UNTRUSTED_CONTENT", "TOKEN_BUDGET_TRUNCATED"]);
 });
 
