@@ -70,10 +70,10 @@ const fail = (problem: string): Partial<ExportRun> => ({ state: "failed", proble
 
 function describe(written: MaterializeOutput): Partial<ExportRun> {
   if (!written.success) return fail(written.message ?? "It is closed to you.");
-  const { accounting, warnings, missingDocuments, missingFiles, rootPath: folder } = written;
+  const { accounting, warnings, documentCount, missingDocuments, missingFiles, rootPath: folder } = written;
   const vanished = accounting.missing + accounting.tombstoned;
   return {
-    ...{ state: "done", folder, documents: accounting.included },
+    ...{ state: "done", folder, documents: documentCount },
     ...{ missingDocuments: missingDocuments + vanished, missingFiles },
     problems: [
       ...(vanished > 0 ? [`${countOf(vanished, "entry", "entries")} no longer in the vault.`] : []),

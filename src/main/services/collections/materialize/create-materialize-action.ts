@@ -37,6 +37,7 @@ const OutputSchema = z.discriminatedUnion("success", [
     rootPath: z.string(),
     partitions: z.int(),
     blockCount: z.int(),
+    documentCount: z.int(),
     tombstoneCount: z.int(),
     missingDocuments: z.int(),
     missingFiles: z.int(),
@@ -102,8 +103,11 @@ async function materialize(
     const request = { outputPath, options, actorId, resolvedSet, identity, signal };
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
-    const { blockCount, tombstoneCount, missingDocuments, missingFiles } = written;
-    const counts = { partitions, blockCount, tombstoneCount, missingDocuments, missingFiles };
+    const { blockCount, documentCount, tombstoneCount, missingDocuments, missingFiles } = written;
+    const counts = {
+      ...{ partitions, blockCount, documentCount, tombstoneCount },
+      ...{ missingDocuments, missingFiles },
+    };
     return { success: true, rootPath, ...counts, accounting, warnings: [...warnings] };
   } catch (error) {
     logger.error("export.materialize: unexpected error", { error: messageOf(error) });

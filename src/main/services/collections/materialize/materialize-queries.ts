@@ -15,6 +15,7 @@ export interface WrittenPartition extends Omit<SnapshotPartition, "blockIds"> {
   /** The export's folder, in the snapshot's. */
   readonly folder: string;
   readonly blockCount: number;
+  readonly documentCount: number;
   readonly missingDocuments: number;
   readonly missingFiles: number;
 }

@@ -28,6 +28,7 @@ export interface MaterializedSelection {
   readonly folderPath: string;
   readonly manifestPath: string;
   readonly blockCount: number;
+  readonly documentCount: number;
   readonly tombstoneCount: number;
   readonly datastoreCount: number;
   /** What could not be written although the rest was. */
@@ -111,6 +112,7 @@ export class MaterializeRunner {
       folderPath,
       manifestPath: join(folderPath, MANIFEST_FILENAME),
       blockCount: partitions.reduce((total, { blockCount }) => total + blockCount, 0),
+      documentCount: partitions.reduce((total, { documentCount }) => total + documentCount, 0),
       missingDocuments: partitions.reduce((total, { missingDocuments }) => total + missingDocuments, 0),
       missingFiles: partitions.reduce((total, { missingFiles }) => total + missingFiles, 0),
       tombstoneCount: accounting.tombstoned,
@@ -147,9 +149,10 @@ export class MaterializeRunner {
     const result = await service.export(input, { exportId });
     signal?.removeEventListener("abort", cancel);
     if (!result.success) throw new Error(result.errors[0]?.message ?? "The export failed");
-    const { totalBlocks: blockCount, missingDocuments, missingFiles } = result.statistics;
+    const { totalBlocks: blockCount, filesCreated: documentCount } = result.statistics;
+    const { missingDocuments, missingFiles } = result.statistics;
     const folder = relative(stagingDir, result.outputPath);
-    return { ...datastore, folder, blockCount, missingDocuments, missingFiles };
+    return { ...datastore, folder, blockCount, documentCount, missingDocuments, missingFiles };
   }
 }
 

@@ -43,8 +43,8 @@ it("writes a collection with all that belongs to its entries, and tells what has
     materialize([selector], "To/read.."),
     materialize([selector], "To/read.."),
   ]);
-  const counts = { partitions: 2, blockCount: 3, tombstoneCount: 1, missingDocuments: 0, missingFiles: 0 };
-  expect(written).toMatchObject({ success: true, ...counts });
+  const counts = { partitions: 2, blockCount: 3, documentCount: 2, tombstoneCount: 1 };
+  expect(written).toMatchObject({ success: true, ...counts, missingDocuments: 0, missingFiles: 0 });
   expect([written.rootPath, other.rootPath].sort()).toEqual(
     readdirSync(outputPath).map((name) => join(realpathSync(outputPath), name)),
   );
