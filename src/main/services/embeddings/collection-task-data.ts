@@ -1,12 +1,16 @@
 import { stripVaultPrefix } from "../../database/vault-names.ts";
 import type { CollectionTask, CollectionTaskData } from "./embed-task.ts";
 
-/** The data of a task that embeds nothing, for one collection of a vault's LanceDB folder. */
+/**
+ * The data of a task that embeds nothing, for one collection of a vault's LanceDB folder. Blocks are those of one datastore:
+ * others may have blocks of the same names.
+ */
 export function createCollectionTaskData(
   rootPath: string,
   vaultId: string,
   collectionName: string,
   task: CollectionTask,
+  datastoreId?: string,
 ): CollectionTaskData {
   return {
     records: [],
@@ -19,6 +23,7 @@ export function createCollectionTaskData(
       rootPath,
       collectionName,
       vaultId: stripVaultPrefix(vaultId).toLowerCase(),
+      ...(datastoreId !== undefined && { datastoreId }),
     },
     ...task,
   };

@@ -4,8 +4,12 @@ import { appendFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { writeEmbeddingModel } from "../../../../tests/support/tiny-models/write-embedding-model.ts";
+import { addRow } from "../../database/testing/add-row.ts";
 import { vaultDatabaseNames } from "../../database/vault-names.ts";
+import { resolveLanceDbRootPath } from "../vectors/resolve-lance-db-root-path.ts";
+import { lanceUpsertRecords } from "../vectors/workers/lance-operations.ts";
 import { WorkerSemanticDbClient } from "../vectors/workers/worker-semantic-db-client.ts";
+import { itemGuidOf } from "./runner/fill-embedding-queue.ts";
 import { startEmbeddingServices } from "./testing/embedding-services.ts";
 import { OPENAI_MODEL, openEmbeddedVault } from "./testing/open-embedded-vault.ts";
 import { textRecord } from "./testing/text-record.ts";
@@ -136,6 +140,38 @@ it("embeds all sources again when the vectors are lost", async () => {
   await vault.choose(ON, OPENAI);
   await vault.application.start();
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(["mail", "notes"]));
+});
+
+it("embeds what has lost its vector to a block of the same name in another source, and nothing else", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  vault.addEmbeddedSources("first", "second");
+  const { connectionManager } = vault.application.database;
+  const database = connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
+  const source_uid = "Weekly.txt";
+  for (const [index, content] of ["We sell the boat", "Taxes are due"].entries()) {
+    const block = { source_uid, content, annotations_text: "", datastore: index + 1, id_path: "[]" };
+    addRow(database, "block", { _id: index + 10, ...block });
+  }
+  const store = async (datastoreId: string, uid: string, contentText: string) => {
+    const itemGuid = itemGuidOf(uid, "blocks.text.768");
+    const names = { itemGuid, canonicalGuid: uid, contentText };
+    await lanceUpsertRecords({
+      rootPath: resolveLanceDbRootPath(connectionManager, vault.vaultId),
+      collectionName: vault.application.vectorInfra.collectionManager.resolve(vault.vaultId, "blocks"),
+      ...{ vaultId: vault.vaultId.replace("vault-", ""), datastoreId, modelKey: OPENAI_MODEL },
+      records: [{ ...textRecord(uid), ...names, embedding: Array(768).fill(1) }],
+    });
+  };
+  for (const guid of ["first", "second"]) await store(guid, guid, "{}");
+  await store("second", source_uid, "Taxes are due");
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  const all = [source_uid, source_uid, "first", "second"];
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(all));
+  await vault.waitForJobs("completed", "completed", "completed", "completed");
+  const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
+  expect(sent).toEqual(["We sell the boat"]);
 });
 
 it("keeps the vectors that a vault has in its semantic database when it gets others", async () => {

@@ -55,8 +55,11 @@ export abstract class VectorProviderBase {
     if (ids.length > 0) await this.doDelete(name, ids);
   }
 
-  /** Answers how many vectors it removed. */
-  async deleteByBlockIds(_name: string, blockIds: readonly string[]): Promise<number> {
+  /**
+   * Answers how many vectors it removed: those of one datastore, where there is one given and the collection can tell them
+   * apart.
+   */
+  async deleteByBlockIds(_name: string, blockIds: readonly string[], _datastoreId?: string): Promise<number> {
     if (blockIds.length === 0) return 0;
     throw new VectorNotImplementedError(`${this.name}.deleteByBlockIds`);
   }

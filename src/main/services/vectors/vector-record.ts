@@ -4,7 +4,7 @@ export const DEFAULT_DISTANCE_METRIC: VectorDistanceMetric = "cosine";
 
 /** One embedded text, as it is written to a collection. */
 export interface VectorRecord {
-  /** Unique in its collection: writing it again replaces what was there. */
+  /** Unique in its datastore: writing it again replaces what was there. Other datastores may have the same one. */
   readonly id: string;
   /** As long as the collection's vectors are. */
   readonly embedding: readonly number[];
@@ -35,7 +35,12 @@ export interface VectorQueryResult {
   readonly id: string;
   /** 1 for the most similar. */
   readonly score: number;
-  readonly metadata: { readonly blockId: string; readonly vaultId: string };
+  readonly metadata: {
+    readonly blockId: string;
+    readonly vaultId: string;
+    /** Of the block. Missing where the collection doesn't tell. */
+    readonly datastoreId?: string;
+  };
   readonly document?: string;
   readonly vector?: readonly number[];
 }

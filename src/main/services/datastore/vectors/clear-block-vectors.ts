@@ -13,7 +13,6 @@ import { HARD_DELETE_DELAY_MS, SemanticCleanUp } from "./semantic-clean-up.ts";
 /** What removing the vectors of single blocks works with. */
 export interface VectorClearContext {
   readonly vaultId: string;
-  /** Only for the log. */
   readonly datastoreGuid: string;
   readonly vectorInfra?: VectorInfrastructure | undefined;
   readonly workerPool?: WorkerPoolSubsystem | undefined;

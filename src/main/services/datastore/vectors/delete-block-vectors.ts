@@ -11,7 +11,7 @@ const VECTOR_DELETE_CHUNK_GUIDS = 500;
 
 export interface BlockVectorRemoval {
   readonly vaultId: string;
-  /** The datastore, for the log. */
+  /** The datastore that the blocks belong to. */
   readonly guid: string;
   readonly logger: NamedLogger;
   /** How the log names who removes them. */
@@ -52,7 +52,8 @@ export async function deleteLanceDbBlockVectors(
   blockGuids: readonly string[],
   obstacles: Readonly<Record<CollectionTaskObstacle, string>>,
 ): Promise<number> {
-  const outcome = await runCollectionTask(services, vaultId, collection, { deleteGuids: blockGuids });
+  const task = { deleteGuids: blockGuids };
+  const outcome = await runCollectionTask(services, vaultId, collection, task, guid);
   const details = { guid, collection, requested: blockGuids.length };
   if ("obstacle" in outcome) {
     logger.warn(`${speaker} ${obstacles[outcome.obstacle]}`, { ...details, ...outcome.details });

@@ -27,6 +27,7 @@ export async function runCollectionTask(
   vaultId: string,
   collectionName: string,
   task: CollectionTask,
+  datastoreGuid?: string,
 ): Promise<CollectionTaskOutcome> {
   if (!workerPool) return { obstacle: "workerPoolMissing", details: {} };
   if (!dbInfra) return { obstacle: "databaseMissing", details: {} };
@@ -36,7 +37,7 @@ export async function runCollectionTask(
   } catch (error) {
     return { obstacle: "rootPathUnknown", details: { error } };
   }
-  const data = createCollectionTaskData(rootPath, vaultId, collectionName, task);
+  const data = createCollectionTaskData(rootPath, vaultId, collectionName, task, datastoreGuid);
   try {
     const payload = WorkerPayloadFactory.createWithContext("embed", data, await getExecutionContext());
     const { success, result, error } = await workerPool.runTask<EmbedTaskResult>(payload);

@@ -32,6 +32,8 @@ export interface EmbeddingOrder {
 export interface EmbeddingJobRecord {
   readonly modelKey: string;
   readonly isWhole: boolean;
+  /** Whether its texts have vectors of their own where another datastore has blocks of the same names. */
+  readonly isByDatastore?: true;
 }
 
 export interface EmbeddingJobsParts {
@@ -72,18 +74,19 @@ export class EmbeddingJobs {
     const { provider, modelKey, modelPath, batchSize } = model;
     const { datastoreGuid } = source;
     await vectors.keepSemanticVectors(vaultId);
+    const vectorStore = vectors.targetFor(vaultId, datastoreGuid);
     const config: EmbeddingJobConfig & JobSourceConfig = {
       ...source,
       ...{ provider, modelKey, modelPath, consumerName: EMBEDDING_CONSUMER },
       defaults: { model: model.model, dimensions: await choice.measure(model), batchSize },
       semanticDbPath: vectors.semanticDbPath(vaultId),
-      vectorStore: vectors.targetFor(vaultId, datastoreGuid),
+      vectorStore,
       vaultDbPath: connectionManager.getDatabasePath(vaultDatabaseNames(vaultId).blocks),
       deleteGuids: [],
       datasourceName: this.#findDatasource(vaultId, datastoreGuid) ?? datasourceName ?? "",
       onlyRemovals: model === NO_MODEL,
     };
-    const record: EmbeddingJobRecord = { modelKey, isWhole };
+    const record: EmbeddingJobRecord = { modelKey, isWhole, ...(vectorStore && { isByDatastore: true }) };
     // Jobs of the application itself would not go on after a restart.
     const actor = { actorType: "user", actorId: getUserId() ?? "unknown", vaultId };
     return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));

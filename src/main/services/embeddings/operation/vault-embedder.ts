@@ -31,6 +31,7 @@ import { findEmbeddedDatastores } from "./find-embedded-datastores.ts";
 import { hasPostponedImport } from "./has-postponed-import.ts";
 import { KnownModelFiles } from "./known-model-files.ts";
 import type { LeftOutDatastores } from "./left-out-datastores.ts";
+import { oweSharedVectors } from "./owe-shared-vectors.ts";
 import { findOwedDatastore } from "./read-datastore-coverage.ts";
 import type { VaultVectors } from "./vault-vectors.ts";
 
@@ -76,6 +77,8 @@ export class VaultEmbedder {
   #running: Promise<void> = Promise.resolve();
   /** Vaults whose unfinished changes of the model are known by now. */
   readonly #reconciled = new Set<string>();
+  /** Vaults whose sources have vectors of their own, or are about to get them. */
+  readonly #separated = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #wakesAt = 0;
   /** In a row. */
@@ -291,6 +294,7 @@ export class VaultEmbedder {
       return;
     }
     await this.#discountLostVectors(vaultId);
+    await this.#separateVectors(vaultId, model);
     const next = await findOwedDatastore(this.#connect(vaultId), {
       modelKey: model.modelKey,
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
@@ -312,6 +316,14 @@ export class VaultEmbedder {
     if ((await this.#parts.vectors.findModelKey(vaultId)) !== undefined) return;
     const registry = new AugmentationJobRegistry(() => this.#connect(vaultId));
     await registry.discountCompletedJobs(vaultId, "embedding", "There are no vectors any more");
+  }
+
+  /** Vectors that don't name their source are left alone. */
+  async #separateVectors(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
+    const { vectors } = this.#parts;
+    if (this.#separated.has(vaultId) || !(await vectors.nameDatastores(vaultId))) return;
+    await oweSharedVectors(() => this.#connect(vaultId), modelKey, await vectors.findVectorsSince(vaultId));
+    this.#separated.add(vaultId);
   }
 
   /** All that ways back to earlier states owed is in a datastore that was embedded whole since. */

@@ -6,7 +6,7 @@ import type { ConnectionManager } from "../../../database/connection/connection-
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
-import type { VectorCollectionInfo } from "../../vectors/vector-collection.ts";
+import { LEGACY_SCHEMA_VERSION, type VectorCollectionInfo } from "../../vectors/vector-collection.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
 import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
@@ -67,6 +67,12 @@ export class VaultVectors {
   async findVectorsSince(vaultId: string): Promise<number> {
     const modelKey = await this.findModelKey(vaultId);
     return modelKey ? readLastSwitchTime(this.semanticDbPath(vaultId)) : Date.now();
+  }
+
+  /** Whether each vector tells whose it is: not in the semantic database, nor in collections of older versions. */
+  async nameDatastores(vaultId: string): Promise<boolean> {
+    const collection = this.#isLanceDb ? await this.#findCollection(vaultId) : undefined;
+    return collection !== undefined && collection.metadata.schemaVersion > LEGACY_SCHEMA_VERSION;
   }
 
   forgetModelKey(vaultId: string): void {

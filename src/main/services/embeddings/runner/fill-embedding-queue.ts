@@ -172,6 +172,6 @@ class QueueFiller {
 }
 
 /** The same for the same block, so that its next text takes the place of the last. */
-function itemGuidOf(sourceUid: string, collectionKey: string): string {
+export function itemGuidOf(sourceUid: string, collectionKey: string): string {
   return createHash("sha256").update(`${collectionKey}\n${sourceUid}`).digest("hex").slice(0, 32);
 }

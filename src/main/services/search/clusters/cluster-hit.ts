@@ -43,7 +43,7 @@ export interface ClusterHit {
 
 export function toClusterHits(
   rows: readonly ClusterRow[],
-  scores: ReadonlyMap<string, number> = new Map(),
+  scores: ReadonlyMap<number, number> = new Map(),
 ): ClusterHit[] {
   return rows.map((row) => ({
     source_uid: row.source_uid,
@@ -56,7 +56,7 @@ export function toClusterHits(
     structure_type: STRUCTURE_TYPES.find((type) => type === row.structure_type) ?? "sequence",
     ...parseEntityAndShape(row.metadata),
     content: row.content ?? null,
-    retrievalScore: scores.get(row.source_uid) ?? 0,
+    retrievalScore: scores.get(row._id) ?? 0,
   }));
 }
 

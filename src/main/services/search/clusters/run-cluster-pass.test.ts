@@ -34,9 +34,10 @@ function group(
   ),
 ) {
   const logger = { warn: vi.fn() };
+  const rows = found.map((block, index) => ({ ...block, _id: index + 1 }));
   const pass = runClusterPass({
-    rows: found,
-    scores: new Map(found.map(({ source_uid: uid }, index) => [uid, 1 / (index + 1)])),
+    rows,
+    scores: new Map(rows.map(({ _id }) => [_id, 1 / _id])),
     loadAncestors: (wanted) =>
       vault.filter(({ datastore, source_uid: uid }) => wanted.get(datastore)?.has(uid)),
     ...{ failureMessage: "Lost", logger },

@@ -19,8 +19,8 @@ export interface ClusterPassResult {
 export interface ClusterPass {
   /** The found blocks. */
   readonly rows: readonly ClusterRow[];
-  /** How well each of them matches, by source uid. */
-  readonly scores: ReadonlyMap<string, number>;
+  /** How well each of them matches, by its id. */
+  readonly scores: ReadonlyMap<number, number>;
   readonly loadAncestors: (wanted: UidsByDatastore) => readonly ClusterRow[];
   /** What the log says when they can't be loaded. */
   readonly failureMessage: string;

@@ -41,11 +41,18 @@ export interface WordAnswer {
   readonly normalizations: readonly string[];
 }
 
-/** What was found by meaning, under the names of its blocks and the best first. */
+/** What was found by meaning, the best first. */
 export interface MeaningSearch {
-  readonly sourceUids: readonly string[];
+  readonly found: readonly NamedBlock[];
   readonly filters?: HybridSearchFilters | undefined;
   readonly reader: ReadingScope;
+}
+
+/** How vectors name their blocks. */
+export interface NamedBlock {
+  readonly sourceUid: string;
+  /** Other datastores may have blocks of the same name. */
+  readonly datastoreGuid?: string | undefined;
 }
 
 /** A block that says something alike. Without `_id`, it is no longer there. */
@@ -126,7 +133,7 @@ function loadResults(db: QueryConnection, { candidates, limit, isClustered }: Re
   const startedAt = performance.now();
   const clusterPass = runClusterPass({
     rows: stored.filter((_, index) => !damaged.has(index)),
-    scores: new Map(stored.map(({ _id, source_uid: uid }) => [uid, finds.get(_id)!.rrfScore])),
+    scores: new Map(stored.map(({ _id }) => [_id, finds.get(_id)!.rrfScore])),
     loadAncestors: (wanted) => loadAncestorRows(db, wanted),
     failureMessage: "Ancestor preload failed — emitting flat results",
     logger,
@@ -143,39 +150,52 @@ const WHOLE_TABLE = `iif(instr(block.metadata, '${TABLE_PART}'), (
  * The blocks behind what was found by meaning, each once: in place of its rows and cells stands their table. What no search
  * by word would find is missing here too.
  */
-function findMeaningHits(db: QueryConnection, { sourceUids, filters = {}, reader }: MeaningSearch) {
-  const hydrated = hydrateBlocksBySourceUid(db, sourceUids, toScope(db, filters), reader);
-  const isStored = db.raw.prepare<[string], number>("SELECT 1 FROM block WHERE source_uid = ?").pluck();
+function findMeaningHits(db: QueryConnection, { found, filters = {}, reader }: MeaningSearch) {
+  const shown = findShownBlocks(db, found, toScope(db, filters), reader);
   const seen = new Set<number>();
-  return sourceUids.map((uid): MeaningHit | null => {
-    const hit = hydrated.get(uid);
-    if (!hit) return isStored.get(uid) ? null : { source_uid: uid };
-    if (seen.has(hit._id)) return null;
-    seen.add(hit._id);
-    return hit;
+  return found.map(({ sourceUid }, index): MeaningHit | null => {
+    const block = shown.get(index);
+    if (!block) return { source_uid: sourceUid };
+    const { _id, source_uid } = block;
+    if (_id === null || seen.has(_id)) return null;
+    seen.add(_id);
+    return { _id, source_uid };
   });
 }
 
-/** Of a source that was imported twice, the oldest visible block counts. */
-function hydrateBlocksBySourceUid(
+interface ShownBlock {
+  readonly position: number;
+  /** Null where nothing of it is to be shown. */
+  readonly _id: number | null;
+  readonly source_uid: string;
+}
+
+/** By their positions, those that are stored. Where a name stands for several blocks, the oldest visible one counts. */
+function findShownBlocks(
   db: QueryConnection,
-  sourceUids: readonly string[],
+  found: readonly NamedBlock[],
   scope: MaybeCondition,
   reader: ReadingScope,
-): ReadonlyMap<string, Required<MeaningHit>> {
-  if (sourceUids.length === 0) return new Map();
+): ReadonlyMap<number, ShownBlock> {
+  if (found.length === 0) return new Map();
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
-  const query = sql<Required<MeaningHit> & { uid: string }>`
-    SELECT uid, shown._id, shown.source_uid FROM (
-      SELECT min(_id) AS _id, uid FROM (
-        SELECT ${sql.raw(WHOLE_TABLE)} AS _id, block.source_uid AS uid
-        FROM json_each(${JSON.stringify(sourceUids)}) AS wanted
-          CROSS JOIN block ON block.source_uid = wanted.value
-        WHERE ${scope ?? sql`true`}) AS found
-      WHERE ${isFindable({ inDeletion }, sql.ref("found._id"))} GROUP BY uid) AS first
-      CROSS JOIN block AS shown ON shown._id = first._id`;
+  const query = sql<ShownBlock>`
+    WITH named AS MATERIALIZED (
+      SELECT key AS position, value ->> 'sourceUid' AS uid, value ->> 'datastoreGuid' AS guid
+      FROM json_each(${JSON.stringify(found)})),
+    stored AS MATERIALIZED (
+      SELECT position, block._id FROM named CROSS JOIN datastore ON datastore.guid = named.guid
+        CROSS JOIN block ON block.datastore = datastore._id AND block.source_uid = uid
+      UNION ALL SELECT position, block._id FROM named CROSS JOIN block ON block.source_uid = uid
+        WHERE named.guid IS NULL),
+    shown AS (
+      SELECT position, min(iif(${isFindable({ inDeletion }, sql.ref("whole._id"))}, _id, NULL)) AS _id FROM (
+        SELECT position, iif(${scope ?? sql`true`}, ${sql.raw(WHOLE_TABLE)}, NULL) AS _id
+        FROM stored CROSS JOIN block ON block._id = stored._id) AS whole
+      GROUP BY position)
+    SELECT position, shown._id, source_uid FROM shown LEFT JOIN block ON block._id = shown._id`;
   const rows = db.all(query.compile(db.compose));
-  return new Map(rows.map(({ uid, ...hit }) => [uid, hit]));
+  return new Map(rows.map((row) => [row.position, row]));
 }
 
 /** The names under which the vectors of datastores are known. */

@@ -23,7 +23,7 @@ const FLAG = "search-clustering-enabled";
 
 beforeEach(() => getFlagCache().update("ada", { [FLAG]: true }));
 
-/** A vault with a document about bread, and what the search by meaning finds in it: the source uids of blocks. */
+/** A vault with a document about bread, and what the search by meaning finds in it: names of blocks, and whose they are. */
 async function openVault() {
   const dbInfra = tempInfrastructure({}, VAULT);
   await initializeVaultDatabase(new DatabaseAPI(appContext(), dbInfra), VAULT);
@@ -42,13 +42,14 @@ async function openVault() {
   addBlock(notes, "oven", "The oven is hot", below);
   addBlock(notes, "train", "It leaves at noon");
 
-  const found: string[] = [];
+  const found: (string | { readonly blockId: string; readonly datastoreId: string })[] = [];
   const readers = new VaultReaders();
   onTestFinished(() => readers.shutdown());
   const query = async (_: string, { nResults }: VectorQueryParams) =>
-    found.slice(0, nResults).map((blockId, index) => ({
-      ...{ id: `${index}`, score: 1 - index / 10, metadata: { blockId, vaultId: VAULT } },
-    }));
+    found.slice(0, nResults).map((block, index) => {
+      const names = typeof block === "string" ? { blockId: block } : block;
+      return { id: `${index}`, score: 1 - index / 10, metadata: { ...names, vaultId: VAULT } };
+    });
   const provider = { name: "sqlite-vec", query } as unknown as VectorProviderBase;
   const vectorInfra = createVectorInfrastructure({ provider, eventBus: new CentralEventBus() });
   vectorInfra.markReady();
@@ -158,6 +159,23 @@ it("shows nothing that is hidden, whichever way it is found", async () => {
   expect(ofUser.uids.toSorted()).toEqual(["hidden 2", "train"]);
   const ofAgent = await search("noon", { context: agentContext("trusted", VAULT) });
   expect(ofAgent.uids).toEqual(["train"]);
+});
+
+it("tells blocks of the same name in several sources apart, by word as by meaning", async () => {
+  const { addDatastore, addBlock, found, search } = await openVault();
+  for (const [guid, text] of Object.entries({ first: "We sell the boat", second: "Taxes are due" })) {
+    addBlock(addDatastore({ guid }), "Weekly.txt", text);
+  }
+  const read = async (query: string) => (await search(query)).data.map(({ content }) => content);
+  found.push(
+    { blockId: "Weekly.txt", datastoreId: "second" },
+    { blockId: "Weekly.txt", datastoreId: "first" },
+  );
+  expect(await read("money")).toEqual(["Taxes are due", "We sell the boat"]);
+  found.pop();
+  expect(await read("boat")).toEqual(["We sell the boat", "Taxes are due"]);
+  found.splice(0, 1, { blockId: "Weekly.txt", datastoreId: "gone" });
+  expect(await read("money")).toEqual([]);
 });
 
 it("finds a table as a whole by what stands in one of its cells", async () => {

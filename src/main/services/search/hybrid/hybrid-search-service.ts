@@ -91,9 +91,9 @@ export class HybridSearchService implements HybridSearch {
       this.#searchByMeaning(context, request, depth),
     ]);
     const candidates = mergeWithRrf(
-      byWord.map((hit, index) => ({ id: hit.source_uid, rank: index + 1, originalScore: hit.rank })),
+      byWord.map((hit, index) => ({ id: keyOf(hit), rank: index + 1, originalScore: hit.rank })),
       byMeaning.results.map(({ hit, score }, index) => ({
-        ...{ id: hit.source_uid, rank: index + 1, originalScore: score },
+        ...{ id: keyOf(hit), rank: index + 1, originalScore: score },
       })),
       { limit: depth, ftsWeight: 1 - semanticWeight, vectorWeight: semanticWeight },
     );
@@ -234,9 +234,11 @@ export class HybridSearchService implements HybridSearch {
     nearest: readonly VectorQueryResult[],
     filters: HybridSearchFilters,
   ): Promise<readonly FoundVector[]> {
-    const sourceUids = nearest.map(({ metadata }) => metadata.blockId);
+    const found = nearest.map(({ metadata: { blockId, datastoreId } }) => ({
+      ...{ sourceUid: blockId, datastoreGuid: datastoreId },
+    }));
     const reader = readingScopeOf({ ctx: context }, vaultId);
-    const hits = await this.#read(context, vaultId, "meaningHits", { sourceUids, filters, reader });
+    const hits = await this.#read(context, vaultId, "meaningHits", { found, filters, reader });
     return nearest.flatMap((result, index) => {
       const hit = hits[index];
       return hit ? { ...result, hit } : [];
@@ -251,8 +253,7 @@ export class HybridSearchService implements HybridSearch {
     isClustered: boolean,
   ): Promise<ResultsAnswer> {
     if (candidates.length === 0) return { data: [], clusteringMs: 0 };
-    // Of a source that was imported twice, the better match counts.
-    const blockIds = new Map(hits.toReversed().map((hit) => [hit.source_uid, hit._id]));
+    const blockIds = new Map(hits.map((hit) => [keyOf(hit), hit._id]));
     return this.#read(context, vaultId, "joinedResults", {
       candidates: candidates.map(({ id, rrfScore, vectorScore, matchSource }) => ({
         ...{ rrfScore, vectorScore, matchSource, blockId: blockIds.get(id) },
@@ -277,6 +278,11 @@ export class HybridSearchService implements HybridSearch {
     quotaEnforcer.trackQuery(context, database, "read");
     return readers.read(connectionManager.getDatabasePath(database), name, request, { view });
   }
+}
+
+/** Blocks of several datastores may have the same name. */
+function keyOf({ _id, source_uid: uid }: HybridFtsHit | MeaningHit): string {
+  return _id === undefined ? `gone ${uid}` : `${_id}`;
 }
 
 function limitationOf(error: unknown): string {

@@ -1,5 +1,5 @@
 export interface RrfListItem {
-  /** The block's source uid. */
+  /** The same in both lists for the same block. */
   readonly id: string;
   /** Its position in its own list, from 1. */
   readonly rank: number;

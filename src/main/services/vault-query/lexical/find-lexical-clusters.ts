@@ -26,9 +26,8 @@ export function findLexicalClusters(
   db: QueryConnection,
   { hits, anchorPolicy }: LexicalClustersRequest,
 ): LexicalClusters {
-  const scoreById = new Map(hits.map(({ id, score }) => [id, score]));
-  const rows = fetchBlocksById(db.raw, [...scoreById.keys()]).map(({ block }) => block);
-  const scores = new Map(rows.map((row) => [row.source_uid, scoreById.get(row._id)!]));
+  const scores = new Map(hits.map(({ id, score }) => [id, score]));
+  const rows = fetchBlocksById(db.raw, [...scores.keys()]).map(({ block }) => block);
   const wanted = findNeededAncestors(rows);
   let ancestors: readonly ClusterRow[] = [];
   try {

@@ -4,11 +4,12 @@ import type { OptimizeStats, Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { parseCollectionName } from "../collection-manager.ts";
-import type {
-  VectorCollectionInfo,
-  VectorCollectionMetadata,
-  VectorOptimizeOptions,
-  VectorOptimizeStats,
+import {
+  LEGACY_SCHEMA_VERSION,
+  type VectorCollectionInfo,
+  type VectorCollectionMetadata,
+  type VectorOptimizeOptions,
+  type VectorOptimizeStats,
 } from "../vector-collection.ts";
 import { VectorAPIError } from "../vector-errors.ts";
 import type { VectorRecord } from "../vector-record.ts";
@@ -20,7 +21,7 @@ import {
   readShape,
   toRows,
 } from "./collection-rows.ts";
-import { isOwnVersion, recallIds, rememberIds } from "./known-ids.ts";
+import { type IdMarks, isOwnVersion, recallIds, rememberIds } from "./known-ids.ts";
 import type { LanceFolder } from "./lance-folder.ts";
 import { loosenDeletedRows } from "./loosen-deleted-rows.ts";
 import { matchValues } from "./match-values.ts";
@@ -28,8 +29,6 @@ import { takeTurns } from "./take-turns.ts";
 import { tidyTable } from "./tidy-table.ts";
 
 const SCHEMA_VERSION = 2;
-/** Of tables that don't name datastores. */
-const LEGACY_SCHEMA_VERSION = 1;
 /** The time that a condition takes grows faster than the number of its values. */
 const VALUES_PER_CONDITION = 1_000;
 
@@ -47,8 +46,6 @@ const NOTHING_OPTIMIZED = { fragmentsRemoved: 0, fragmentsAdded: 0, oldVersionsR
 export interface StoredText {
   readonly id: string;
   readonly document: string | null;
-  /** Null also in tables that don't tell. */
-  readonly datastoreId: string | null;
   readonly vector?: readonly number[];
 }
 
@@ -70,6 +67,11 @@ export class LanceCollection {
   /** Gives `missing` when there is no such table. */
   read<Result>(missing: Result, work: (table: Table) => Promise<Result>): Promise<Result> {
     return this.#folder.withTable(this.#name, missing, work);
+  }
+
+  /** False for tables of older versions. */
+  namesDatastores(): Promise<boolean> {
+    return this.read(true, async (table) => (await readShape(table)).namesDatastores);
   }
 
   describe(): Promise<VectorCollectionInfo | null> {
@@ -106,36 +108,39 @@ export class LanceCollection {
     });
   }
 
-  /** The texts of those ids that the table has, with the datastores that they belong to. */
-  readTexts(ids: readonly string[], { includeVector = false } = {}): Promise<StoredText[]> {
+  /** The texts that the table has of a datastore under some ids. None where it can't tell datastores apart. */
+  readTexts(
+    ids: readonly string[],
+    datastoreId: string | undefined,
+    { includeVector = false } = {},
+  ): Promise<StoredText[]> {
     return this.read<StoredText[]>([], async (table) => {
       const known = await recallIds(table, this.#path);
       const possible = known ? ids.filter((id) => known.mayHave(id)) : ids;
       if (possible.length === 0) return [];
-      const { namesDatastores } = await readShape(table);
-      const columns = [
-        ...["id", "document"],
-        ...(namesDatastores ? ["datastoreId"] : []),
-        ...(includeVector ? ["vector"] : []),
-      ];
+      if (!(await readShape(table)).namesDatastores) return [];
+      const ofDatastore = datastoreId ? matchValues("datastoreId", [datastoreId]) : "datastoreId IS NULL";
       const rows: StoredText[] = await table
         .query()
-        .where(matchValues("id", possible))
-        .select(columns)
+        .where(`${matchValues("id", possible)} AND ${ofDatastore}`)
+        .select(["id", "document", ...(includeVector ? ["vector"] : [])])
         .toArray();
-      return rows.map(({ id, document, datastoreId = null, vector }) => ({
-        ...{ id, document, datastoreId },
+      return rows.map(({ id, document, vector }) => ({
+        ...{ id, document },
         ...(vector && { vector: [...vector] }),
       }));
     });
   }
 
-  /** Answers how many rows went. */
-  deleteRows(column: string, values: readonly string[]): Promise<number> {
+  /** Answers how many rows went: those of one datastore, where there is one given and the table can tell them apart. */
+  deleteRows(column: string, values: readonly string[], datastoreId?: string): Promise<number> {
     return this.#change(async () => {
+      const isOfOne = datastoreId !== undefined && (await this.namesDatastores());
+      // Nobody else would ever remove those that name none.
+      const owners = isOfOne ? [`(datastoreId IS NULL OR ${matchValues("datastoreId", [datastoreId])})`] : [];
       let deleted = 0;
       for (const some of chunksOf(values, VALUES_PER_CONDITION)) {
-        const condition = matchValues(column, some);
+        const condition = [matchValues(column, some), ...owners].join(" AND ");
         deleted += await this.read(0, async (table) => (await table.delete(condition)).numDeletedRows);
       }
       return deleted;
@@ -166,12 +171,12 @@ export class LanceCollection {
   /** False when there is no such table. */
   #writeRows(records: readonly VectorRecord[]): Promise<boolean> {
     return this.read(false, async (table) => {
-      // Of records with the same id the last one holds.
-      const latest = new Map(records.map((record) => [record.id, record]));
-      const ids = [...latest.keys()];
       const known = await recallIds(table, this.#path);
-      await upsertRows(table, latest, known ? ids.filter((id) => known.mayHave(id)) : ids);
+      const { namesDatastores } = await readShape(table);
+      const groups = Map.groupBy(records, ({ metadata }) => namesDatastores && Boolean(metadata.datastoreId));
+      for (const [isByDatastore, some] of groups) await upsertRows(table, some, isByDatastore, known);
       await this.#tidy(table);
+      const ids = records.map(({ id }) => id);
       await rememberIds(table, this.#path, known, ids);
       return true;
     });
@@ -280,19 +285,35 @@ function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectio
   return { vaultId: first.metadata.vaultId, embeddingDimension: first.embedding.length };
 }
 
-/** `possible` names the ids that the table may have already. */
+/** Records replace those of the same id: with `isByDatastore`, only within their own datastores. */
 async function upsertRows(
   table: Table,
-  records: ReadonlyMap<string, VectorRecord>,
-  possible: readonly string[],
+  records: readonly VectorRecord[],
+  isByDatastore: boolean,
+  known: IdMarks | undefined,
 ): Promise<void> {
-  const rows = toRows([...records.values()], await table.schema());
+  const keyOf = ({ id, metadata }: VectorRecord) => (isByDatastore ? `${metadata.datastoreId} ${id}` : id);
+  // Of records with the same id the last one holds.
+  const latest = [...new Map(records.map((record) => [keyOf(record), record])).values()];
+  const rows = toRows(latest, await table.schema());
   // Merging compares them with all others, so it is kept for those that replace something.
-  if (possible.length === 0 || (await table.countRows(matchValues("id", possible))) === 0) {
+  const possible = known ? latest.filter(({ id }) => known.mayHave(id)) : latest;
+  if (possible.length === 0 || (await table.countRows(matchRecords(possible, isByDatastore))) === 0) {
     await table.add(rows);
   } else {
-    const merge = table.mergeInsert("id").whenMatchedUpdateAll().whenNotMatchedInsertAll();
-    // biome-ignore lint/correctness/useHookAtTopLevel: no hook. An index only makes it slower.
-    await merge.useIndex(false).execute(rows);
+    // In this order, since most ids are those of a single vector.
+    const merge = table.mergeInsert(isByDatastore ? ["id", "datastoreId"] : "id");
+    // An index only makes it slower.
+    await merge.whenMatchedUpdateAll().whenNotMatchedInsertAll().useIndex(false).execute(rows);
   }
+}
+
+function matchRecords(records: readonly VectorRecord[], isByDatastore: boolean): string {
+  const withIds = matchValues(
+    "id",
+    records.map(({ id }) => id),
+  );
+  if (!isByDatastore) return withIds;
+  const datastoreIds = new Set(records.map(({ metadata }) => metadata.datastoreId!));
+  return `${withIds} AND ${matchValues("datastoreId", [...datastoreIds])}`;
 }

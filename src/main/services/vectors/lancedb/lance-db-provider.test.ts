@@ -70,6 +70,22 @@ describe("A collection", () => {
     expect(found[0]).toBe("a");
   });
 
+  it("keeps apart what several datastores have under the same name", async () => {
+    await provider.upsert(BLOCKS, [record("a", [1, 0], "mail"), record("b", [1, 0], "mail")]);
+    await provider.upsert(BLOCKS, [record("a", [-1, 0], "notes"), record("b", [-1, 0], "notes")]);
+    await openProvider().upsert(BLOCKS, [record("a", [0, 1], "notes"), record("c", [0, 1], "notes")]);
+    const list = async () => {
+      const query = { vaultId: VAULT, embedding: [1, 0.5], nResults: 9 };
+      return (await provider.query(BLOCKS, query)).map(({ id, metadata }) => `${id} ${metadata.datastoreId}`);
+    };
+    const notes = ["a notes", "c notes", "b notes"];
+    expect((await list()).toSorted()).toEqual(["a mail", "b mail", ...notes].toSorted());
+    expect(await provider.deleteByBlockIds(BLOCKS, ["block a", "block b"], "mail")).toBe(2);
+    expect(await list()).toEqual(expect.arrayContaining(notes));
+    expect(await provider.readTexts(BLOCKS, ["a"], "mail")).toEqual([]);
+    expect(await provider.readTexts(BLOCKS, ["a"], "notes")).toEqual([{ id: "a", document: "text a" }]);
+  });
+
   it("doubles nothing that others have written into its successor", async () => {
     const [a, b, c] = ["a", "b", "c"].map((id) => record(id, [1, 0]));
     for (const known of [a!, b!]) await provider.upsert(BLOCKS, [known]);

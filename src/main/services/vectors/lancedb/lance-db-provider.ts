@@ -93,16 +93,17 @@ export class LanceDBProvider extends VectorProviderBase {
     this.#metrics.delete(name);
   }
 
-  override async deleteByBlockIds(name: string, blockIds: readonly string[]): Promise<number> {
-    return this.#collection(name).deleteRows("blockId", blockIds);
+  override async deleteByBlockIds(
+    name: string,
+    blockIds: readonly string[],
+    datastoreId?: string,
+  ): Promise<number> {
+    return this.#collection(name).deleteRows("blockId", blockIds, datastoreId);
   }
 
   override async deleteByDatastoreId(name: string, datastoreId: string): Promise<number | null> {
     const collection = this.#collection(name);
-    const namesDatastores = await collection.read(
-      true,
-      async (table) => (await readShape(table)).namesDatastores,
-    );
+    const namesDatastores = await collection.namesDatastores();
     return namesDatastores ? collection.deleteRows("datastoreId", [datastoreId]) : null;
   }
 
@@ -117,13 +118,14 @@ export class LanceDBProvider extends VectorProviderBase {
     });
   }
 
-  /** The texts of those ids that the collection has. */
+  /** The texts that the collection has of a datastore under some ids. */
   readTexts(
     name: string,
     ids: readonly string[],
+    datastoreId: string | undefined,
     options?: { readonly includeVector?: boolean },
   ): Promise<StoredText[]> {
-    return this.#collection(name).readTexts(ids, options);
+    return this.#collection(name).readTexts(ids, datastoreId, options);
   }
 
   /** Of which blocks of a datastore there are vectors, as far as `pick` takes them. Vectors of older collections don't tell. */

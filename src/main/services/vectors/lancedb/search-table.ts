@@ -11,6 +11,7 @@ interface Hit {
   readonly id: string;
   readonly blockId: string;
   readonly vaultId: string;
+  readonly datastoreId?: string | null;
   readonly document: string | null;
   readonly _distance?: number;
   readonly vector?: Iterable<number>;
@@ -24,24 +25,28 @@ export async function searchTable(
   toScore: (distance: number) => number,
 ): Promise<VectorQueryResult[]> {
   if (datastoreIds?.length === 0) return [];
+  const { namesDatastores } = await readShape(table);
+  const columns = [
+    ...COLUMNS,
+    ...(namesDatastores ? ["datastoreId"] : []),
+    ...(includeVector ? ["vector"] : []),
+  ];
   const search = table
     .vectorSearch(Float32Array.from(embedding))
     .column("vector")
     .distanceType(DISTANCE_TYPES[metric])
     .limit(nResults)
-    .select(includeVector ? [...COLUMNS, "vector"] : COLUMNS);
+    .select(columns);
   const conditions = Object.entries(where).flatMap(([column, value]) =>
     FILTER_COLUMNS.has(column) && typeof value === "string" ? [matchValues(column, [value])] : [],
   );
-  if (datastoreIds && (await readShape(table)).namesDatastores) {
-    conditions.push(matchValues("datastoreId", datastoreIds));
-  }
+  if (datastoreIds && namesDatastores) conditions.push(matchValues("datastoreId", datastoreIds));
   if (conditions.length > 0) search.where(conditions.join(" AND "));
   const hits: Hit[] = await search.toArray();
-  return hits.map(({ id, blockId, vaultId, document, _distance = 0, vector }) => ({
+  return hits.map(({ id, blockId, vaultId, datastoreId, document, _distance = 0, vector }) => ({
     id,
     score: toScore(_distance),
-    metadata: { blockId, vaultId },
+    metadata: { blockId, vaultId, ...(datastoreId && { datastoreId }) },
     ...(document !== null && { document }),
     ...(includeVector && vector && { vector: [...vector] }),
   }));

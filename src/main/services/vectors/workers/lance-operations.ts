@@ -56,13 +56,16 @@ export async function lanceUpsertRecords(upsert: LanceUpsert): Promise<VectorWri
   return { upsertedCount: complete.length, failedCount: records.length - complete.length };
 }
 
-/** Answers how many vectors went. */
+/** Answers how many vectors went. Other datastores may have blocks of the same names. */
 export async function lanceDeleteByBlockIds(
-  collection: LanceCollection & { readonly blockIds: readonly string[] },
+  collection: LanceCollection &
+    Pick<VectorStoreTarget, "datastoreId"> & { readonly blockIds: readonly string[] },
 ): Promise<number> {
-  const { collectionName, blockIds } = collection;
+  const { collectionName, blockIds, datastoreId } = collection;
   if (blockIds.length === 0) return 0;
-  return withProvider(collection, (provider) => provider.deleteByBlockIds(collectionName, blockIds));
+  return withProvider(collection, (provider) =>
+    provider.deleteByBlockIds(collectionName, blockIds, datastoreId),
+  );
 }
 
 /** Those whose text has no vector of this model yet. */
@@ -71,17 +74,16 @@ export async function lanceFindOutdated({
   modelKey,
   ...collection
 }: LanceRecords<SemanticTextRecord>): Promise<readonly SemanticTextRecord[]> {
-  const { collectionName, datastoreId = null } = collection;
+  const { collectionName, datastoreId } = collection;
   return withProvider(collection, async (provider) => {
     const stored = await provider.readTexts(
       collectionName,
       records.map(({ itemGuid }) => itemGuid),
+      datastoreId,
     );
     if (stored.length === 0) return records;
     if ((await provider.getCollection(collectionName))?.metadata.embeddingModel !== modelKey) return records;
-    const current = new Map(
-      stored.filter((text) => text.datastoreId === datastoreId).map(({ id, document }) => [id, document]),
-    );
+    const current = new Map(stored.map(({ id, document }) => [id, document]));
     return records.filter(({ itemGuid, contentText }) => current.get(itemGuid) !== contentText);
   });
 }
@@ -96,14 +98,14 @@ export async function lanceFindEmbedded({
     readonly itemGuids: readonly string[];
     readonly modelKey?: string | undefined;
   }): Promise<ReadonlyMap<string, EmbeddedText>> {
-  const { collectionName, datastoreId = null } = collection;
+  const { collectionName, datastoreId } = collection;
   return withProvider(collection, async (provider) => {
     const model = (await provider.getCollection(collectionName))?.metadata.embeddingModel;
     if (model !== modelKey) return new Map();
-    const stored = await provider.readTexts(collectionName, itemGuids, { includeVector: true });
-    const ofDatastore = stored.filter((text) => text.datastoreId === datastoreId);
+    const options = { includeVector: true };
+    const stored = await provider.readTexts(collectionName, itemGuids, datastoreId, options);
     return new Map(
-      ofDatastore.map(({ id, document, vector = [] }) => [id, { text: document, embedding: vector }]),
+      stored.map(({ id, document, vector = [] }) => [id, { text: document, embedding: vector }]),
     );
   });
 }
@@ -118,7 +120,7 @@ export function lanceDeleteMissing(
   const { collectionName, datastoreId, findMissing } = collection;
   return withProvider(collection, async (provider) => {
     const missing = await provider.pickBlockIds(collectionName, datastoreId, findMissing);
-    return missing.length > 0 ? provider.deleteByBlockIds(collectionName, missing) : 0;
+    return missing.length > 0 ? provider.deleteByBlockIds(collectionName, missing, datastoreId) : 0;
   });
 }
 
