@@ -46,6 +46,13 @@ it.each([
   ["roam-json", { markerType: "checkbox", isChecked: true }, "- tea", "{{[[DONE]]}} tea"],
   ["enex", { processed_data: { speaker: "Al", timestamp: "0:03" } }, "Al  0:03\nHello", "<p>Hello</p>"],
   ["markdown", { original: { ":block/heading": "2" } }, "Trips **2024**", "## Trips **2024**"],
+  [
+    ...([
+      "markdown",
+      { blockType: "frontmatter", processed_data: { parserDatasource: "markdown" } },
+    ] as const),
+    ...(["---\ntags:\n  - sea\n---", "```yaml\ntags:\n  - sea\n```"] as const),
+  ],
 ] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
   expect(write(format, text, metadata)).toBe(expected);
 });

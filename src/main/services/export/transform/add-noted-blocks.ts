@@ -37,6 +37,7 @@ export function addNotedBlocks(
     return { text: BLOCK_MARKER, blocks: blocks.slice(1), marks: [] };
   if (blockType === "thematicBreak")
     return { text: BLOCK_MARKER, blocks: [toBlock("horizontal_rule")], marks: [] };
+  if (blockType === "frontmatter") return fence(annotated.text.replace(/^---\n|\n---$/g, ""), "yaml");
   if (blocks.length === 0) return annotated;
   if (blockType === "blockquote" || (Array.isArray(shape) && shape[2] === "highlight")) {
     return putInto("blockquote", {}, annotated);
@@ -81,11 +82,17 @@ const toBlock = (
 
 function toCode({ text }: AnnotatedText, { blockType, toolName }: PlainRecord): AnnotatedText {
   const code = text.split(BLOCK_MARKER).filter(Boolean).join("\n");
-  const fenced = { text: BLOCK_MARKER + code, blocks: [toBlock("fence")], marks: [] };
+  const fenced = fence(code);
   return TOOL_CALLS.has(blockType) && typeof toolName === "string"
     ? putInto("tool_use", { toolName }, fenced)
     : fenced;
 }
+
+const fence = (code: string, language = ""): AnnotatedText => ({
+  text: BLOCK_MARKER + code,
+  blocks: [toBlock("fence", { language })],
+  marks: [],
+});
 
 /** The block of a quotation holds only what stands in it. */
 function putInto(
