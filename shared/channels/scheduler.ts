@@ -18,6 +18,8 @@ export const SchedulerEventType = {
   TASK_UNREGISTERED: "scheduler:task-unregistered",
   TASK_ENABLED: "scheduler:task-enabled",
   TASK_DISABLED: "scheduler:task-disabled",
+  /** It is due, and waits until the user's keys can be read. */
+  TASK_AWAITS_KEYS: "scheduler:task-awaits-keys",
   TASK_STARTED: "scheduler:task-started",
   TASK_COMPLETED: "scheduler:task-completed",
   TASK_FAILED: "scheduler:task-failed",

@@ -85,6 +85,13 @@ export interface ShellSystem {
 
 /** Untouched until first used, so that no keyring prompt appears at start. */
 export interface ShellSecureStorage {
+  /**
+   * Fetches the key, without which nothing else works here. The system may ask the user for a password, and whoever calls
+   * meanwhile waits for the same question. Never fails: `isAvailable` tells what came of it.
+   */
+  open(): Promise<void>;
+  /** Whether `open` would ask the user nothing. Only Linux can tell; elsewhere it is never certain. */
+  opensSilently(): Promise<boolean>;
   isAvailable(): boolean;
   backendName(): string;
   /** Falls back to a key kept beside the data, after the user's consent. */

@@ -3,11 +3,13 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import { createRequire } from "node:module";
 import { dirname } from "node:path";
 import type { ShellSecureStorage } from "../api/shell.ts";
+import { isEntryUnlocked } from "./is-entry-unlocked.ts";
+import { KEYRING_ENTRY } from "./keyring-entry.ts";
 
 /** The one entry that we keep in the system's keyring. */
 export interface KeyringEntry {
-  getSecret(): ArrayLike<number> | null;
-  setSecret(secret: Uint8Array): void;
+  getSecret(): Promise<ArrayLike<number> | null>;
+  setSecret(secret: Uint8Array): Promise<void>;
 }
 
 type KeyringError = Error & { readonly code?: string };
@@ -28,12 +30,13 @@ const BACKEND_NAMES: Partial<Record<NodeJS.Platform, string>> = {
   win32: "credential_manager",
 };
 
-/** Encrypts with one random key, which the system's keyring keeps. Nothing here touches it before its first use. */
+/** Encrypts with one random key, which the system's keyring keeps. Only `open` asks for it: that may take the user's time. */
 export class KeyringStorage implements ShellSecureStorage {
   readonly #keyFile: () => string;
   readonly #openEntry: () => KeyringEntry;
   #keyringKey: Buffer | undefined;
-  #refusal: { readonly error: KeyringError; readonly at: number } | undefined;
+  #opening: Promise<void> | undefined;
+  #problem: { readonly error: KeyringError; readonly at: number } | undefined;
   #usesPlainText = false;
 
   constructor(keyFile: () => string, openEntry: () => KeyringEntry = openSystemEntry) {
@@ -41,16 +44,27 @@ export class KeyringStorage implements ShellSecureStorage {
     this.#openEntry = openEntry;
   }
 
+  async open(): Promise<void> {
+    if (this.#keyringKey || this.#wasJustRefused()) return;
+    this.#opening ??= this.#fetchKey().finally(() => {
+      this.#opening = undefined;
+    });
+    await this.#opening;
+  }
+
+  async opensSilently(): Promise<boolean> {
+    return this.#keyringKey !== undefined || (process.platform === "linux" && isEntryUnlocked());
+  }
+
   isAvailable(): boolean {
-    return this.#findProblem() === undefined;
+    return this.#keyringKey !== undefined;
   }
 
   backendName(): string {
     const name = BACKEND_NAMES[process.platform];
     if (name) return name;
     // A keyring that its user left locked is still there, and no reason to do without one.
-    const problem = this.#findProblem();
-    return problem === undefined || isLocked(problem) ? "secret_service" : "basic_text";
+    return !this.#problem || isLocked(this.#problem.error) ? "secret_service" : "basic_text";
   }
 
   usePlainText(on: boolean): void {
@@ -89,14 +103,8 @@ export class KeyringStorage implements ShellSecureStorage {
   }
 
   #keyOfKeyring(): Buffer {
-    if (this.#keyringKey) return this.#keyringKey;
-    const entry = this.#openEntry();
-    if (!entry.getSecret()) entry.setSecret(randomBytes(KEY_BYTES));
-    // What the keyring gives back is what a later start will get.
-    const key = Buffer.from(entry.getSecret() ?? []);
-    if (key.length !== KEY_BYTES) throw new Error("The system's keyring holds no usable key.");
-    this.#keyringKey = key;
-    return key;
+    if (!this.#keyringKey) throw new Error("The key has not been fetched from the system's keyring.");
+    return this.#keyringKey;
   }
 
   #keyOfFile(): Buffer {
@@ -109,23 +117,44 @@ export class KeyringStorage implements ShellSecureStorage {
     return readFileSync(file);
   }
 
-  #findProblem(): KeyringError | undefined {
-    if (this.#refusal && performance.now() - this.#refusal.at < REFUSAL_HOLDS_MS) return this.#refusal.error;
+  async #fetchKey(): Promise<void> {
+    process.once("exit", endDespiteQuestion);
     try {
-      this.#keyOfKeyring();
-      return undefined;
-    } catch (caught) {
-      const error = caught as KeyringError;
-      this.#refusal = isLocked(error) ? { error, at: performance.now() } : undefined;
-      return error;
+      this.#keyringKey = await readOrCreateKey(this.#openEntry());
+      this.#problem = undefined;
+    } catch (error) {
+      this.#problem = { error: error as KeyringError, at: performance.now() };
+    } finally {
+      process.off("exit", endDespiteQuestion);
     }
   }
+
+  #wasJustRefused(): boolean {
+    const { error, at } = this.#problem ?? {};
+    return error !== undefined && isLocked(error) && performance.now() - at! < REFUSAL_HOLDS_MS;
+  }
+}
+
+async function readOrCreateKey(entry: KeyringEntry): Promise<Buffer> {
+  if (!(await entry.getSecret())) await entry.setSecret(randomBytes(KEY_BYTES));
+  // What the keyring gives back is what a later start will get.
+  const key = Buffer.from((await entry.getSecret()) ?? []);
+  if (key.length !== KEY_BYTES) throw new Error("The system's keyring holds no usable key.");
+  return key;
+}
+
+/** The runtime would only end when its user has answered the keyring's question. */
+function endDespiteQuestion(): void {
+  process.kill(process.pid, "SIGKILL");
 }
 
 const isLocked = ({ code }: KeyringError): boolean => code === "NoStorageAccess";
 
 function openSystemEntry(): KeyringEntry {
-  const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof import("@napi-rs/keyring");
+  const { AsyncEntry } = createRequire(import.meta.url)(
+    "@napi-rs/keyring",
+  ) as typeof import("@napi-rs/keyring");
+  const { service, username } = KEYRING_ENTRY;
   // The other store of Linux forgets everything when the machine restarts.
-  return new Entry("Kestrune", "secure-storage", { linux: { store: "secret-service" } });
+  return new AsyncEntry(service, username, { linux: { store: "secret-service" } });
 }

@@ -35,7 +35,7 @@ export async function tryEmbeddingModel(
     if (isLocal && !modelPath) return { ok: false, trouble: "model-missing" };
     const provider = createEmbeddingProvider(model, {
       ...{ workerPool: trialWorkerPool(workerPool), modelPath, abortSignal: AbortSignal.timeout(TIMEOUT_MS) },
-      apiKey: apiKey ?? requireEmbeddingApiKey(model, secrets),
+      apiKey: apiKey ?? (await requireEmbeddingApiKey(model, secrets)),
     });
     const vector = await provider.embedQuery(SENTENCE);
     // A model that isn't made for it may give zeros.

@@ -207,6 +207,8 @@ export class OAuthService extends SubSystemBaseClass<typeof oauthChannelConfig> 
       // Asked first: reading the credentials may make the system ask the user to unlock the keyring.
       const expiresAt = await this.#storage.getCredentialsExpiry(provider);
       if (expiresAt === undefined || expiresAt - Date.now() >= REFRESH_BEFORE_EXPIRY_MS) return;
+      // Whoever needs the token refreshes it as well.
+      if (await this.#storage.isLocked()) return;
       const credentials = await this.#storage.getCredentials(provider);
       if (credentials?.refreshToken) await this.refreshTokenForProvider(provider);
     } catch (error) {

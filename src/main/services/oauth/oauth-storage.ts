@@ -24,8 +24,8 @@ export class OAuthStorage {
 
   async saveCredentials(provider: string, credentials: OAuthCredentials): Promise<void> {
     const { expiresAt } = credentials;
-    this.#orThrow(`Failed to save credentials for ${provider}:`, () =>
-      this.#secretStore.storeSecret(buildCredentialsScope(provider), JSON.stringify(credentials), {
+    await this.#orThrow(`Failed to save credentials for ${provider}:`, () =>
+      this.#secretStore.saveSecret(buildCredentialsScope(provider), JSON.stringify(credentials), {
         type: "oauth-credentials",
         service: provider,
         expiresAt: expiresAt ? new Date(expiresAt) : null,
@@ -45,6 +45,11 @@ export class OAuthStorage {
     return this.#secretStore.getSecretMetadata(buildCredentialsScope(provider))?.expiresAt?.getTime();
   }
 
+  /** Whether reading credentials would have the user asked for a password. */
+  isLocked(): Promise<boolean> {
+    return this.#secretStore.isKnownToBeLocked();
+  }
+
   async deleteCredentials(provider: string): Promise<true> {
     return this.#orElse(true, `Failed to delete credentials for ${provider}:`, () => {
       this.#secretStore.deleteSecret(buildCredentialsScope(provider));
@@ -59,8 +64,8 @@ export class OAuthStorage {
   }
 
   async saveMetadata(provider: string, metadata: OAuthMetadata): Promise<void> {
-    this.#orThrow(`Failed to save metadata for ${provider}:`, () =>
-      this.#secretStore.storeSecret(buildMetadataScope(provider), JSON.stringify(metadata), {
+    await this.#orThrow(`Failed to save metadata for ${provider}:`, () =>
+      this.#secretStore.saveSecret(buildMetadataScope(provider), JSON.stringify(metadata), {
         type: "oauth-metadata",
         service: provider,
       }),
@@ -74,8 +79,8 @@ export class OAuthStorage {
   }
 
   async saveState(state: string, data: OAuthStateData, timeToLiveMs: number): Promise<void> {
-    this.#orThrow("Failed to save state [redacted]:", () =>
-      this.#secretStore.storeSecret(buildStateScope(state), JSON.stringify(data), {
+    await this.#orThrow("Failed to save state [redacted]:", () =>
+      this.#secretStore.saveSecret(buildStateScope(state), JSON.stringify(data), {
         type: "oauth-state",
         service: data.provider,
         expiresAt: new Date(Date.now() + timeToLiveMs),
@@ -91,14 +96,14 @@ export class OAuthStorage {
   }
 
   async deleteState(state: string): Promise<void> {
-    this.#orElse(false, "Failed to delete state [redacted]:", () =>
+    await this.#orElse(false, "Failed to delete state [redacted]:", () =>
       this.#secretStore.deleteSecret(buildStateScope(state)),
     );
   }
 
   async saveCodeVerifier(state: string, codeVerifier: string, timeToLiveMs: number): Promise<void> {
-    this.#orThrow("Failed to save code verifier for [redacted]:", () =>
-      this.#secretStore.storeSecret(buildPkceScope(state), codeVerifier, {
+    await this.#orThrow("Failed to save code verifier for [redacted]:", () =>
+      this.#secretStore.saveSecret(buildPkceScope(state), codeVerifier, {
         type: "oauth-pkce",
         service: "oauth",
         expiresAt: new Date(Date.now() + timeToLiveMs),
@@ -109,12 +114,12 @@ export class OAuthStorage {
   async getCodeVerifier(state: string): Promise<string | null> {
     return this.#orElse(null, "Failed to retrieve code verifier for [redacted]:", () => {
       const scope = buildPkceScope(state);
-      return this.#dropExpired(scope) ? null : this.#secretStore.retrieveSecret(scope);
+      return this.#dropExpired(scope) ? null : this.#secretStore.fetchSecret(scope);
     });
   }
 
   async deleteCodeVerifier(state: string): Promise<void> {
-    this.#orElse(false, "Failed to delete code verifier for [redacted]:", () =>
+    await this.#orElse(false, "Failed to delete code verifier for [redacted]:", () =>
       this.#secretStore.deleteSecret(buildPkceScope(state)),
     );
   }
@@ -130,7 +135,7 @@ export class OAuthStorage {
   }
 
   async clearAll(): Promise<void> {
-    this.#orThrow("Failed to clear all OAuth secrets:", () => {
+    await this.#orThrow("Failed to clear all OAuth secrets:", async () => {
       for (const scope of this.#listScopes()) this.#secretStore.deleteSecret(scope);
     });
   }
@@ -139,8 +144,8 @@ export class OAuthStorage {
     return this.#secretStore.listSecretScopes().filter((scope) => scope.startsWith(PREFIX));
   }
 
-  #read<Result>(scope: string, schema: ZodType<Result>): Result | null {
-    const text = this.#secretStore.retrieveSecret(scope);
+  async #read<Result>(scope: string, schema: ZodType<Result>): Promise<Result | null> {
+    const text = await this.#secretStore.fetchSecret(scope);
     return text === null ? null : parseJsonRecord(text, schema);
   }
 
@@ -152,18 +157,22 @@ export class OAuthStorage {
     return true;
   }
 
-  #orThrow(failure: string, work: () => void): void {
+  async #orThrow(failure: string, work: () => Promise<void>): Promise<void> {
     try {
-      work();
+      await work();
     } catch (error) {
       console.error(failure, error);
       throw error;
     }
   }
 
-  #orElse<Result>(fallback: Result, failure: string, work: () => Result): Result {
+  async #orElse<Result>(
+    fallback: Result,
+    failure: string,
+    work: () => Result | Promise<Result>,
+  ): Promise<Result> {
     try {
-      return work();
+      return await work();
     } catch (error) {
       console.error(failure, error);
       return fallback;

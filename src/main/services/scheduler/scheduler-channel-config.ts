@@ -51,6 +51,9 @@ export const schedulerChannelConfig = buildChannelConfig((channels) =>
     .withEventChannel(...taskEvent(SchedulerEventType.TASK_ENABLED, "medium", "Scheduled task enabled"))
     .withEventChannel(...taskEvent(SchedulerEventType.TASK_DISABLED, "medium", "Scheduled task disabled"))
     .withEventChannel(
+      ...taskEvent(SchedulerEventType.TASK_AWAITS_KEYS, "medium", "Scheduled task waits for locked keys"),
+    )
+    .withEventChannel(
       ...taskEvent(SchedulerEventType.TASK_STARTED, "low", "Scheduled task started execution"),
     )
     .withEventChannel(
@@ -61,7 +64,8 @@ export const schedulerChannelConfig = buildChannelConfig((channels) =>
     )
     .withDirectResponseChannel(SchedulerIpcChannel.GET_ALL_TASKS, {
       ...request(SchedulerIpcChannel.GET_ALL_TASKS, "Get all scheduled tasks"),
-      responseSchema: TaskListResponseSchema,
+      /** Those that are due, and wait for the user to unlock their keys, are also named by their ids. */
+      responseSchema: TaskListResponseSchema.extend({ awaitingKeys: z.array(z.string()) }),
     })
     .withDirectResponseChannel(SchedulerIpcChannel.GET_TASK, {
       ...request(SchedulerIpcChannel.GET_TASK, "Get single scheduled task"),

@@ -26,6 +26,7 @@ import {
 import { SCHEDULER_PERSISTABLE_EVENTS } from "./scheduler-persistable-events.ts";
 import { TaskExecutions } from "./task-executions.ts";
 import { checkSchedule, nextRunOf, startTaskTimer } from "./task-timer.ts";
+import { type KeyCheck, TasksAwaitingKeys } from "./tasks-awaiting-keys.ts";
 import { toError } from "./to-error.ts";
 
 interface ScheduledJob {
@@ -54,6 +55,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     publish: (eventName, payload) => this.publish(eventName, payload),
     onTaskIdle: (taskId) => this.#removeIfPending(taskId),
   });
+  readonly #awaitingKeys = new TasksAwaitingKeys((taskId) => this.#runUnlocked(taskId));
   readonly #blockedTaskExecutions = new Set<string>();
   readonly #pendingTaskRemovals = new Set<string>();
   readonly #maintenanceBusyChecks = new Set<{ readonly isBusy: () => boolean }>();
@@ -85,6 +87,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   override async shutdown(): Promise<void> {
     this.#logger.info("[SchedulerSubsystem] Shutting down");
     this.#executions.clear();
+    this.#awaitingKeys.clear();
     for (const [taskId, { cronJob }] of this.#jobs) {
       if (!cronJob) continue;
       cronJob.stop();
@@ -145,6 +148,16 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     return () => this.#maintenanceBusyChecks.delete(check);
   }
 
+  /** The ids of the tasks that are due, and wait until the user's keys can be read. */
+  listTasksAwaitingKeys(): string[] {
+    return this.#awaitingKeys.taskIds.filter((taskId) => this.getTask(taskId)?.enabled);
+  }
+
+  /** From now on a task that is due waits, neither run nor failed, until the keys that it needs can be read. */
+  setKeyCheck(check: KeyCheck): void {
+    this.#awaitingKeys.check = check;
+  }
+
   isMaintenanceIdle(): boolean {
     const isWorking = ({ config }: ScheduledJob) =>
       BUSY_TASK_KINDS.includes(config.taskKind) && this.isTaskExecuting(config.id);
@@ -187,14 +200,17 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   async triggerTaskNow(taskId: string): Promise<string> {
     const { config } = this.#jobOf(taskId);
     this.#refuseBlocked(taskId);
-    return this.#executions.executeTask(config, "manual");
+    // What was unlocked for this run has started the one that waited.
+    const awaited = this.#awaitingKeys.runOf(taskId);
+    return (awaited && (await awaited)) || this.#executions.executeTask(config, "manual");
   }
 
   /** Runs the task as its schedule would. Gives an empty text when it was put off. */
   async triggerScheduledRun(taskId: string): Promise<string> {
     const { config } = this.#jobOf(taskId);
     this.#refuseBlocked(taskId);
-    return this.#isDeferred(config) ? "" : this.#executions.executeTask(config, "cron");
+    if (this.#isDeferred(config) || (await this.#awaitsKeys(config))) return "";
+    return this.#executions.executeTask(config, "cron");
   }
 
   /** Gives the next run; none while the task is disabled. A schedule that makes no sense changes nothing. */
@@ -324,7 +340,10 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
   }
 
   #answerRequests(): void {
-    this.onIpcEvent(SchedulerIpcChannel.GET_ALL_TASKS, () => ({ tasks: this.getAllTasks() }));
+    this.onIpcEvent(SchedulerIpcChannel.GET_ALL_TASKS, () => ({
+      tasks: this.getAllTasks(),
+      awaitingKeys: this.listTasksAwaitingKeys(),
+    }));
     this.onIpcEvent(SchedulerIpcChannel.GET_TASK, ({ taskId }) => ({ task: this.getTask(taskId) }));
     this.onIpcEvent(SchedulerIpcChannel.GET_TASK_HISTORY, async ({ taskId, limit }) => ({
       history: await this.getTaskHistory(taskId, limit),
@@ -391,7 +410,7 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
       this.#logger.info("[SchedulerSubsystem] Skipping blocked cron execution", { taskId });
       return;
     }
-    if (this.#isDeferred(config)) return;
+    if (this.#isDeferred(config) || (await this.#awaitsKeys(config))) return;
     const firedAt = new Date().toISOString();
     this.#logger.info("[SchedulerSubsystem] Cron job firing", { taskId, cronExpression, firedAt });
     await this.#executions.executeTask(config, "cron");
@@ -399,6 +418,28 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
 
   #isDeferred({ taskKind }: ScheduledTaskConfig): boolean {
     return taskKind === DEFERRABLE_TASK_KIND && !this.isMaintenanceIdle();
+  }
+
+  async #awaitsKeys(config: ScheduledTaskConfig): Promise<boolean> {
+    const { id: taskId } = config;
+    if (!(await this.#awaitingKeys.add(config))) return false;
+    this.#logger.info("[SchedulerSubsystem] Task waits until its keys are unlocked", { taskId });
+    this.publish(SchedulerEventType.TASK_AWAITS_KEYS, { taskId, timestamp: Date.now() });
+    return true;
+  }
+
+  async #runUnlocked(taskId: string): Promise<string> {
+    const config = this.getTask(taskId);
+    // Whoever has started it by hand meanwhile has had the keys unlocked for that.
+    if (!config?.enabled || this.#blockedTaskExecutions.has(taskId) || this.isTaskExecuting(taskId)) {
+      return "";
+    }
+    try {
+      return await this.#executions.executeTask(config, "cron");
+    } catch (error) {
+      this.#logger.error("[SchedulerSubsystem] A scheduled run left no record", { taskId, error });
+      return "";
+    }
   }
 
   async #removeIfPending(taskId: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
@@ -37,6 +37,32 @@ describe("EncryptionService", () => {
     expect(service.decrypt(service.encrypt("schlüssel 🔑"))).toBe("schlüssel 🔑");
     expect(service.isEncryptionAvailable()).toBe(true);
     await waiting;
+  });
+
+  it("uses an open keyring without a question, and finds out when a locked one was opened elsewhere", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    expect(await serviceOver(new FakeSecureStorage()).isKnownToBeLocked()).toBe(false);
+
+    const storage = new FakeSecureStorage();
+    storage.isLocked = true;
+    storage.unlock = vi.fn(async () => false);
+    const service = serviceOver(storage);
+    expect(await service.isKnownToBeLocked()).toBe(true);
+    await vi.advanceTimersByTimeAsync(5 * 60_000);
+    expect(service.isEncryptionAvailable()).toBe(false);
+    storage.isLocked = false;
+    await vi.advanceTimersByTimeAsync(60_000);
+    await service.whenEncryptionAvailable();
+    expect(storage.unlock).not.toHaveBeenCalled();
+  });
+
+  it("lets work begin where nobody can tell beforehand whether the user will be asked", async () => {
+    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+    const storage = new FakeSecureStorage();
+    storage.isLocked = true;
+    const service = serviceOver(storage);
+    expect([await service.isKnownToBeLocked(), await service.openSilently()]).toEqual([false, false]);
   });
 
   it("does without a keyring only after the user's consent, and asks again in every run", async () => {

@@ -9,10 +9,12 @@ export interface SecretAccessOptions {
 }
 
 const UNAVAILABLE = "OS-backed encryption is not available on this system";
+const LOOK_AGAIN_MS = 60_000;
 
 /**
  * Encrypts secrets with the system's secure storage. Reaching that storage may show an unlock prompt, so nothing
- * does before a secret is needed or the user asks for it.
+ * does before a secret is needed or the user asks for it. While the user is asked, everything else goes on: `encrypt` and
+ * `decrypt` only work once `fetchKey` has come to its end.
  */
 export class EncryptionService {
   readonly serviceName = "EncryptionService";
@@ -21,6 +23,7 @@ export class EncryptionService {
   readonly #opening = Promise.withResolvers<void>();
   #availability = false;
   #plaintextFallbackAccepted = false;
+  #nextLook: NodeJS.Timeout | undefined;
 
   constructor() {
     this.#logger.info("EncryptionService created without touching the secure storage", this.#attributes);
@@ -36,8 +39,32 @@ export class EncryptionService {
     return this.#opening.promise;
   }
 
+  /** Has the system ask for a password where that is needed. Never fails: `encrypt` and `decrypt` do without the key. */
+  fetchKey(): Promise<void> {
+    return this.#secureStorage.open();
+  }
+
+  /**
+   * Whether secrets can be read now without asking the user anything. An open keyring of Linux is used right away. A locked
+   * one is looked at again and again, since the user may open it for another program: `whenEncryptionAvailable` tells.
+   */
+  async openSilently(): Promise<boolean> {
+    if (!this.#availability && (await this.#secureStorage.opensSilently())) {
+      await this.fetchKey();
+      if (this.#secureStorage.isAvailable()) this.#noteAvailability();
+    }
+    if (!this.#availability && process.platform === "linux") this.#lookAgainLater();
+    return this.#availability;
+  }
+
+  /** Whether work that nobody has just asked for has to wait. Only on Linux is it known before the user is asked. */
+  async isKnownToBeLocked(): Promise<boolean> {
+    return process.platform === "linux" && !(await this.openSilently());
+  }
+
   /** Fails with `PlaintextFallbackRequiredError` where only the user's consent is missing. */
   async prepareForUserInitiatedAccess(options: SecretAccessOptions = {}): Promise<true> {
+    await this.fetchKey();
     if (!this.#checkEncryptionAvailable()) {
       if (!this.#isLinuxPlaintextFallback()) throw this.#unavailable();
       if (options.acceptPlaintextFallback !== true) throw new PlaintextFallbackRequiredError();
@@ -50,10 +77,12 @@ export class EncryptionService {
   }
 
   async detectBackend(): Promise<string> {
+    await this.fetchKey();
     return this.#secureStorage.backendName();
   }
 
   async acceptPlaintextFallback(): Promise<boolean> {
+    await this.fetchKey();
     if (!this.#isLinuxPlaintextFallback()) return false;
     this.#enablePlaintextFallback();
     return true;
@@ -103,7 +132,13 @@ export class EncryptionService {
     this.#noteAvailability();
   }
 
+  #lookAgainLater(): void {
+    clearTimeout(this.#nextLook);
+    this.#nextLook = setTimeout(() => void this.openSilently(), LOOK_AGAIN_MS).unref();
+  }
+
   #noteAvailability(): void {
+    clearTimeout(this.#nextLook);
     this.#availability = true;
     this.#opening.resolve();
   }

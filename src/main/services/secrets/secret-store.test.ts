@@ -79,6 +79,21 @@ describe("SecretStore", () => {
     expect(start().retrieveSecret(SCOPE)).toBe("sk-123");
   });
 
+  it("has everybody who needs a secret wait for the same password, and nobody else", async () => {
+    start().storeSecret(SCOPE, "sk-123");
+    const storage = new FakeSecureStorage();
+    storage.isLocked = true;
+    const answer = Promise.withResolvers<boolean>();
+    storage.unlock = () => answer.promise;
+    const store = start(storage);
+    expect(await store.fetchSecret("api-token:xai")).toBeNull();
+    const waiting = [store.fetchSecret(SCOPE), store.saveSecret("api-token:xai", "xai-1")];
+    expect([store.retrieveSecret(SCOPE), store.listSecretScopes()]).toEqual([null, [SCOPE]]);
+    answer.resolve(true);
+    expect(await Promise.all(waiting)).toEqual(["sk-123", undefined]);
+    expect(store.retrieveSecret("api-token:xai")).toBe("xai-1");
+  });
+
   it("refuses an empty secret and finds nothing under an empty scope", () => {
     const store = start();
     expect(() => store.storeSecret(SCOPE, "")).toThrow(`Failed to store secret for scope: ${SCOPE}`);

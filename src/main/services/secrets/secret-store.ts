@@ -12,8 +12,9 @@ import { getSecretTypeFromScope, getServiceFromScope, shownScope } from "./secre
 type EventPublisher = Pick<CentralEventBus, "publish">;
 
 /**
- * The one way to API keys and tokens, each under its scope ("api-token:openai"). Only `storeSecret`, the first
- * `retrieveSecret` of a scope and `prepareForUserInitiatedAccess` can make the system ask the user to unlock.
+ * The one way to API keys and tokens, each under its scope ("api-token:openai"). Only `saveSecret`, the first `fetchSecret`
+ * of a scope and `prepareForUserInitiatedAccess` can make the system ask the user to unlock. Nothing waits for the answer
+ * but they, and `storeSecret` and `retrieveSecret` fail before it.
  */
 export class SecretStore {
   readonly serviceName = "SecretStore";
@@ -40,6 +41,23 @@ export class SecretStore {
 
   prepareForUserInitiatedAccess(options?: SecretAccessOptions): Promise<true> {
     return this.#getEncryptionService().prepareForUserInitiatedAccess(options);
+  }
+
+  /** Whether reading a secret would have the user asked for a password, as far as that is known. */
+  isKnownToBeLocked(): Promise<boolean> {
+    return this.#getEncryptionService().isKnownToBeLocked();
+  }
+
+  /** As `storeSecret`, once the user has unlocked what it needs. */
+  async saveSecret(scope: string, secret: string, options?: SecretWriteOptions): Promise<void> {
+    if (scope && secret) await this.#getEncryptionService().fetchKey();
+    this.storeSecret(scope, secret, options);
+  }
+
+  /** As `retrieveSecret`, once the user has unlocked what it needs. */
+  async fetchSecret(scope: string): Promise<string | null> {
+    if (!this.#secretCache.has(scope) && this.hasSecret(scope)) await this.#getEncryptionService().fetchKey();
+    return this.retrieveSecret(scope);
   }
 
   storeSecret(scope: string, secret: string, options: SecretWriteOptions = {}): void {

@@ -52,7 +52,7 @@ export class BotRunner {
     if (!externalDeps) throw new Error("Dependencies not configured");
     if (this.#terminal) await this.stopBot();
     connection.set("connecting");
-    const botToken = givenToken ?? externalDeps.getToken();
+    const botToken = givenToken ?? (await externalDeps.getToken());
     if (!botToken) {
       connection.set("disconnected", "The bot’s token isn’t stored any more.");
       throw new Error("No bot token configured");

@@ -16,8 +16,9 @@ export interface BotIdentity {
 /** Through which the chat bot reaches what the application keeps and can do. What can't be stored throws. */
 export interface TerminalExternalDeps {
   readonly logger: NamedLogger;
-  getToken(): string | null;
-  setToken(token: string): void;
+  /** The user may have to unlock it first. */
+  getToken(): Promise<string | null>;
+  setToken(token: string): Promise<void>;
   deleteToken(): void;
   getSetupState(): TerminalSetupState;
   setSetupState(state: TerminalSetupState): void;

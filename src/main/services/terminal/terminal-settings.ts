@@ -15,7 +15,7 @@ type TerminalSetting = (typeof OWN_SETTINGS)[number] | "terminalSetupState";
 
 export interface TerminalSettingsParts {
   readonly settings: Pick<SettingsService, "getSettings" | "saveSettings">;
-  readonly secrets: Pick<SecretStore, "retrieveSecret" | "storeSecret" | "deleteSecret" | "hasSecret">;
+  readonly secrets: Pick<SecretStore, "fetchSecret" | "saveSecret" | "deleteSecret" | "hasSecret">;
   readonly onChange: (key: string, value: unknown) => void;
 }
 
@@ -27,9 +27,9 @@ export class TerminalSettings {
     this.#parts = parts;
   }
 
-  readonly getToken = (): string | null => this.#parts.secrets.retrieveSecret(TOKEN_SCOPE);
+  readonly getToken = (): Promise<string | null> => this.#parts.secrets.fetchSecret(TOKEN_SCOPE);
 
-  readonly setToken = (token: string): void => this.#parts.secrets.storeSecret(TOKEN_SCOPE, token);
+  readonly setToken = (token: string): Promise<void> => this.#parts.secrets.saveSecret(TOKEN_SCOPE, token);
 
   readonly deleteToken = (): void => {
     const { secrets } = this.#parts;

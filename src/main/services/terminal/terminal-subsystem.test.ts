@@ -35,8 +35,8 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
       saveSettings: (key, value) => Boolean(settings.set(key, value)),
     },
     secrets: {
-      retrieveSecret: (scope) => secrets.get(scope) ?? null,
-      storeSecret: (scope, secret) => void secrets.set(scope, secret),
+      fetchSecret: async (scope) => secrets.get(scope) ?? null,
+      saveSecret: async (scope, secret) => void secrets.set(scope, secret),
       deleteSecret: (scope) => secrets.delete(scope),
       hasSecret: (scope) => secrets.has(scope),
     },

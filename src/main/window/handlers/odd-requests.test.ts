@@ -24,9 +24,9 @@ beforeEach(() => {
   });
   desktop.bind(ServiceTokens.SettingsService, { saveSettings: change });
   desktop.bind(ServiceTokens.SecretStore, {
-    storeSecret: change,
+    saveSecret: change,
     deleteSecret: change,
-    retrieveSecret: change,
+    fetchSecret: change,
   });
   for (const family of [SystemHandlers, FilesystemHandlers, SettingsHandlers, ExternalServiceHandlers]) {
     desktop.start(family);

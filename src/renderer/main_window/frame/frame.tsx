@@ -15,6 +15,7 @@ import { textRequest } from "../reading/written-texts/text-request.ts";
 import { enterVault } from "../routing/places.ts";
 import { goTo, useRoute } from "../routing/route.ts";
 import { useLostPlaces } from "../routing/use-lost-places.ts";
+import { consentRequest } from "../settings/tokens/unlock-secrets.ts";
 import { useSettingsCommands } from "../settings/use-settings-commands.ts";
 import { ScreenBoundary } from "./screen-boundary.tsx";
 import { ScreenSkeleton } from "./screen-skeleton.tsx";
@@ -26,6 +27,7 @@ import { useFrameCommands } from "./use-frame-commands.ts";
 
 const Palette = lazySoon(() => import("../palette/palette.tsx"));
 const SuggestionDialog = lazySoon(() => import("../reading/suggestions/suggestion-dialog.tsx"));
+const ConsentDialog = lazySoon(() => import("../settings/tokens/consent-dialog.tsx"));
 const TextDialog = lazySoon(() => import("../reading/written-texts/text-dialog.tsx"));
 
 /** The sidebar, the screen of the route, and the status bar. */
@@ -43,6 +45,7 @@ export function Frame() {
   const CurrentScreen = findScreen(part);
   const isPaletteOpen = useStore(paletteStore) !== null;
   const isSuggesting = useStore(suggestionRequest) !== null;
+  const isConsentAsked = useStore(consentRequest) !== null;
   const isWriting = useStore(textRequest) !== null;
   useEffect(() => {
     const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });
@@ -70,6 +73,11 @@ export function Frame() {
       {isSuggesting && (
         <Suspense>
           <SuggestionDialog />
+        </Suspense>
+      )}
+      {isConsentAsked && (
+        <Suspense>
+          <ConsentDialog />
         </Suspense>
       )}
       {isWriting && (

@@ -10,7 +10,7 @@ import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { findFirst } from "../queries/find-first.ts";
 import { goTo } from "../routing/route.ts";
-import { unlockSecrets } from "../settings/tokens/unlock-secrets.ts";
+import { requireSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { noteRun, noteStart, runStore } from "./import-runs.ts";
@@ -142,10 +142,6 @@ const isFetchedBySchedule = ({ source, files }: ImportRun, datastore: UiDatastor
   datastore !== undefined &&
   !datastore.sourceUri &&
   findImporter(datastore.datasourceName)?.isRemote === true;
-
-async function requireSecrets(): Promise<void> {
-  if (!(await unlockSecrets())) throw new Error("The token for it may not be read.");
-}
 
 async function findSource(
   { files: paths, source }: ImportRun,

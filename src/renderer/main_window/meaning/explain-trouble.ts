@@ -1,5 +1,6 @@
 import type { EmbeddingTrouble } from "../../../main/services/embeddings/operation/embedding-trouble.ts";
 import type { Explanation } from "../problems/explain-file-trouble.ts";
+import { KEYS_ARE_LOCKED } from "../settings/tokens/keys-are-locked.ts";
 import { findCloudService } from "./cloud-services.ts";
 
 type Explain = (maker: string) => Explanation;
@@ -11,7 +12,7 @@ const EXPLANATIONS: Readonly<Record<EmbeddingTrouble, Explain>> = {
     remedy: "Check that all of it was copied, or get a new one.",
   }),
   "keyring-locked": () => ({
-    reason: "Your keys are locked since Kestrune was opened.",
+    reason: KEYS_ARE_LOCKED,
     remedy: "Unlock them.",
   }),
   "quota-used-up": (maker) => ({

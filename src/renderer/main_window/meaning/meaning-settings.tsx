@@ -6,7 +6,6 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useAccount } from "../queries/account.ts";
 import { SettingGroup, SettingRow, SettingsPage } from "../settings/setting-list.tsx";
-import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
 import { WayBack } from "../settings/way-back.tsx";
 import { switchOff } from "./choose-model.ts";
 import { CLOUD_SERVICES } from "./cloud-services.ts";
@@ -42,7 +41,6 @@ export function MeaningSettings() {
         </SettingGroup>
       )}
       {coverage?.model && <SourceCoverage coverage={coverage} />}
-      <ConsentDialog />
     </SettingsPage>
   );
 }

@@ -4,7 +4,6 @@ import { Button } from "../primitives/button.tsx";
 import { useIsShown } from "../primitives/use-is-shown.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { goTo } from "../routing/route.ts";
-import { ConsentDialog } from "../settings/tokens/consent-dialog.tsx";
 import { KeyField } from "../settings/tokens/key-field.tsx";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
 import type { TokenService } from "../settings/tokens/token-services.ts";
@@ -42,7 +41,6 @@ function KeyForm({ question, service }: KeyFormProps) {
   const [fault, setFault] = useState<string>();
   /** Who has read that nobody could tell may save it all the same. */
   const [isUntold, setUntold] = useState(false);
-  const [isUnlocking, setUnlocking] = useState(false);
   const isShown = useIsShown();
   const accept = async () => {
     try {
@@ -54,14 +52,11 @@ function KeyForm({ question, service }: KeyFormProps) {
         setFault(trial.remark);
         return undefined;
       }
-      setUnlocking(true);
       if (!(await unlockSecrets())) return undefined;
       return { data: { inputValue: given, userInitiated: true as const } };
     } catch (error) {
       setFault(`The key could not be saved. ${explainBriefly(error)}`);
       return undefined;
-    } finally {
-      setUnlocking(false);
     }
   };
   return (
@@ -83,7 +78,6 @@ function KeyForm({ question, service }: KeyFormProps) {
           setUntold(false);
         }}
       />
-      {isUnlocking && <ConsentDialog />}
     </AnswerForm>
   );
 }

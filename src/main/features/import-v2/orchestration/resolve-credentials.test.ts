@@ -10,7 +10,7 @@ let secrets: Record<string, string>;
 
 beforeEach(() => {
   secrets = {};
-  bind(ServiceTokens.SecretStore, { retrieveSecret: (scope: string) => secrets[scope] ?? null });
+  bind(ServiceTokens.SecretStore, { fetchSecret: async (scope: string) => secrets[scope] ?? null });
   return () => DIContainer.getInstance().reset();
 });
 

@@ -19,9 +19,9 @@ const QUESTION: HITLQuestion = {
 
 async function openDesk(parts: Partial<ApprovalDeskParts> = {}) {
   const approvals = await openApprovals();
-  const storeSecret = vi.fn();
-  const desk = new ApprovalDesk({ ...approvals, getSecretStore: () => ({ storeSecret }), ...parts });
-  return { ...approvals, desk, storeSecret };
+  const saveSecret = vi.fn();
+  const desk = new ApprovalDesk({ ...approvals, getSecretStore: () => ({ saveSecret }), ...parts });
+  return { ...approvals, desk, saveSecret };
 }
 
 describe("ApprovalDesk", () => {
@@ -80,7 +80,7 @@ describe("ApprovalDesk", () => {
   });
 
   it("stores a key that the user typed where one was asked for", async () => {
-    const { desk, manager, storeSecret } = await openDesk();
+    const { desk, manager, saveSecret } = await openDesk();
     const technicalDetails = { metadata: { providerType: "openai" } };
     const metadata = { errorNotification: { requiresConfigChange: true, technicalDetails } };
     const answer = async (data: { inputValue: string; userInitiated?: true }) => {
@@ -92,7 +92,7 @@ describe("ApprovalDesk", () => {
       error: "Secure storage access requires a user-initiated action",
     });
     expect(await answer({ inputValue: "sk-1", userInitiated: true })).toEqual({ success: true });
-    expect(storeSecret).toHaveBeenCalledExactlyOnceWith("api-token:openai", "sk-1");
+    expect(saveSecret).toHaveBeenCalledExactlyOnceWith("api-token:openai", "sk-1");
   });
 });
 
@@ -107,7 +107,7 @@ describe('"always allow"', () => {
     const { registry, manager, contextService, onQuestion } = await openApprovals({
       onApprovalRemembered: (approval) => standing.remember(approval),
     });
-    const getSecretStore = () => ({ storeSecret: vi.fn() });
+    const getSecretStore = () => ({ saveSecret: vi.fn() });
     const desk = new ApprovalDesk({ manager, contextService, getSecretStore });
     const writes = { sideEffectClass: "write", hitl: { agent: "required" } } as const;
     registry.register(testAction({ ...writes, id: "note.write" }));

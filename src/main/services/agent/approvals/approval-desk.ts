@@ -16,7 +16,7 @@ import { sanitizePendingHITLRequests } from "./sanitize-pending-hitl-requests.ts
 
 export interface ApprovalDeskParts extends ActiveUserSource {
   readonly manager: HITLManager;
-  readonly getSecretStore: () => Pick<SecretStore, "storeSecret">;
+  readonly getSecretStore: () => Pick<SecretStore, "saveSecret">;
 }
 
 type Decision = Pick<HITLAnswer, "accepted" | "data" | "comment" | "rememberForAgent">;
@@ -57,7 +57,7 @@ export class ApprovalDesk {
         ...(rememberForAgent && { rememberForAgent }),
       });
       // What is stored of the answer has no key in it any more.
-      if (accepted) handleHITLCredentialResponse(request, answer, this.#parts.getSecretStore);
+      if (accepted) await handleHITLCredentialResponse(request, answer, this.#parts.getSecretStore);
     });
   }
 

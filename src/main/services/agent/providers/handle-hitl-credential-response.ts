@@ -26,11 +26,11 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.credentials"
  * Stores the key that the user has typed where the assistant asked for one, and does nothing for answers to other
  * questions. Fails where the key was not stored, with the reason for the user.
  */
-export function handleHITLCredentialResponse(
+export async function handleHITLCredentialResponse(
   request: unknown,
   { data }: CredentialAnswer,
-  getSecretStore: () => Pick<SecretStore, "storeSecret">,
-): void {
+  getSecretStore: () => Pick<SecretStore, "saveSecret">,
+): Promise<void> {
   const asked = CredentialRequestSchema.safeParse(request);
   if (!asked.success) return;
   const { technicalDetails } = asked.data.metadata.errorNotification;
@@ -58,7 +58,7 @@ export function handleHITLCredentialResponse(
   }
   const scope = credentialScope(credential.credentialProvider);
   try {
-    getSecretStore().storeSecret(scope, apiKey);
+    await getSecretStore().saveSecret(scope, apiKey);
   } catch (error) {
     logger.error("Failed to store credential from HITL response", {
       providerType,

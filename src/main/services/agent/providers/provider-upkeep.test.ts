@@ -131,23 +131,23 @@ it("A model server that is started later can answer at once", async () => {
 });
 
 describe("A key typed where the assistant asked for one", () => {
-  const storeSecret = vi.fn();
+  const saveSecret = vi.fn();
   const asked = (providerType: string) => ({
     metadata: {
       errorNotification: { requiresConfigChange: true, technicalDetails: { metadata: { providerType } } },
     },
   });
   const answer = (request: unknown, data: object) =>
-    handleHITLCredentialResponse(request, { data }, () => ({ storeSecret }));
+    handleHITLCredentialResponse(request, { data }, () => ({ saveSecret }));
 
-  it("is stored under its provider's name", () => {
-    answer(asked("Google"), { inputValue: " google-1 ", userInitiated: true });
-    expect(storeSecret).toHaveBeenCalledWith("api-token:gemini", "google-1");
+  it("is stored under its provider's name", async () => {
+    await answer(asked("Google"), { inputValue: " google-1 ", userInitiated: true });
+    expect(saveSecret).toHaveBeenCalledWith("api-token:gemini", "google-1");
   });
 
-  it("is no matter of other answers", () => {
-    answer({ metadata: { actionId: "block.delete" } }, { inputValue: "yes", userInitiated: true });
-    expect(storeSecret).not.toHaveBeenCalled();
+  it("is no matter of other answers", async () => {
+    await answer({ metadata: { actionId: "block.delete" } }, { inputValue: "yes", userInitiated: true });
+    expect(saveSecret).not.toHaveBeenCalled();
   });
 
   it.each([
@@ -159,17 +159,16 @@ describe("A key typed where the assistant asked for one", () => {
       { inputValue: "sk-1", userInitiated: true },
       "not clear whose API key",
     ],
-  ])("is refused when %s", (_case, providerType, data, message) => {
-    expect(() => answer(asked(providerType), data)).toThrow(message);
-    expect(storeSecret).not.toHaveBeenCalled();
+  ])("is refused when %s", async (_case, providerType, data, message) => {
+    await expect(answer(asked(providerType), data)).rejects.toThrow(message);
+    expect(saveSecret).not.toHaveBeenCalled();
   });
 
-  it("is not said to be stored when it is not", () => {
-    storeSecret.mockImplementationOnce(() => {
+  it("is not said to be stored when it is not", async () => {
+    saveSecret.mockImplementationOnce(() => {
       throw new Error("locked");
     });
-    expect(() => answer(asked("xai"), { inputValue: "xai-1", userInitiated: true })).toThrow(
-      "could not be stored",
-    );
+    const storing = answer(asked("xai"), { inputValue: "xai-1", userInitiated: true });
+    await expect(storing).rejects.toThrow("could not be stored");
   });
 });

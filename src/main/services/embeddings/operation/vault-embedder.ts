@@ -210,7 +210,7 @@ export class VaultEmbedder {
   async #checkUsable(model: ChosenEmbeddingModel): Promise<void> {
     const { choice, secrets, trouble } = this.#parts;
     try {
-      requireEmbeddingApiKey(model.provider, secrets);
+      await requireEmbeddingApiKey(model.provider, secrets);
       await choice.measure(model);
       trouble.forget();
     } catch (error) {
@@ -275,7 +275,7 @@ export class VaultEmbedder {
     const waiting = this.#listJobs(vaultId).filter(
       ({ pauseReason }) => pauseReason === AugmentationPauseReason.CREDENTIALS_EXPIRED,
     );
-    if (waiting.length === 0 || !this.#hasKey(provider)) return;
+    if (waiting.length === 0 || !(await this.#hasKey(provider))) return;
     for (const { jobId } of waiting) {
       if (this.#attempted.has(jobId)) continue;
       this.#attempted.add(jobId);
@@ -351,9 +351,9 @@ export class VaultEmbedder {
     }
   }
 
-  #hasKey(provider: ChosenEmbeddingModel["provider"]): boolean {
+  async #hasKey(provider: ChosenEmbeddingModel["provider"]): Promise<boolean> {
     try {
-      requireEmbeddingApiKey(provider, this.#parts.secrets);
+      await requireEmbeddingApiKey(provider, this.#parts.secrets);
       return true;
     } catch {
       return false;

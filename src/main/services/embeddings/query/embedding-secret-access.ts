@@ -8,5 +8,6 @@ export function embeddingSecretAccess(): EmbeddingSecretAccess {
     getSecretStore: () => findService(ServiceTokens.SecretStore),
     isCloudSecretAccessReady: () =>
       findService(ServiceTokens.EncryptionService)?.isEncryptionAvailable() ?? false,
+    openSilently: async () => findService(ServiceTokens.EncryptionService)?.openSilently(),
   };
 }

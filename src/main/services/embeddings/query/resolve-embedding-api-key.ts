@@ -10,12 +10,16 @@ export interface EmbeddingSecretAccess {
   readonly getSecretStore?: (() => SecretReader | undefined) | undefined;
   /** Whether secrets can be read without asking the user to unlock anything. */
   readonly isCloudSecretAccessReady?: (() => boolean) | undefined;
+  /** Has secrets readable from now on, where that asks the user nothing. */
+  readonly openSilently?: (() => Promise<unknown>) | undefined;
 }
 
 const SECRET_NAMES = new Map<EmbeddingProviderName, string>([
   ["gemini", "api-token:gemini"],
   ["openai", "api-token:openai"],
 ]);
+
+export const needsApiKey = (provider: EmbeddingProviderName): boolean => SECRET_NAMES.has(provider);
 
 /** The key of a service on the internet. Local models need none. */
 export function resolveEmbeddingApiKey(

@@ -69,7 +69,10 @@ export class EmbeddingApplication {
     bind(ServiceTokens.AugmentationSubsystem, this.augmentation);
     bind(ServiceTokens.SettingsSubsystem, { getStorage: () => this.settings });
     bind(ServiceTokens.SecretStore, { retrieveSecret: () => this.key });
-    bind(ServiceTokens.EncryptionService, { isEncryptionAvailable: () => this.isKeyringOpen });
+    bind(ServiceTokens.EncryptionService, {
+      isEncryptionAvailable: () => this.isKeyringOpen,
+      openSilently: async () => this.isKeyringOpen,
+    });
     bind(ServiceTokens.VaultSubsystem, {
       getActiveVaultId: () => vaultId,
       isBeingDeleted: () => false,

@@ -199,7 +199,7 @@ it("asks the user one question after the other, and tells the program nothing un
 });
 
 it("gives a program that is paid by key the stored one", async () => {
-  const secretStore = { retrieveSecret: () => '{"apiKey":"stored"}' };
+  const secretStore = { fetchSecret: async () => '{"apiKey":"stored"}' };
   const { adapter, context, kinds, said } = openTurn([["describe yourself"], COMPLETED], { secretStore });
   const instance: ProviderInstance = {
     ...{ ...context.instance, billingPreference: "api_billed", secretRefs: ["api-token:openai_api_key"] },

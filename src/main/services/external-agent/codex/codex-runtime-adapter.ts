@@ -33,7 +33,7 @@ export interface CodexRuntimeAdapterOptions extends CodexRuntimeOptions {
   readonly deniedRoots?: readonly string[];
   readonly checkpointAvailable?: boolean;
   /** Has the key of whoever pays by key. */
-  readonly secretStore?: Pick<SecretStore, "retrieveSecret">;
+  readonly secretStore?: Pick<SecretStore, "fetchSecret">;
 }
 
 interface PreparedTurn {
@@ -140,7 +140,9 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     }
     const launch = await prepareCodexLaunch(configured, {
       ...this.#options,
-      inheritedEnv: secretStore ? addStoredKey(configured, inheritedEnv, secretStore) : inheritedEnv,
+      inheritedEnv: secretStore
+        ? await addStoredKey(configured, inheritedEnv, secretStore)
+        : inheritedEnv,
     });
     const candidatePath = request.workingDirectory ?? launch.instance.workingDirectory ?? process.cwd();
     const { ok, reason, realPath } = await checkWorkspaceRoot({

@@ -56,7 +56,7 @@ it("starts a program that the user trusts, and none that isn't ready", () => {
   });
 });
 
-it("gives a program neither our secrets nor a key that it isn't to use", () => {
+it("gives a program neither our secrets nor a key that it isn't to use", async () => {
   const inheritedEnv = {
     ...{ PATH: "/bin", HOME: "/home/ada", DATABASE_PASSWORD: "secret", CODEX_HOME: "/elsewhere" },
     ...{ OPENAI_API_KEY: "inherited", ANTHROPIC_API_KEY: "inherited" },
@@ -73,7 +73,7 @@ it("gives a program neither our secrets nor a key that it isn't to use", () => {
   expect(fingerprintMaterial).toMatchObject({ envKeys: "CODEX_HOME,HOME,LANG,PATH,RUN" });
 
   const paid = { ...instance, ...PAID_BY_KEY, secretRefs: ["api-token:openai_api_key"] };
-  const secrets = { retrieveSecret: () => '{"apiKey":"stored"}' };
-  const withKey = { ...environment, inheritedEnv: addStoredKey(paid, inheritedEnv, secrets) };
+  const secrets = { fetchSecret: async () => '{"apiKey":"stored"}' };
+  const withKey = { ...environment, inheritedEnv: await addStoredKey(paid, inheritedEnv, secrets) };
   expect(sanitizeRuntimeEnvironment(paid, withKey).env).toEqual({ ...common, OPENAI_API_KEY: "stored" });
 });

@@ -3,6 +3,10 @@ import type { ShellSecureStorage } from "../../../../shell/api/shell.ts";
 /** A desktop's secure storage for tests. It counts how often it is reached, since any time may show a prompt. */
 export class FakeSecureStorage implements ShellSecureStorage {
   reached = 0;
+  /** Until it is opened, the system asks the user for a password first. */
+  isLocked = false;
+  /** What the user answers when asked. */
+  unlock: () => Promise<boolean> = async () => true;
   readonly #backend: string;
   #usesPlainText = false;
 
@@ -10,9 +14,18 @@ export class FakeSecureStorage implements ShellSecureStorage {
     this.#backend = backend;
   }
 
+  async open(): Promise<void> {
+    this.reached += 1;
+    if (this.isLocked && (await this.unlock())) this.isLocked = false;
+  }
+
+  async opensSilently(): Promise<boolean> {
+    return !this.isLocked && this.#backend !== "basic_text";
+  }
+
   isAvailable(): boolean {
     this.reached += 1;
-    return this.#backend !== "basic_text";
+    return !this.isLocked && this.#backend !== "basic_text";
   }
 
   backendName(): string {

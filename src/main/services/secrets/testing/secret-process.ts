@@ -16,6 +16,6 @@ const keyring = new KeyringStorage(() => join(folder, "secure-storage.key"));
 const secrets = bindSecretServices(infrastructure, keyring).resolve(ServiceTokens.SecretStore);
 
 if (consent) await secrets.prepareForUserInitiatedAccess({ acceptPlaintextFallback: true });
-if (task === "store") secrets.storeSecret("api-token:openai", secret);
-if (task === "read" && secrets.retrieveSecret("api-token:openai") !== secret) process.exitCode = 1;
+if (task === "store") await secrets.saveSecret("api-token:openai", secret);
+if (task === "read" && (await secrets.fetchSecret("api-token:openai")) !== secret) process.exitCode = 1;
 await infrastructure.connectionManager.closeAllConnections();

@@ -13,7 +13,11 @@ afterEach(() => DIContainer.getInstance().reset());
 /** A bridge to the questions that agents really ask. */
 async function start() {
   const { manager, eventBus, contextService } = await openApprovals();
-  const desk = new ApprovalDesk({ manager, contextService, getSecretStore: () => ({ storeSecret() {} }) });
+  const desk = new ApprovalDesk({
+    manager,
+    contextService,
+    getSecretStore: () => ({ async saveSecret() {} }),
+  });
   const send = vi.fn(async (_message: { chatId: string; text: string }) => {});
   const bridge = new TerminalHITLBridge({
     ...{ eventBus, send, logger: OTelLoggerFactory.getLogger("test") },

@@ -65,7 +65,7 @@ export class TerminalSetup {
     const identity = BOT_API_TOKEN.test(token) ? await askBotIdentity(token, client) : undefined;
     await this.#stopGatekeeper();
     await runner.stopBot();
-    externalDeps.setToken(token);
+    await externalDeps.setToken(token);
     this.#gatekeeperToken = token;
     if (identity) externalDeps.setBotIdentity(identity);
     externalDeps.setSetupState("token_only");

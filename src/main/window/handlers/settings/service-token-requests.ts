@@ -47,14 +47,14 @@ export class ServiceTokenRequests {
 
   async store(payload: unknown): Promise<TokenAnswer> {
     if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
-    return this.#answer(payload, "Failed to store token", (service, scope) => {
+    return this.#answer(payload, "Failed to store token", async (service, scope) => {
       const { token, expiresAt } = Object(payload) as Record<string, unknown>;
       if (typeof token !== "string" || token === "") return refuse("Token value is required");
       if (token.length > MAX_TOKEN_LENGTH) return refuse("Token exceeds maximum length");
       const expiry = readRequest(ExpirySchema, expiresAt) ?? null;
       const secretStore = this.#getSecretStore();
       this.#logger.info(`Storing token for service: ${service}`, { scope });
-      secretStore.storeSecret(scope, token, { expiresAt: expiry, type: TOKEN_TYPE, service });
+      await secretStore.saveSecret(scope, token, { expiresAt: expiry, type: TOKEN_TYPE, service });
       const metadata = secretStore.getSecretMetadata(scope);
       if (!metadata) return refuse(`Failed to retrieve metadata for token: ${service}`);
       this.#announce(SettingsLegacyIpcChannel.SET_TOKEN, metadata);
@@ -84,11 +84,11 @@ export class ServiceTokenRequests {
 
   async show(payload: unknown): Promise<TokenAnswer> {
     if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
-    return this.#answer(payload, "Failed to retrieve secure token", (service, scope) => {
+    return this.#answer(payload, "Failed to retrieve secure token", async (service, scope) => {
       this.#logger.info(`Retrieving secure token for service: ${service}`, { scope });
       const secretStore = this.#getSecretStore();
       if (!secretStore.hasSecret(scope)) return refuse(`No token found for service: ${service}`);
-      const token = secretStore.retrieveSecret(scope);
+      const token = await secretStore.fetchSecret(scope);
       if (!token) return refuse(`Failed to decrypt token for service: ${service}`);
       return succeed(`Token retrieved for service: ${service}`, { service, maskedToken: maskToken(token) });
     });
@@ -110,7 +110,7 @@ export class ServiceTokenRequests {
     if (fault) return { status: "error", data: { valid: false, error: fault } };
     const name = service as string;
     try {
-      const token = this.#getSecretStore().retrieveSecret(buildTokenScope(name));
+      const token = await this.#getSecretStore().fetchSecret(buildTokenScope(name));
       if (!token) return { status: "success", data: { valid: false, error: "No token found" } };
       const entry = getTokenVerificationEntry(name);
       if (!entry) {
@@ -136,13 +136,13 @@ export class ServiceTokenRequests {
   async #answer(
     payload: unknown,
     failure: string,
-    work: (service: string, scope: string) => TokenAnswer,
+    work: (service: string, scope: string) => TokenAnswer | Promise<TokenAnswer>,
   ): Promise<TokenAnswer> {
     const { service } = Object(payload) as { service?: unknown };
     const fault = validateServiceName(service);
     if (fault) return refuse(fault);
     try {
-      return work(service as string, buildTokenScope(service as string));
+      return await work(service as string, buildTokenScope(service as string));
     } catch (error) {
       this.#logFailure(failure, error);
       return refuse(failure);

@@ -22,7 +22,7 @@ const KeySchema = z.object({
 /** Asks the provider of a model about a key. No request on the bus ever holds a key. */
 export async function tryModelKey(
   payload: unknown,
-  getSecretStore: () => Pick<SecretStore, "retrieveSecret">,
+  getSecretStore: () => Pick<SecretStore, "fetchSecret">,
 ): Promise<TokenAnswer<KeyVerdict>> {
   if (!isUserInitiated(payload)) return refuse(USER_ACTION_REQUIRED);
   const { data: request } = KeySchema.safeParse(payload);
@@ -30,8 +30,9 @@ export async function tryModelKey(
     ({ credentialProvider }) => credentialProvider === request?.service,
   );
   if (!request || !provider) return refuse("Invalid request");
-  const stored = () => parseStoredApiKey(getSecretStore().retrieveSecret(credentialScope(request.service)));
-  const key = request.token ?? stored();
+  const readStored = async () =>
+    parseStoredApiKey(await getSecretStore().fetchSecret(credentialScope(request.service)));
+  const key = request.token ?? (await readStored());
   if (!key) return answer("unreadable");
   const { tryProviderKey } = await import("../../../services/agent/providers/try-provider-key.ts");
   return answer(await tryProviderKey(provider.type, key.trim()));

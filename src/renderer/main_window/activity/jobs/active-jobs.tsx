@@ -10,10 +10,12 @@ import { useCoverage } from "../../meaning/use-coverage.ts";
 import { PackageRow } from "../../packages/package-row.tsx";
 import { isAtWork, usePackages } from "../../packages/packages.ts";
 import { useDatastores } from "../../queries/datastores.ts";
-import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
+import { datastoreGuidOf, nameTask } from "../../settings/schedules/scheduled-source.ts";
+import { useLockedTasks } from "../../settings/schedules/tasks.ts";
 import { isUnderWay } from "./describe-text-job.ts";
 import { isActiveJob } from "./job.ts";
 import { JobRow } from "./job-row.tsx";
+import { LockedUpdate } from "./locked-update.tsx";
 import { TextJobRow, useTextJobs } from "./text-jobs.tsx";
 import { useJobs } from "./use-jobs.ts";
 
@@ -29,7 +31,9 @@ export function ActiveJobs() {
   const textJobs = (useTextJobs().data ?? []).filter(isUnderWay);
   const { data: scan } = useLatestScan();
   const scans = scan?.status === "scanning" ? [scan] : [];
-  if ([active, imports, exports, packages, textJobs, scans].every(({ length }) => length === 0)) return null;
+  const updates = useLockedTasks();
+  if ([active, imports, exports, packages, textJobs, scans, updates].every(({ length }) => length === 0))
+    return null;
   return (
     <section
       aria-label="In progress"
@@ -52,6 +56,15 @@ export function ActiveJobs() {
         {textJobs.map((job) => (
           <TextJobRow key={job.jobId} job={job} />
         ))}
+        {updates.map((task) => (
+          <LockedUpdate
+            key={task.id}
+            name={nameTask(
+              task,
+              datastores.find(({ guid }) => guid === datastoreGuidOf(task)),
+            )}
+          />
+        ))}
         {active.map((job) => (
           <JobRow
             key={job.jobId}
@@ -61,7 +74,6 @@ export function ActiveJobs() {
           />
         ))}
       </ul>
-      <ConsentDialog />
     </section>
   );
 }

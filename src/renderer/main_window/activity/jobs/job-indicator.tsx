@@ -3,9 +3,10 @@ import { formatShare } from "../../formats/numbers.ts";
 import { useCoverage } from "../../meaning/use-coverage.ts";
 import { Spinner } from "../../primitives/spinner.tsx";
 import { hrefTo } from "../../routing/route.ts";
+import { useLockedTasks } from "../../settings/schedules/tasks.ts";
 import { describeJob, JOB_KINDS } from "./describe-job.ts";
 import { shareDone } from "./job.ts";
-import { useQuietJobs } from "./use-quiet-jobs.ts";
+import { useIsStartOver, useQuietJobs } from "./use-quiet-jobs.ts";
 
 /** What is being worked on, or waits for the user. Nothing else is worth a word in the status bar. */
 export function JobIndicator() {
@@ -16,8 +17,9 @@ export function JobIndicator() {
     const { remedy } = describeJob(job, coverage);
     return remedy !== undefined && remedy !== "resume";
   });
+  const isUpdateLocked = useLockedTasks({ enabled: useIsStartOver() }).length > 0;
   const job = running ?? waiting;
-  if (!job) return null;
+  if (!job && !isUpdateLocked) return null;
   const share = running && shareDone(running);
   return (
     <a
@@ -30,7 +32,7 @@ export function JobIndicator() {
         <CircleAlert aria-hidden className="size-3.5 shrink-0 text-accent-warning" />
       )}
       <span className="truncate">
-        {JOB_KINDS[job.augmentationType].name}
+        {job ? JOB_KINDS[job.augmentationType].name : "An update"}
         {!running && " needs you"}
       </span>
       {share !== undefined && <span>{formatShare(Math.floor(share * 100) / 100)}</span>}

@@ -16,7 +16,7 @@ import { queryClient } from "../../queries/query-client.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
-import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
+import { UnlockButton } from "../../settings/tokens/unlock-button.tsx";
 import { describeJob, JOB_KINDS, type JobRemedy } from "./describe-job.ts";
 import { type Job, shareDone } from "./job.ts";
 
@@ -88,18 +88,15 @@ function useControl({ jobId }: Job) {
 
 /** What only the user can do. */
 function Remedy({ remedy, onDone }: { remedy: JobRemedy; onDone: () => void }) {
-  const unlock = useMutation({
-    mutationFn: unlockSecrets,
-    onSuccess: (isOpen) => isOpen && onDone(),
-    onError: (error) => notify("error", `Your keys could not be unlocked. ${explainBriefly(error)}`),
-  });
-  return remedy === "unlock" ? (
-    <Button size="small" className="mt-2" busy={unlock.isPending} onClick={() => unlock.mutate()}>
-      Unlock
-    </Button>
-  ) : (
-    <Button size="small" className="mt-2" onClick={() => goTo("/settings/meaning")}>
-      Open settings
-    </Button>
+  return (
+    <div className="mt-2">
+      {remedy === "unlock" ? (
+        <UnlockButton onUnlocked={onDone} />
+      ) : (
+        <Button size="small" onClick={() => goTo("/settings/meaning")}>
+          Open settings
+        </Button>
+      )}
+    </div>
   );
 }

@@ -7,7 +7,6 @@ import { cx } from "../../primitives/cx.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
-import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { mayAssistantRead, useClosedToAssistant } from "../../sources/ai-access.ts";
 import { AgentChoice, ModelChoice } from "./answerer-choice.tsx";
 import { attachFiles } from "./attach-files.ts";
@@ -207,7 +206,6 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
           onClose={() => setOtherModel(null)}
         />
       )}
-      {sending.isPending && <ConsentDialog />}
     </div>
   );
 }

@@ -6,7 +6,6 @@ import { hrefTo } from "../../routing/route.ts";
 import { LocalGemma } from "../../settings/models/local-gemma.tsx";
 import { LocalServer } from "../../settings/models/local-server.tsx";
 import { AddTokenDialog } from "../../settings/tokens/add-token-dialog.tsx";
-import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { MODEL_SERVICES } from "../../settings/tokens/model-services.ts";
 import type { TokenService } from "../../settings/tokens/token-services.ts";
 
@@ -75,12 +74,7 @@ export function ModelSetup({ ref, hasDraft, onDone }: ModelSetupProps) {
           </p>
         </div>
       </div>
-      {service && (
-        <>
-          <AddTokenDialog service={service} replaces={false} onClose={() => setService(null)} />
-          <ConsentDialog />
-        </>
-      )}
+      {service && <AddTokenDialog service={service} replaces={false} onClose={() => setService(null)} />}
     </section>
   );
 }

@@ -8,7 +8,6 @@ import { isOutsideModel, toModelId } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { useCollectionOf } from "../use-collection-of.ts";
 import { describeSummaryCost, toShownCost } from "./describe-summary-cost.ts";
@@ -59,43 +58,40 @@ export function OtherProviderDialog({
     }
   };
   return (
-    <>
-      <ConfirmDialog
-        title={`Go on with ${to.displayName}?`}
-        consequence={
-          <>
-            <p>
-              The conversation goes on in a new one, and this one stays as it is.{" "}
-              {receiver?.isLocal
-                ? "From then on, the answers are written on this computer."
-                : `${receiver?.name ?? "The new model"} gets what was said so far.`}
+    <ConfirmDialog
+      title={`Go on with ${to.displayName}?`}
+      consequence={
+        <>
+          <p>
+            The conversation goes on in a new one, and this one stays as it is.{" "}
+            {receiver?.isLocal
+              ? "From then on, the answers are written on this computer."
+              : `${receiver?.name ?? "The new model"} gets what was said so far.`}
+          </p>
+          {files.length > 0 && (
+            <p className="mt-2 wrap-anywhere">
+              The attached files go along, and {to.displayName} can read them:{" "}
+              {listNames(files, files.length)}.
             </p>
-            {files.length > 0 && (
-              <p className="mt-2 wrap-anywhere">
-                The attached files go along, and {to.displayName} can read them:{" "}
-                {listNames(files, files.length)}.
-              </p>
-            )}
-            {collection && (
-              <p className="mt-2 wrap-anywhere">
-                The collection “{collection.name}” goes along, and {to.displayName} reads what is in it.
-              </p>
-            )}
-            <p className="mt-2" role="status">
-              {preview && describeSummaryCost(preview, writer.displayName)}
-              {!preview && !error && "Looking up what it costs…"}
-              {error && `What it costs and takes along could not be looked up. ${explainBriefly(error)}`}
+          )}
+          {collection && (
+            <p className="mt-2 wrap-anywhere">
+              The collection “{collection.name}” goes along, and {to.displayName} reads what is in it.
             </p>
-          </>
-        }
-        danger={false}
-        isReady={preview !== undefined}
-        confirmLabel="Go on there"
-        failure="The conversation could not go on there."
-        onConfirm={fork}
-        onClose={onClose}
-      />
-      <ConsentDialog />
-    </>
+          )}
+          <p className="mt-2" role="status">
+            {preview && describeSummaryCost(preview, writer.displayName)}
+            {!preview && !error && "Looking up what it costs…"}
+            {error && `What it costs and takes along could not be looked up. ${explainBriefly(error)}`}
+          </p>
+        </>
+      }
+      danger={false}
+      isReady={preview !== undefined}
+      confirmLabel="Go on there"
+      failure="The conversation could not go on there."
+      onConfirm={fork}
+      onClose={onClose}
+    />
   );
 }

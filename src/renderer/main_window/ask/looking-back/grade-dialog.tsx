@@ -15,7 +15,6 @@ import { FormDialog } from "../../primitives/form-dialog.tsx";
 import { Progress } from "../../primitives/progress.tsx";
 import { Select } from "../../primitives/select.tsx";
 import { listUsableModels } from "../../settings/assistant/model-choice.tsx";
-import { ConsentDialog } from "../../settings/tokens/consent-dialog.tsx";
 import { unlockSecrets } from "../../settings/tokens/unlock-secrets.ts";
 import { describeGradingCost } from "./describe-grading-cost.ts";
 import { type Grade, gradeAnswer, grades } from "./grade.ts";
@@ -79,37 +78,34 @@ function GradeWanted({ run, onGraded, onClose }: GradeDialogProps & { readonly o
   };
   const chars = run.question.length + run.answer.length;
   return (
-    <>
-      <FormDialog
-        title="Check this answer?"
-        description="A model reads the question, the answer and which tools were used. It says how clear, right, well-founded and careful the answer is."
-        submitLabel="Check it"
-        isReady={judge !== undefined}
-        values={judge?.key}
-        failure="The answer could not be checked."
-        onSubmit={submit}
-        onClose={onClose}
+    <FormDialog
+      title="Check this answer?"
+      description="A model reads the question, the answer and which tools were used. It says how clear, right, well-founded and careful the answer is."
+      submitLabel="Check it"
+      isReady={judge !== undefined}
+      values={judge?.key}
+      failure="The answer could not be checked."
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <Labelled
+        label="Who checks it"
+        hint={judge && `${tellWhere(judge)} ${describeGradingCost(chars, judge)}`}
       >
-        <Labelled
-          label="Who checks it"
-          hint={judge && `${tellWhere(judge)} ${describeGradingCost(chars, judge)}`}
-        >
-          {({ id }) => (
-            <Select
-              id={id}
-              className="w-full"
-              placeholder="No model is set up"
-              value={judge?.key ?? ""}
-              options={modelMenuOptions(models).flatMap(({ place, options }) =>
-                options.map(({ value, label }) => ({ value, label, hint: place.name })),
-              )}
-              onChange={setKey}
-            />
-          )}
-        </Labelled>
-      </FormDialog>
-      <ConsentDialog />
-    </>
+        {({ id }) => (
+          <Select
+            id={id}
+            className="w-full"
+            placeholder="No model is set up"
+            value={judge?.key ?? ""}
+            options={modelMenuOptions(models).flatMap(({ place, options }) =>
+              options.map(({ value, label }) => ({ value, label, hint: place.name })),
+            )}
+            onChange={setKey}
+          />
+        )}
+      </Labelled>
+    </FormDialog>
   );
 }
 

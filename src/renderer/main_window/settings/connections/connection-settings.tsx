@@ -1,6 +1,5 @@
 import { SettingsPage } from "../setting-list.tsx";
 import { Accounts } from "../tokens/accounts.tsx";
-import { ConsentDialog } from "../tokens/consent-dialog.tsx";
 import { ServiceTokens } from "../tokens/service-tokens.tsx";
 import { WayBack } from "../way-back.tsx";
 import { AiPrograms } from "./ai-programs.tsx";
@@ -18,6 +17,5 @@ export const ConnectionSettings = () => (
     <AiPrograms />
     <ServiceTokens />
     <Accounts />
-    <ConsentDialog />
   </SettingsPage>
 );

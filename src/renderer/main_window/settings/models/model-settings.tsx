@@ -1,5 +1,4 @@
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
-import { ConsentDialog } from "../tokens/consent-dialog.tsx";
 import { MODEL_SERVICES } from "../tokens/model-services.ts";
 import { TokenRow } from "../tokens/token-row.tsx";
 import { WayBack } from "../way-back.tsx";
@@ -28,6 +27,5 @@ export const ModelSettings = () => (
       <LocalUtilityGgufPicker />
     </SettingGroup>
     <ModelList />
-    <ConsentDialog />
   </SettingsPage>
 );

@@ -1,10 +1,15 @@
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { findImporter } from "../../imports/importers.ts";
 import type { Task } from "./tasks.ts";
 
 const IMPORT_KIND = "import";
 const EXPORT_KIND = "export";
 
 export const isImport = ({ taskKind }: Task): boolean => taskKind === IMPORT_KIND;
+
+/** Whether the task gets its records from a service, for which it needs a token. */
+export const isFetched = (task: Task): boolean =>
+  isImport(task) && findImporter(String(task.actionInput.datasourceName))?.isRemote === true;
 
 export const isExport = ({ taskKind }: Task): boolean => taskKind === EXPORT_KIND;
 

@@ -14,12 +14,16 @@ import { Menu } from "../../primitives/menu.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { goTo } from "../../routing/route.ts";
 import { SettingRow } from "../setting-list.tsx";
+import { KEYS_ARE_LOCKED } from "../tokens/keys-are-locked.ts";
+import { UnlockButton } from "../tokens/unlock-button.tsx";
+import { requireSecrets } from "../tokens/unlock-secrets.ts";
 import { explainRun } from "./explain-run.ts";
+import { nextRunOf } from "./next-run-of.ts";
 import { RunsDialog } from "./runs-dialog.tsx";
 import { describeSchedule } from "./schedule.ts";
 import { presentTime, ScheduleDialog } from "./schedule-dialog.tsx";
-import { datastoreGuidOf, isExport, isImport, lastImportIdOf } from "./scheduled-source.ts";
-import { nextRunOf, refetchTasks, type Task, useTaskRuns } from "./tasks.ts";
+import { datastoreGuidOf, isExport, isFetched, isImport, lastImportIdOf } from "./scheduled-source.ts";
+import { refetchTasks, type Task, useLockedTasks, useTaskRuns } from "./tasks.ts";
 
 interface TaskRowProps {
   readonly task: Task;
@@ -36,10 +40,15 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
   const close = () => setDialog(null);
   const [lastRun] = useTaskRuns(taskId).data ?? [];
   const nextRun = nextRunOf(task);
+  const isLocked = useLockedTasks().some(({ id }) => id === taskId);
   const lastImportId = lastImportIdOf(task);
   const run = useMutation({
-    mutationFn: () =>
-      updateByHand(datastoreGuidOf(task), () => askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId })),
+    mutationFn: async () => {
+      if (isFetched(task)) await requireSecrets();
+      return updateByHand(datastoreGuidOf(task), () =>
+        askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }),
+      );
+    },
     onError: (error) => notify("error", `“${name}” could not be started. ${explainBriefly(error)}`),
   });
   const change = useMutation({
@@ -55,6 +64,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           <span className="flex flex-wrap items-center gap-2">
             {label ?? rhythm}
             {!enabled && <Badge>Paused</Badge>}
+            {isLocked && <Badge tone="warning">Needs you</Badge>}
             {lastRun?.success === false && <Badge tone="danger">Failed</Badge>}
           </span>
         }
@@ -64,9 +74,11 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
             {nextRun && `Next on ${formatMoment(nextRun)}. `}
             {lastRun ? `Last run ${formatAgo(lastRun.executedAt)}.` : "It has not run yet."}
             {lastRun?.error && ` ${explainRun(lastRun.error)}`}
+            {isLocked && ` ${KEYS_ARE_LOCKED}`}
           </>
         }
       >
+        {isLocked && <UnlockButton />}
         <Button busy={run.isPending} aria-label={`Run ${name} now`} onClick={() => run.mutate()}>
           Run now
         </Button>

@@ -1,5 +1,4 @@
 import { useQuery } from "@tanstack/react-query";
-import { Cron } from "croner";
 import { SchedulerEventType, SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
 import type { ScheduledTaskConfig } from "../../../../main/services/scheduler/scheduled-task-config.ts";
 import type { TaskExecutionRecord } from "../../../../main/services/scheduler/scheduler-channel-config.ts";
@@ -20,12 +19,31 @@ const { SERVICE_INITIALIZED: _, SERVICE_ERROR: __, ...TASK_EVENTS } = SchedulerE
 /** The main part says nothing of new times. */
 export const refetchTasks = () => queryClient.invalidateQueries({ queryKey: QUERY_KEY });
 
-export function useTasks() {
+interface TaskList {
+  readonly tasks: readonly Task[];
+  /** The ids of those that are due, and wait for the user to unlock their keys. */
+  readonly awaitingKeys: readonly string[];
+}
+
+export const useTasks = () => useTaskList(({ tasks }) => tasks);
+
+/** Those that are due, and wait for the user to unlock their keys. */
+export function useLockedTasks({ enabled = true } = {}): readonly Task[] {
+  const { data = [] } = useTaskList(
+    ({ tasks, awaitingKeys }) => tasks.filter(({ id }) => awaitingKeys.includes(id)),
+    enabled,
+  );
+  return data;
+}
+
+function useTaskList(select: (list: TaskList) => readonly Task[], enabled = true) {
   usePushed(Object.values(TASK_EVENTS), () => void refetchTasks());
   return useQuery({
     ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "tasks"],
-    queryFn: async () => (await ask<{ tasks: readonly Task[] }>(SchedulerIpcChannel.GET_ALL_TASKS)).tasks,
+    queryFn: () => ask<TaskList>(SchedulerIpcChannel.GET_ALL_TASKS),
+    select,
+    enabled,
   });
 }
 
@@ -40,13 +58,3 @@ export const useTaskRuns = (taskId: string) =>
         .history;
     },
   });
-
-export function nextRunOf({ cronExpression, timezone, enabled }: Task): Date | null {
-  if (!enabled) return null;
-  const zone = timezone && timezone !== "local" ? { timezone } : {};
-  try {
-    return new Cron(cronExpression, zone).nextRun();
-  } catch {
-    return null;
-  }
-}

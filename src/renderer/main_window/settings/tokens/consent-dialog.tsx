@@ -1,12 +1,10 @@
-import { useEffect } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { ConfirmDialog } from "../../primitives/confirm-dialog.tsx";
 import { consentRequest, prepareStorage } from "./unlock-secrets.ts";
 
-/** Asks before secrets are used on a computer that can't protect them. */
-export function ConsentDialog() {
+/** Asks before secrets are used on a computer that can't protect them. Shown over whatever screen needs them. */
+export default function ConsentDialog() {
   const request = useStore(consentRequest);
-  useEffect(() => () => consentRequest.value?.answer(false), []);
   if (!request) return null;
   return (
     <ConfirmDialog

@@ -26,6 +26,11 @@ export async function unlockSecrets(): Promise<boolean> {
   return agrees;
 }
 
+/** For work that can't do without them. */
+export async function requireSecrets(): Promise<void> {
+  if (!(await unlockSecrets())) throw new Error("The token for it may not be read.");
+}
+
 export async function prepareStorage(consent: { acceptPlaintextFallback: boolean }): Promise<boolean> {
   const channel = SettingsLegacyIpcChannel.PREPARE_SECURE_STORAGE;
   const { status, message, data } = await ask<StorageAnswer>(channel, { userInitiated: true, ...consent });

@@ -86,3 +86,40 @@ it("makes up once for the runs that were due while the application did not run",
     { _taskId: "run-with-wrong-clock", _triggeredBy: "cron" },
   ]);
 });
+
+it("has updates from a service wait for locked keys, and run once when those can be read", async () => {
+  const opening = Promise.withResolvers<void>();
+  let isLocked = true;
+  bind(ServiceTokens.SecretStore, {
+    hasSecret: (scope: string) => scope === "api-token:readwise",
+    isKnownToBeLocked: async () => isLocked,
+  });
+  bind(ServiceTokens.EncryptionService, { whenEncryptionAvailable: () => opening.promise });
+  await addTask("highlights", { vaultId: VAULT, datasourceName: "readwise" });
+  await addTask("bookmarks", { vaultId: VAULT, datasourceName: "raindrop" });
+  await restart();
+  const { scheduler, invoke } = started;
+
+  vi.setSystemTime(TODAY + 3 * DAY_MS);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await scheduler.triggerScheduledRun("highlights")).toBe("");
+  expect(scheduler.listTasksAwaitingKeys()).toEqual(["highlights"]);
+  expect(await scheduler.getTaskHistory("highlights")).toEqual([]);
+  const countRuns = () =>
+    invoke.mock.calls.filter(([, input]) => (input as { _taskId: string })._taskId === "highlights").length;
+  expect(countRuns()).toBe(0);
+  // Without a key there is nothing to wait for: the run tells what is missing.
+  expect(await scheduler.triggerScheduledRun("bookmarks")).not.toBe("");
+
+  isLocked = false;
+  const run = Promise.withResolvers<{ success: true; data: object }>();
+  invoke.mockReturnValueOnce(run.promise);
+  opening.resolve();
+  await vi.waitFor(() => expect(countRuns()).toBe(1));
+  // Who has unlocked them to have it run now gets the same run.
+  const asked = scheduler.triggerTaskNow("highlights");
+  run.resolve({ success: true, data: {} });
+  await asked;
+  expect(await scheduler.getTaskHistory("highlights")).toHaveLength(1);
+  expect(scheduler.listTasksAwaitingKeys()).toEqual([]);
+});

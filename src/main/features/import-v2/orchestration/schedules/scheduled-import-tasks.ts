@@ -1,10 +1,13 @@
 import { DIContainer } from "../../../../core/container/di-container.ts";
+import { findService } from "../../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../../../services/scheduler/scheduler-subsystem.ts";
+import type { KeyCheck } from "../../../../services/scheduler/tasks-awaiting-keys.ts";
+import { needsLockedCredentials } from "../resolve-credentials.ts";
 import { classifyScheduledImportTaskBinding } from "./classify-scheduled-import-task.ts";
 import { followLocalTimeZone } from "./follow-local-time-zone.ts";
 import { IMPORT_TASK_KIND, SCHEDULED_UPDATE_ACTION_ID } from "./import-schedule.ts";
@@ -12,8 +15,16 @@ import { MissedRuns } from "./missed-runs.ts";
 
 type Scheduler = Pick<
   SchedulerSubsystem,
-  "getTasksByKind" | "getTask" | "registerTask" | "unregisterTask" | "triggerScheduledRun"
+  "getTasksByKind" | "getTask" | "registerTask" | "unregisterTask" | "triggerScheduledRun" | "setKeyCheck"
 >;
+
+const importKeyCheck: KeyCheck = {
+  isLocked: async ({ taskKind, actionInput: { datasourceName } }) =>
+    taskKind === IMPORT_TASK_KIND &&
+    typeof datasourceName === "string" &&
+    needsLockedCredentials(datasourceName),
+  whenUnlocked: async () => findService(ServiceTokens.EncryptionService)?.whenEncryptionAvailable(),
+};
 
 /** The scheduled imports of earlier starts. */
 export class ScheduledImportTasks {
@@ -36,6 +47,7 @@ export class ScheduledImportTasks {
         this.#logger.warn("SchedulerSubsystem not available, scheduled imports stay idle");
         return;
       }
+      scheduler.setKeyCheck(importKeyCheck);
       const tasks = scheduler.getTasksByKind(IMPORT_TASK_KIND);
       if (tasks.length === 0) return;
       let pruned = 0;

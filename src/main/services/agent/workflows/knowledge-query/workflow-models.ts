@@ -3,7 +3,7 @@ import { supposeModelInfo } from "../../../../../../shared/models/model-table.ts
 import { getStaticModelInfo } from "../../../../../../shared/models/static-models.ts";
 import type { ProviderModel } from "../../../local-models/language-model.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
-import { getProviderCredential } from "../../credentials/get-provider-credential.ts";
+import { fetchProviderCredential } from "../../credentials/get-provider-credential.ts";
 import { PROVIDER_BASE_URLS } from "../../credentials/provider-base-urls.ts";
 import { PROVIDER_CREDENTIALS, type ProviderCredential } from "../../credentials/provider-credentials.ts";
 import { nameLimit } from "../../engine/steps/explain-stop.ts";
@@ -19,7 +19,7 @@ export interface WorkflowModelParts {
   /** Knows the models that are not on the internet. */
   readonly providers: Pick<ProviderManager, "ensureProvidersInitialized" | "getProvider" | "getModelInfo">;
   readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget">;
-  readonly getCredential?: (credentialProvider: string) => string;
+  readonly getCredential?: (credentialProvider: string) => string | Promise<string>;
   readonly baseUrls?: typeof PROVIDER_BASE_URLS;
 }
 
@@ -97,8 +97,8 @@ export class WorkflowModels {
   }
 
   async #connect({ credentialProvider, providerId, type }: ProviderCredential): Promise<ProviderInstance> {
-    const { getCredential = getProviderCredential, baseUrls = PROVIDER_BASE_URLS } = this.#parts;
-    const access = { apiKey: getCredential(credentialProvider), baseURL: baseUrls[type] };
+    const { getCredential = fetchProviderCredential, baseUrls = PROVIDER_BASE_URLS } = this.#parts;
+    const access = { apiKey: await getCredential(credentialProvider), baseURL: baseUrls[type] };
     const client = await connectToCloudProvider(type, access);
     this.#clients.set(providerId, client);
     return client;

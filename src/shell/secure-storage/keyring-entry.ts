@@ -1,0 +1,2 @@
+/** Under which names the system's keyring keeps our key. */
+export const KEYRING_ENTRY = { service: "Kestrune", username: "secure-storage" } as const;
