@@ -1,14 +1,13 @@
-import { truncateSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { stageRun } from "../testing/stage-context.ts";
-import { CsvReadStage, MAX_CSV_BYTES } from "./csv-read-stage.ts";
+import { CsvReadStage } from "./csv-read-stage.ts";
 
-async function read(text: string, size?: number) {
+async function read(text: string) {
   const run = await stageRun();
   const path = join(run.vault.folder, "blocks.csv");
   writeFileSync(path, text);
-  if (size !== undefined) truncateSync(path, size);
   const warn = vi.spyOn(run.context.logger, "warn");
   await new CsvReadStage(path, "markdown").execute(run.context);
   const blocks = run.context.tempDb.all("SELECT * FROM new_state ORDER BY id");
@@ -41,15 +40,9 @@ it("takes a block as it was, white space included, and fills in what older packa
   expect(context.getStageMetadata("diff")).toMatchObject({ stats: { added: 2 }, isNewDatastore: true });
 });
 
-it.each<[string, string, number | undefined, string]>([
-  ["an empty file", "", undefined, "CSV file is empty"],
-  ["a quote without end", 'sourceUid,content\na,"text', undefined, "CSV parse error: "],
-  [
-    "too large a file",
-    "sourceUid",
-    MAX_CSV_BYTES + 1,
-    "CSV file exceeds maximum size (2147483649 bytes > 2147483648 bytes)",
-  ],
-])("refuses %s", async (_, text, size, message) => {
-  await expect(read(text, size)).rejects.toThrow(message);
+it.each([
+  ["an empty file", "", "CSV file is empty"],
+  ["a quote without end", 'sourceUid,content\na,"text', "CSV parse error: "],
+])("refuses %s", async (_, text, message) => {
+  await expect(read(text)).rejects.toThrow(message);
 });

@@ -9,8 +9,6 @@ import { type CsvRecord, createCsvParser } from "../../shared/csv.ts";
 import type { ContextPipelineStage } from "../context-pipeline-stage.ts";
 import { csvRowToTempDbBlock } from "./csv-row-to-temp-db-block.ts";
 
-export const MAX_CSV_BYTES = 2 * 1024 ** 3;
-
 const INSERT_DIFF = "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, 'added', '[]')";
 
 /** Takes the blocks of an event package for what an import has read, every one of them new. */
@@ -32,9 +30,6 @@ export class CsvReadStage implements ContextPipelineStage {
   async execute(context: PipelineContext): Promise<void> {
     const { logger, fsApi } = context;
     const { size: fileSize } = await fsApi.stat(this.#csvPath);
-    if (fileSize > MAX_CSV_BYTES) {
-      throw new Error(`CSV file exceeds maximum size (${fileSize} bytes > ${MAX_CSV_BYTES} bytes)`);
-    }
     if (fileSize === 0) throw new Error("CSV file is empty");
     logger.info("Starting CSV read", { csvPath: this.#csvPath, fileSize });
     const totalRows = await this.streamCsvToTempDb(context, fileSize);
