@@ -64,14 +64,15 @@ it("titles notes as people know them, with their tags and times at the top", asy
 it.each([
   ["markdown", "# Cake", "---\n\n# Cake\n\nFlour\n"],
   ["html", "Cake", '<h1 class="depth-0">Cake</h1>\n<ul>\n<li>Flour</li>'],
-  ["enex", "<h1>Cake</h1>", "<en-note>\n<p>Flour</p>"],
-  ["roam-json", "Cake", '"children": [\n      {\n        "uid": "uid-4"'],
+  ["enex", "<h1>Cake</h1>", "<en-note>\n<p></p>\n<p>Flour</p>"],
+  ["roam-json", "Cake", '"string": "",\n        "children": []\n      },\n      {\n        "uid": "uid-4"'],
 ])("leaves out the heading with which a note repeats its title: %s", async (format, heading, expected) => {
   const written = { transformed_content: heading };
   const { files } = await render(
     [
       { id: 1, content: "Cake", metadata: TEXT },
-      { id: 2, container: 1, content: "Cake", metadata: { blockType: "heading" }, written },
+      { id: 2, container: 1, content: "", metadata: { blockType: "heading" } },
+      { id: 3, container: 1, content: "Cake", metadata: { blockType: "heading" }, written },
       { id: 4, container: 1, content: "Flour" },
     ],
     format,

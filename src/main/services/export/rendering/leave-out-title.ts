@@ -3,7 +3,7 @@ import { textOf } from "./exported-tree.ts";
 import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 
 const FRONT_MATTER = /"blockType":"frontmatter"/;
-const HEADING_MARKS = /^(?:#{1,6} |<h\d>)|<\/h\d>$/g;
+const AROUND_TEXT = /^(?:#{1,6}(?: |$)|<(?:h\d|p)>)|<\/(?:h\d|p)>$/g;
 
 /** Many notes begin with their own titles. Documents have them already. */
 export function* leaveOutTitle<Row extends DocumentRow>(
@@ -14,10 +14,12 @@ export function* leaveOutTitle<Row extends DocumentRow>(
 ): Generator<Row> {
   let isBegun = false;
   for (const row of rows) {
-    const isTitle =
-      !isBegun && isHeading(row) && write(row).trim().replace(HEADING_MARKS, "").trim() === title;
-    isBegun ||= row.depth > 0 && !FRONT_MATTER.test(row.metadata ?? "");
-    if (!isTitle) yield row;
+    if (!isBegun && row.depth > 0) {
+      const text = write(row).trim().replace(AROUND_TEXT, "").trim();
+      isBegun = text !== "" && !FRONT_MATTER.test(row.metadata ?? "");
+      if (text === title && isHeading(row)) continue;
+    }
+    yield row;
   }
 }
 

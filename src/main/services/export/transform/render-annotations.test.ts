@@ -222,6 +222,7 @@ it.each<[string, string, string, object, string, string?]>([
     { src: 'a"b.mp3', type: "audio" },
     '<audio src="a&quot;b.mp3" controls>media</audio>',
   ],
+  ["html", "media", "", { filename: "a.pdf" }, "[a.pdf]"],
   ["html", "media", "", { src: "javascript:x", type: "file", filename: "a<b" }, '<a href="#">a&lt;b</a>'],
   [
     "html",

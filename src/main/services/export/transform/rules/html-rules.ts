@@ -30,7 +30,7 @@ export const HTML_RULES: readonly TransformRule[] = [
     ...NO_LOSS,
     render: ({ attributes }, text, { currentBlock }) => {
       // A text that is exported alone is the heading of its page.
-      if (currentBlock.depth === 0) return { output: text };
+      if (currentBlock.depth === 0 || text === "") return { output: text };
       const tag = headingTagIn(attributes);
       return { output: `${markTag(`<${tag}>`)}${text}${markTag(`</${tag}>`)}` };
     },
@@ -96,9 +96,10 @@ function writeLink(text: string, target: string): string {
 
 function writeMedia(text: string, attributes: AnnotationAttributes): string {
   const target = toMediaTarget((textIn(attributes, "src") ?? "").trim());
-  const source = escapeAttribute(target);
   const alt = attributes.alt ?? attributes.filename;
-  const label = escapeAttribute(typeof alt === "string" ? alt : withoutTags(text) || "media");
+  const name = typeof alt === "string" ? alt : withoutTags(text) || "media";
+  if (target === "") return `[${name}]`;
+  const [source, label] = [escapeAttribute(target), escapeAttribute(name)];
   const [kind = ""] = (textIn(attributes, "type", "mediaType") ?? "image").split("/", 1);
   if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
   if (["video", "audio"].includes(kind)) {
