@@ -25,4 +25,5 @@ export const AugmentationEventType = {
   JOB_PAUSED: "augmentation:job-paused",
   JOB_RESUMED: "augmentation:job-resumed",
   JOB_CANCELLED: "augmentation:job-cancelled",
+  TEXT_KEPT: "augmentation:text-kept",
 } as const;

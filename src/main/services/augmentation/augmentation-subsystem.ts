@@ -341,7 +341,10 @@ export class AugmentationSubsystem
     ]);
     const services = createTextServices({
       connect: (vaultId) => this.#connect(vaultId),
-      publishBlocksInvalidation: (vaultId) => this.#announceChange(vaultId, "blocks", "datastores"),
+      publishBlocksInvalidation: (vaultId) => {
+        this.#announceChange(vaultId, "blocks", "datastores");
+        this.publish(AugmentationEventType.TEXT_KEPT, { vaultId });
+      },
       ...{ eventBus: this.eventBus, logger: this.logger },
     });
     return new DerivedTexts(services);

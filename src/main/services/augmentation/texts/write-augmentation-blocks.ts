@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { DERIVED_TEXTS_SOURCE } from "../../../../../shared/augmentation/entry-texts.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { digestOf } from "../../agent/memory/digest.ts";
+import { DERIVED_DATASOURCE } from "./derived-datasource.ts";
 import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 
 /** A text that was derived from a block. */
@@ -19,8 +20,6 @@ export interface AugmentationWriteResult {
   readonly augmentationBlockId: number;
   readonly status: "created" | "updated";
 }
-
-const DATASOURCE_NAME = "Kestrune";
 
 const RENEW_NAMES = `
   WITH name AS MATERIALIZED (
@@ -83,10 +82,10 @@ export function ensureAugmentationDatastore(vault: QueryConnection): {
   const now = Date.now();
   vault.run(
     "INSERT INTO datasource (name, ctime, mtime, metadata) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
-    ...[DATASOURCE_NAME, now, now, JSON.stringify({ sourceFormat: "kestrune", generated: true })],
+    ...[DERIVED_DATASOURCE, now, now, JSON.stringify({ sourceFormat: "kestrune", generated: true })],
   );
   const findDatasource = "SELECT _id AS id FROM datasource WHERE name = ?";
-  const datasourceId = vault.get<{ id: number }>(findDatasource, DATASOURCE_NAME)!.id;
+  const datasourceId = vault.get<{ id: number }>(findDatasource, DERIVED_DATASOURCE)!.id;
   // One that the user is deleting takes with it whatever is written into it.
   const existing = vault.get<{ id: number }>(
     "SELECT _id AS id FROM datastore WHERE datasource = ? AND name = ? AND status <> 'deleting'",

@@ -2,11 +2,13 @@ import type { ConnectionManager } from "../../../database/connection/connection-
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
+import type { AugmentationJob } from "../../augmentation/jobs/augmentation-job.ts";
 import type {
   AugmentationHost,
   JobSourceConfig,
 } from "../../augmentation/operations/augmentation-operation.ts";
 import type { EmbeddingJobConfig } from "../runner/embedding-job-config.ts";
+import { listClosedDatastores, selectSendableTexts } from "./derived-texts.ts";
 import {
   type ChosenEmbeddingModel,
   type EmbeddingModelChoice,
@@ -34,6 +36,8 @@ export interface EmbeddingJobRecord {
   readonly isWhole: boolean;
   /** Whether its texts have vectors of their own where another datastore has blocks of the same names. */
   readonly isByDatastore?: true;
+  /** Texts that were derived from theirs are left out. */
+  readonly closedDatastores: readonly number[];
 }
 
 export interface EmbeddingJobsParts {
@@ -86,7 +90,11 @@ export class EmbeddingJobs {
       datasourceName: this.#findDatasource(vaultId, datastoreGuid) ?? datasourceName ?? "",
       onlyRemovals: model === NO_MODEL,
     };
-    const record: EmbeddingJobRecord = { modelKey, isWhole, ...(vectorStore && { isByDatastore: true }) };
+    const record: EmbeddingJobRecord = {
+      ...{ modelKey, isWhole },
+      closedDatastores: listClosedDatastores(this.#connect(vaultId), isCloudModel(model)),
+      ...(vectorStore && { isByDatastore: true }),
+    };
     // Jobs of the application itself would not go on after a restart.
     const actor = { actorType: "user", actorId: getUserId() ?? "unknown", vaultId };
     return host.createAndRunJob("embedding", config, JSON.stringify(actor), JSON.stringify(record));
@@ -99,6 +107,14 @@ export class EmbeddingJobs {
     const sql = `SELECT 1 FROM datastore JOIN datasource ON datasource._id = datastore.datasource
       WHERE datastore.guid = ? AND ${OPEN_TO_AI}`;
     return this.#connect(vaultId).get(sql, datastoreGuid) !== undefined;
+  }
+
+  /** Those of a datastore's texts that services on the internet may still read. */
+  selectSendable<Text extends { readonly canonicalGuid: string }>(
+    { vaultId, datastoreGuid }: Pick<AugmentationJob, "vaultId" | "datastoreGuid">,
+    texts: readonly Text[],
+  ): readonly Text[] {
+    return selectSendableTexts(this.#connect(vaultId), datastoreGuid, texts);
   }
 
   /** When a datastore goes back to an earlier state, nobody tells where it came from. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { EmbeddingEventType } from "../../../../../shared/channels/embeddings.ts";
 import { SecretEventType } from "../../../../../shared/channels/secrets.ts";
@@ -19,6 +20,7 @@ import { EmbeddingJobs } from "./embedding-jobs.ts";
 import { EmbeddingModelChoice } from "./embedding-model-choice.ts";
 import { EmbeddingOperation } from "./embedding-operation.ts";
 import { embeddingTrouble } from "./embedding-trouble.ts";
+import { GatheredCalls } from "./gathered-calls.ts";
 import { LeftOutDatastores } from "./left-out-datastores.ts";
 import { VaultEmbedder } from "./vault-embedder.ts";
 import { VaultVectors } from "./vault-vectors.ts";
@@ -36,6 +38,9 @@ const OCCASIONS = [
   DatastoreEventType.AI_ACCESS_UPDATED,
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
 ];
+
+/** Each time, all that was derived is gone through. */
+const DERIVED_TEXTS_PAUSE_MS = 60_000;
 
 const DeletedDatastoreSchema = z.object({ datastoreGuid: z.string() });
 
@@ -77,8 +82,11 @@ export async function loadEmbeddingOperation(
       if (deleted.success) void embedder.onDatastoreDeleted(deleted.data.datastoreGuid);
     }),
   );
+  const derivedTexts = new GatheredCalls(() => embedder.onTextsDerived(), DERIVED_TEXTS_PAUSE_MS);
+  subscriptions.push(eventBus.subscribe(AugmentationEventType.TEXT_KEPT, () => derivedTexts.ask()));
   stopAtEnd(async () => {
     for (const unsubscribe of subscriptions) unsubscribe();
+    derivedTexts.stop();
     embedder.stop();
   });
   embedder.begin();
@@ -89,6 +97,7 @@ export async function loadEmbeddingOperation(
     runner: new EmbeddingRunner({
       ...{ workerPool, secrets, trouble: embeddingTrouble, allowances: geminiAllowances },
       isWanted: (modelKey) => choice.isWanted(modelKey),
+      selectSendable: (job, texts) => jobs.selectSendable(job, texts),
       onFinalized: (context, outcome) => embedder.onJobFinalized(context, outcome),
     }),
   };

@@ -1,7 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-import type { CoverageParameters } from "./read-datastore-coverage.ts";
 
 interface EarlierDatastore {
   readonly guid: string;
@@ -26,7 +25,7 @@ const SHARES_NAMES = `EXISTS (
  */
 export async function oweSharedVectors(
   connect: () => QueryConnection,
-  ...parameters: CoverageParameters
+  ...parameters: readonly [modelKey: string, vectorsSince: number]
 ): Promise<void> {
   const earlier = await readInThread<EarlierDatastore>(
     connect(),

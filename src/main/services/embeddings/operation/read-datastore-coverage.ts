@@ -1,6 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
+import { listClosedDatastores } from "./derived-texts.ts";
 
 type Flag = 0 | 1;
 
@@ -15,8 +17,13 @@ export interface DatastoreCoverage {
   readonly isOpenToAi: Flag;
 }
 
-/** With the model's key, and the time since when the vault has kept its vectors. */
-export type CoverageParameters = readonly [modelKey: string, vectorsSince: number];
+export interface CoverageQuery {
+  readonly modelKey: string;
+  /** Vectors of older jobs are gone. In milliseconds since the Unix epoch. */
+  readonly vectorsSince: number;
+  /** Whether texts leave this computer, which the user may have ruled out for some. */
+  readonly isCloud: boolean;
+}
 
 // A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore. The
 // documents of projects are not embedded: no search finds them.
@@ -24,6 +31,7 @@ const COVERAGE = `
   WITH job AS MATERIALIZED (
     SELECT datastore_guid, source_id, created_at,
       json_extract(config_json, '$.isWhole') AS is_whole,
+      json_extract(config_json, '$.closedDatastores') AS closed_datastores,
       json_extract(config_json, '$.rewindEventSequence') AS rewind_sequence
     FROM augmentation_jobs
     WHERE augmentation_type = 'embedding' AND status NOT IN ('failed', 'cancelled')
@@ -59,6 +67,13 @@ const COVERAGE = `
       AND (changed.rewind_sequence IS NULL OR NOT EXISTS (
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence))
+    UNION ALL
+    -- No import tells of texts that were derived from others. Those of closed datastores were left out.
+    SELECT datastore.guid FROM datasource
+    JOIN datastore ON datastore.datasource = datasource._id JOIN block ON block.datastore = datastore._id
+    WHERE datasource.name = ? GROUP BY datastore._id
+    HAVING max(block.mtime) >= coalesce((SELECT max(created_at) FROM job
+      WHERE job.datastore_guid = datastore.guid AND is_whole AND closed_datastores = ?), 0)
   )
   SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid,
     datastore.guid IN (SELECT datastore_guid FROM missed)
@@ -69,12 +84,7 @@ const COVERAGE = `
   FROM datastore JOIN datasource ON datasource._id = datastore.datasource
   WHERE datastore.status = 'active' AND datastore.source_domain IS NOT 'project'`;
 
-export interface OwedDatastoreQuery {
-  readonly modelKey: string;
-  /** Vectors of older jobs are gone. In milliseconds since the Unix epoch. */
-  readonly vectorsSince: number;
-  /** Whether texts leave this computer, which the user may have ruled out for some. */
-  readonly isCloud: boolean;
+export interface OwedDatastoreQuery extends CoverageQuery {
   readonly excludedGuids: readonly string[];
 }
 
@@ -84,7 +94,7 @@ export interface OwedDatastoreQuery {
  */
 export async function findOwedDatastore(
   vault: QueryConnection,
-  { modelKey, vectorsSince, isCloud, excludedGuids }: OwedDatastoreQuery,
+  { excludedGuids, ...query }: OwedDatastoreQuery,
 ): Promise<Pick<DatastoreCoverage, "datastoreId" | "datastoreGuid"> | undefined> {
   const [datastore] = await readInThread<DatastoreCoverage>(
     vault,
@@ -92,7 +102,7 @@ export async function findOwedDatastore(
       WHERE isOwed AND NOT isWaiting AND (isOpenToAi OR ?)
         AND datastoreGuid NOT IN (SELECT value FROM json_each(?))
       ORDER BY datastoreId LIMIT 1`,
-    ...[modelKey, vectorsSince, isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
+    ...[...toParameters(vault, query), query.isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
   );
   return datastore;
 }
@@ -105,7 +115,7 @@ export interface ReportedCoverage extends DatastoreCoverage {
 /** Of all datastores that can be read. */
 export function readDatastoreCoverage(
   vault: QueryConnection,
-  ...parameters: CoverageParameters
+  query: CoverageQuery,
 ): Promise<ReportedCoverage[]> {
   return readInThread<ReportedCoverage>(
     vault,
@@ -114,6 +124,11 @@ export function readDatastoreCoverage(
         FROM augmentation_jobs WHERE augmentation_type = 'embedding' AND datastore_guid = datastoreGuid
         ORDER BY created_at DESC, rowid DESC LIMIT 1), 0) AS hasFailed
     FROM (${COVERAGE}) AS coverage`,
-    ...parameters,
+    ...toParameters(vault, query),
   );
+}
+
+function toParameters(vault: QueryConnection, { modelKey, vectorsSince, isCloud }: CoverageQuery): unknown[] {
+  const closedDatastores = JSON.stringify(listClosedDatastores(vault, isCloud));
+  return [modelKey, vectorsSince, DERIVED_DATASOURCE, closedDatastores];
 }

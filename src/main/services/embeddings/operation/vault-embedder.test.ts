@@ -1,8 +1,14 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
+import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
+import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
+import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
+import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import { startEmbeddingServices } from "../testing/embedding-services.ts";
 import { openEmbeddedVault } from "../testing/open-embedded-vault.ts";
 
@@ -11,6 +17,7 @@ const LOCAL = { "local-embedding-enabled": true };
 const OPENAI = { "embedding-service": "openai" };
 const TWO_DAYS_MS = 48 * 60 * 60_000;
 const silent = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} };
+const PROVENANCE = { entitySubtype: "translation", entityVariant: "small", entityProperties: {} };
 const eventually = (check: () => Promise<void>) => vi.waitFor(check, { timeout: 25_000, interval: 100 });
 
 it.each([
@@ -49,4 +56,87 @@ it.each([
   const sent = services.requests.flatMap(({ texts }) => texts).join("\n");
   expect(sent).toContain("midnight");
   expect(sent).not.toContain("noon");
+});
+
+/** A vault in which letters are translated. Everybody is told of it unless `isNoticed` is false. */
+async function openTranslatedVault() {
+  const vault = await openEmbeddedVault();
+  const { database, eventBus } = vault.application;
+  const db = database.connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
+  const publish = (type: string) =>
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: {} }));
+  const datasource = addRow(db, "datasource", { name: "mail" });
+  return {
+    ...vault,
+    db,
+    addLetters: (guid: string, count: number) => {
+      const datastore = addRow(db, "datastore", { guid, datasource, status: "active" });
+      return Array.from({ length: count }, (_, index) =>
+        addRow(db, "block", { datastore, source_uid: `${guid}/${index}`, content: "", annotations_text: "" }),
+      );
+    },
+    translate: (blockId: number, content: string, isNoticed = true) => {
+      const source = loadBlocksForHydration(db, [blockId]).get(blockId)!;
+      const augmentationMetadata = { source_block_id: blockId };
+      const record = { ...PROVENANCE, source, content, augmentationMetadata };
+      const [written] = db.transaction(() => writeAugmentationBlocks(db, [record]));
+      if (isNoticed) publish(AugmentationEventType.TEXT_KEPT);
+      return written!.augmentationBlockId;
+    },
+    /** Of the vectors, without what else is said of each. */
+    readTexts: async () => {
+      const { text } = await vault.readVectors();
+      return text
+        .split("\n")
+        .map((line) => line.split(": ").at(-1)!)
+        .sort();
+    },
+    setAiAccess: (guid: string, access: string) => {
+      db.run("UPDATE datastore SET ai_access = ? WHERE guid = ?", access, guid);
+      publish(DatastoreEventType.AI_ACCESS_UPDATED);
+    },
+  };
+}
+
+it("embeds each text that was derived from another, once", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openTranslatedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  const [first, second, third] = vault.addLetters("letters", 3);
+  vault.translate(first!, "A first letter");
+  await eventually(async () => expect(await vault.readTexts()).toEqual(["A first letter"]));
+
+  vault.translate(second!, "A second letter", false);
+  vault.translate(third!, "A third letter", false);
+  await vault.choose(ON, OPENAI);
+  const texts = ["A first letter", "A second letter", "A third letter"];
+  await eventually(async () => expect(await vault.readTexts()).toEqual(texts));
+  vault.translate(third!, "The third letter", false);
+  await vault.choose(ON, OPENAI);
+  await eventually(async () => expect(await vault.readTexts()).toContain("The third letter"));
+  expect(await vault.readTexts()).toHaveLength(3);
+  const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
+  expect(sent).toHaveLength(4);
+});
+
+it("sends no text to a service whose source is closed to the AI or gone", async () => {
+  await using services = await startEmbeddingServices();
+  const vault = await openTranslatedVault();
+  const [letter, lost] = vault.addLetters("letters", 2);
+  const [entry] = vault.addLetters("diary", 1);
+  vault.setAiAccess("diary", "denied");
+  vault.translate(letter!, "An open letter");
+  vault.translate(lost!, "A lost letter");
+  vault.db.run("DELETE FROM block WHERE _id = ?", lost);
+  vault.translate(vault.translate(entry!, "A secret"), "The secret, summed up");
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await eventually(async () => expect(await vault.readTexts()).toEqual(["An open letter"]));
+
+  vault.setAiAccess("diary", "allowed");
+  const texts = ["A secret", "An open letter", "The secret, summed up"];
+  await eventually(async () => expect(await vault.readTexts()).toEqual(texts));
+  const sent = services.requests.flatMap((request) => request.texts).filter((text) => text !== "test");
+  expect(sent).toHaveLength(3);
 });

@@ -20,6 +20,7 @@ import type { EmbeddingSecretAccess } from "../query/resolve-embedding-api-key.t
 import { clearSwitchMarker, readSwitchMarker } from "../switch/embedding-switch-marker.ts";
 import { reconcileInterruptedSwitches } from "../switch/reconcile-interrupted-switches.ts";
 import { switchVaultEmbeddingProvider } from "../switch/switch-vault-embedding-provider.ts";
+import { listDerivedDatastores } from "./derived-texts.ts";
 import { type EmbeddingJobs, NO_MODEL } from "./embedding-jobs.ts";
 import {
   type ChosenEmbeddingModel,
@@ -100,6 +101,16 @@ export class VaultEmbedder {
   catchUp(): void {
     this.#attempted.clear();
     this.#failureCount = 0;
+    this.#wakeIn(SETTLE_MS);
+  }
+
+  /** To be called when texts were derived from others. */
+  onTextsDerived(): void {
+    const vaultId = this.#parts.getActiveVaultId();
+    if (!vaultId) return;
+    for (const datastoreGuid of listDerivedDatastores(this.#connect(vaultId))) {
+      this.#attempted.delete(datastoreGuid);
+    }
     this.#wakeIn(SETTLE_MS);
   }
 

@@ -5,6 +5,7 @@ import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-facto
 import type { RunTaskOptions, WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { dispatchUtility } from "../../../database/worker/dispatch-utility.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import type { AugmentationJob } from "../../augmentation/jobs/augmentation-job.ts";
 import type { AugmentationTask } from "../../augmentation/jobs/augmentation-job-db.ts";
 import type {
   AugmentationJobContext,
@@ -28,6 +29,11 @@ export interface EmbeddingRunnerServices {
   readonly allowances: GeminiAllowances;
   /** Whether the user still wants texts to be embedded with this model. Nothing is sent to any other. */
   readonly isWanted: (modelKey: string) => Promise<boolean>;
+  /** Those of a job's texts that services on the internet may still read. */
+  readonly selectSendable?: (
+    job: AugmentationJob,
+    texts: EmbeddingTaskPayload["records"],
+  ) => EmbeddingTaskPayload["records"];
   /** Remembers for the user what is in the way. */
   readonly trouble?: Pick<TroubleMemory, "note" | "forget">;
   /** After each run of a job. */
@@ -66,7 +72,7 @@ export class EmbeddingRunner implements AugmentationRunner {
     context: AugmentationJobContext,
     task: AugmentationTask,
   ): Promise<AugmentationTaskResult> {
-    const payload: EmbeddingTaskPayload = JSON.parse(task.payloadJson);
+    const payload = this.#withholdClosed(context, JSON.parse(task.payloadJson));
     if (payload.clearDatastore) return this.#clearDatastore(context, task, payload);
     const { trouble } = this.#services;
     try {
@@ -86,6 +92,18 @@ export class EmbeddingRunner implements AugmentationRunner {
   async finalize(context: AugmentationJobContext, outcome: JobLoopOutcome): Promise<void> {
     this.#logger.info("Embedding job finalized", { jobId: context.jobId, outcome });
     await this.#services.onFinalized?.(context, outcome);
+  }
+
+  /** The job may have waited for weeks, and the user has closed or deleted since what a text was derived from. */
+  #withholdClosed(
+    { jobId, registry }: AugmentationJobContext,
+    payload: EmbeddingTaskPayload,
+  ): EmbeddingTaskPayload {
+    const { records, provider } = payload;
+    const { selectSendable } = this.#services;
+    if (!selectSendable || records.length === 0 || provider === "local-llama") return payload;
+    const job = registry.getJob(jobId);
+    return { ...payload, records: job ? selectSendable(job, records) : [] };
   }
 
   async #fillQueue(context: AugmentationJobContext, config: EmbeddingJobConfig) {

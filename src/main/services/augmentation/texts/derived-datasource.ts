@@ -1,0 +1,2 @@
+/** Under this datasource, a vault keeps the texts that were derived from others. */
+export const DERIVED_DATASOURCE = "Kestrune";
