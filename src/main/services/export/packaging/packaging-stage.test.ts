@@ -167,9 +167,10 @@ it("gives exports that run at once folders of their own, which tell that they ar
 it("moves into a folder of its own when another export comes first into the chosen one", async () => {
   const files = { "trips/a.html": "new", "b.html": "new" };
   const { context } = await renderFiles(files, { targetFormat: "html" });
-  writeFileSync(join(context.outputDir, "b.html"), "theirs");
-  // Nothing was there yet when this one has looked.
-  vi.spyOn(context.fsApi, "exists").mockResolvedValue(false);
+  // Once this one has found nothing there and begins to copy.
+  vi.spyOn(context.logger, "info").mockImplementationOnce(() =>
+    writeFileSync(join(context.outputDir, "b.html"), "theirs"),
+  );
   await stage.execute(context);
   expect(readdirSync(context.outputDir)).toEqual(["Notes", "b.html"]);
   expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["b.html", "trips"]);

@@ -1,4 +1,4 @@
-import { closeSync, openSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, openSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { EXPORT_CANCELLED } from "../../../../../shared/exports/export-events.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -125,9 +125,11 @@ function writePieces(path: string, pieces: Iterable<string>): void {
 async function openDestination(context: ExportStageContext, isPackage: boolean): Promise<Destination> {
   const { fsApi, outputDir } = context;
   fsApi.validateWritable(outputDir);
+  const path = fsApi.toPhysicalPath(outputDir);
+  const { renderedFiles } = context.require("formatRendering");
   // Renamed one by one, documents would no longer find each other.
-  const needsFolder = isPackage || (await hasAny(context, context.require("formatRendering").renderedFiles));
-  return needsFolder ? openPackageFolder(context) : new ChosenFolder(fsApi.toPhysicalPath(outputDir));
+  const needsFolder = isPackage || renderedFiles.some((name) => existsSync(join(path, name)));
+  return needsFolder ? openPackageFolder(context) : new ChosenFolder(path);
 }
 
 const openPackageFolder = ({ fsApi, outputDir, input }: ExportStageContext): Promise<Destination> =>
@@ -195,11 +197,6 @@ async function describeExport(context: ExportStageContext): Promise<void> {
     const message = `The export could not be described: ${messageOf(error)}`;
     context.pushWarning({ stage: "packaging", code: "MANIFEST_FAILED", message });
   }
-}
-
-async function hasAny({ fsApi, outputDir }: ExportStageContext, names: readonly string[]): Promise<boolean> {
-  for (const name of names) if (await fsApi.exists(fsApi.join(outputDir, name))) return true;
-  return false;
 }
 
 function failIfNothingArrived(context: ExportStageContext, { files }: DeliveredFiles): void {
