@@ -1,9 +1,11 @@
 import { activityKindOf, describeRewind } from "../activity/describe-activity.ts";
 import type { Happening } from "../activity/timeline.tsx";
 import { useRewinds } from "../activity/use-history.ts";
+import { useReadableDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
 import { useBroughtEntries } from "../sources/entry-counts.ts";
+import { nameSource } from "../sources/name-source.ts";
 import { useLatestActivity } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow, TileTime } from "./tile.tsx";
@@ -16,14 +18,15 @@ export function ActivityTile() {
   const activity = useLatestActivity();
   const rewinds = useRewinds(ALL).data?.pages[0]?.rewinds ?? [];
   const entriesOf = useBroughtEntries();
+  const { data: sources = [] } = useReadableDatastores();
   const events = activity.data?.events.map((event): Happening => {
     const { icon, describe } = activityKindOf(event.type);
-    const isThere = event.datastoreId !== null && event.type !== "delete";
+    const source = sources.find(({ _id }) => _id === event.datastoreId);
     return {
       ...{ key: String(event.id), time: event.ctime, icon },
-      subject: event.datastoreName ?? "This vault",
+      subject: event.datastoreName ? nameSource(event.datastoreName) : "This vault",
       text: describe(event, entriesOf(event.datastoreId, event.addedBlocks)),
-      ...(isThere && { href: placeOfDatastore(event.datastoreId!) }),
+      ...(source && { href: placeOfDatastore(source._id) }),
     };
   });
   const happenings = events && [...events, ...rewinds.map(describeRewind)];
