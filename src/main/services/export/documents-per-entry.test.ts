@@ -135,6 +135,19 @@ it("leads from one file of a folder to others, which are notes by now", async ()
   );
 });
 
+it("leads from one web page to others whose notes lay in folders", async () => {
+  const { add, run } = await openVault("markdown");
+  const note = (path: string) => ({ source_uid: path, content: path.replace(/.*\/|\.md$/g, "") });
+  const place = (relativePath: string) => ({ processed_data: { datasource: "markdown", relativePath } });
+  for (const [id, path] of ["Home.md", "places/Kyoto.md", "places/Plan A.md"].entries()) {
+    add(id + 1, { ...note(path), ...entry("Document", place(path)) });
+  }
+  add(4, { container: 2, content: "[Costs](Plan%20A.md#may) [Home](../Home.md) [Gone](x.md)" });
+  const { read } = await run("html");
+  const text = read("places/Kyoto.html");
+  expect(text).toContain('<a href="./Plan A.html">Costs</a> <a href="../Home.html">Home</a>');
+});
+
 it.each([
   ["html", ["Home.html", "places/deep/Kyoto.html"]],
   ["markdown", ["Home.md", "places/deep/Kyoto.md"]],

@@ -20,9 +20,9 @@ export interface TransformContextFactoryParts {
   readonly config: TransformConfig;
   readonly datastoreId: string;
   readonly referenceResolver?: (reference: string) => ResolvedReference;
-  readonly hasPage?: (pageName: string) => boolean;
-  /** Where the document of a page lies, seen from that of a root. */
-  readonly findPagePath?: (pageName: string, rootId: number | null | undefined) => string | undefined;
+  /** Seen from the document of a root, as is the place of a page. */
+  readonly hasPage?: (page: string, rootId: number | null | undefined) => boolean;
+  readonly findPagePath?: (page: string, rootId: number | null | undefined) => string | undefined;
   /** In place of those that the options name. */
   readonly profiles?: readonly ExportProfile[];
 }
@@ -82,7 +82,7 @@ export class TransformContextFactory {
       getOriginalContent: () => originalContentOf(currentBlock.metadata),
       resolveReference: referenceResolver,
       getPagePath: (pageName) => findPagePath?.(pageName, rootId) ?? computePagePath(pageName, targetFormat),
-      hasPage: hasPage ?? (() => false),
+      hasPage: (page) => hasPage?.(page, rootId) ?? false,
       getDatastoreId: () => datastoreId,
     };
   }

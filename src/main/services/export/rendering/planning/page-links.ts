@@ -12,6 +12,13 @@ interface Page {
   readonly path: string;
 }
 
+interface LinkingPage {
+  readonly rootId: number;
+  readonly folder: string;
+  /** The folder in which it lay in its source, if it did. */
+  readonly sourceFolder: string;
+}
+
 /** Each piece of an export asks for them, and there can be a hundred thousand pages. */
 const KNOWN = new WeakMap<ExportTempDatabase, PageLinks>();
 
@@ -19,7 +26,7 @@ const KNOWN = new WeakMap<ExportTempDatabase, PageLinks>();
 export class PageLinks {
   readonly #tempDb: ExportTempDatabase;
   #paths: ReadonlyMap<string, string> | undefined;
-  #from: { readonly rootId: number; readonly folder: string } | undefined;
+  #from: LinkingPage | undefined;
 
   private constructor(tempDb: ExportTempDatabase) {
     this.#tempDb = tempDb;
@@ -32,22 +39,24 @@ export class PageLinks {
     return links;
   }
 
-  /** By its name, or by the id that its source gives it. */
-  has(page: string): boolean {
-    return this.#pathOf(page) !== undefined;
+  /** By its name, by the id that its source gives it, or by its place as the document of this root tells it. */
+  has(page: string, rootId: number | null | undefined): boolean {
+    return this.#pathOf(page, this.#describe(rootId)) !== undefined;
   }
 
   /** Seen from the document of this root. Nothing for a page that is not exported. */
   find(page: string, rootId: number | null | undefined): string | undefined {
-    const path = this.#pathOf(page);
+    const from = this.#describe(rootId);
+    const path = this.#pathOf(page, from);
     if (path === undefined) return undefined;
-    const link = posix.relative(this.#folderOf(rootId ?? Number.NaN), path);
+    const link = posix.relative(from.folder, path);
     return link.startsWith("../") ? link : `./${link}`;
   }
 
-  #pathOf(page: string): string | undefined {
+  #pathOf(page: string, { sourceFolder }: LinkingPage): string | undefined {
     this.#paths ??= this.#readPaths();
-    return this.#paths.get(page) ?? this.#paths.get(sanitizeFilename(page));
+    const names = [posix.join(sourceFolder, page), page, sanitizeFilename(page)];
+    return names.map((name) => this.#paths!.get(name)).find((path) => path !== undefined);
   }
 
   #readPaths(): ReadonlyMap<string, string> {
@@ -60,11 +69,14 @@ export class PageLinks {
     ]);
   }
 
-  #folderOf(rootId: number): string {
-    if (this.#from?.rootId !== rootId) {
-      const [document] = this.#tempDb.getDocuments([rootId]);
-      this.#from = { rootId, folder: posix.dirname(document?.path ?? "") };
+  #describe(rootId: number | null | undefined): LinkingPage {
+    const id = rootId ?? Number.NaN;
+    if (this.#from?.rootId !== id) {
+      const [document] = this.#tempDb.getDocuments([id]);
+      const [root] = this.#tempDb.getRoots([id]);
+      const folder = posix.dirname(document?.path ?? "");
+      this.#from = { rootId: id, folder, sourceFolder: posix.dirname(root?.source_uid ?? "") };
     }
-    return this.#from!.folder;
+    return this.#from!;
   }
 }

@@ -95,7 +95,7 @@ function createRules(
   const pages = PageLinks.of(tempDb);
   const parts = {
     ...{ targetFormat, sourceFormat, options, config: {}, datastoreId, profiles },
-    hasPage: (pageName: string) => pages.has(pageName),
+    hasPage: pages.has.bind(pages),
     // Roam knows its pages by their names.
     ...(targetFormat !== "roam-json" && { findPagePath: pages.find.bind(pages) }),
   };

@@ -4,7 +4,7 @@ import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
 import { createEntityReferenceRule } from "./entity-reference-rule.ts";
-import { findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
+import { findLinkedFile, findLinkedPage, NOTE_ADDRESS, toPageTarget } from "./linked-page.ts";
 import { readRoamTask } from "./roam-component-rule.ts";
 import { cellTagIn, headingTagIn, NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
@@ -40,7 +40,7 @@ export const HTML_RULES: readonly TransformRule[] = [
     ...NO_LOSS,
     render: ({ attributes }, text, context) => {
       const url = textIn(attributes, "url") ?? "";
-      const page = findLinkedPage(url, withoutTags(text));
+      const page = findLinkedPage(url, withoutTags(text)) ?? findLinkedFile(url);
       if (page !== undefined && context.hasPage(page)) {
         return { output: writeLink(text, toPageTarget(context.getPagePath(page))) };
       }

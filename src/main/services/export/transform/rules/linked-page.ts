@@ -12,6 +12,17 @@ export function findLinkedPage(url: string, shown: string): string | undefined {
   return LINKED_NOTE.test(url) ? shown : undefined;
 }
 
+/** Notes that were files link to each other by their places. */
+export function findLinkedFile(url: string): string | undefined {
+  if (/^(?:[a-z][a-z\d+.-]*:|[/#?]|$)/i.test(url)) return undefined;
+  const path = url.replace(/[?#].*$/s, "");
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
 /** In an address, the sign would begin the name of a heading. */
 export function toPageTarget(path: string): string {
   return path.replace(/[%#]/g, encodeURIComponent);
