@@ -1,6 +1,7 @@
 import { DocumentIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { GetDocumentResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { TreeRow } from "../../../../shared/data-grid/document-page.ts";
+import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { ask } from "../bridge/ask.ts";
 import { takeExcerpt } from "./excerpt.ts";
 import { type Hit, textOf } from "./hits.ts";
@@ -31,9 +32,10 @@ export async function searchNear(
   if (!text) return { hits: [], totalCount: 0, notes: [], subject };
 
   const own = new Set(blocks.map(({ _id }) => _id));
-  const above = new Set<string>(JSON.parse(blocks[0]!.id_path));
-  const isOther = ({ _id, sourceUid }: { readonly _id: number; readonly sourceUid: string }) =>
-    !own.has(_id) && !above.has(sourceUid);
+  const { datastore, id_path: path } = blocks[0]!;
+  const above = new Set<string>(JSON.parse(path));
+  const isOther = ({ _id, datastoreId, sourceUid }: UiBlock) =>
+    !own.has(_id) && !(datastoreId === datastore && above.has(sourceUid));
   const { hits, lack } = await searchByMeaning(database, {
     ...{ ...search, text, view, signal },
     ...{ isByMeaningAlone: true, isWanted: isOther },
