@@ -40,7 +40,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.pipeline");
 export class InboxPipeline {
   readonly #parts: InboxPipelineParts;
   readonly #limiter: InboxSlotGate;
-  readonly #inFlightPaths = new Set<string>();
+  /** Paths of files, and the rows of those that are taken up again. */
+  readonly #inFlight = new Set<string | number>();
   readonly #active = new Set<Promise<void>>();
   /** By their paths. They leave no row, so each look at the folder would read them again. */
   readonly #copies = new Map<string, Copy>();
@@ -60,7 +61,7 @@ export class InboxPipeline {
 
   /** Takes up again a file whose import has failed. Its row is pending by now. */
   resume(row: CandidateRow): Promise<void> {
-    return this.#guard(row.artifact_path, () => this.#takePlace(() => this.#resumeRow(row)));
+    return this.#guard(row.artifact_path, () => this.#takePlace(() => this.#resumeRow(row)), row._id);
   }
 
   /** Those of the files of which nothing is known yet. They are not read for it. */
@@ -73,17 +74,21 @@ export class InboxPipeline {
     while (this.#active.size > 0) await Promise.all(this.#active);
   }
 
-  async #guard(artifactPath: string, work: () => Promise<void>): Promise<void> {
-    if (this.#inFlightPaths.has(artifactPath)) {
+  async #guard(
+    artifactPath: string,
+    work: () => Promise<void>,
+    key: string | number = artifactPath,
+  ): Promise<void> {
+    if (this.#inFlight.has(key)) {
       logger.debug("Inbox pipeline: skip — already in-flight", { artifactPath });
       return;
     }
-    this.#inFlightPaths.add(artifactPath);
+    this.#inFlight.add(key);
     const run = this.#contain(artifactPath, work);
     this.#active.add(run);
     await run;
     this.#active.delete(run);
-    this.#inFlightPaths.delete(artifactPath);
+    this.#inFlight.delete(key);
   }
 
   async #contain(artifactPath: string, work: () => Promise<void>): Promise<void> {
