@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
+import { RecordCountSchema } from "../../../../shared/vaults/written-records.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 
 const VaultRequestSchema = z.object({ vaultId: z.string().min(1) });
@@ -23,12 +24,14 @@ export const VaultConditionSchema = z.object({
 export type VaultCondition = z.infer<typeof VaultConditionSchema>;
 
 export const RebuildableVaultSchema = z.object({
-  /** All that a rebuild brings back. */
+  /** Those that a rebuild brings back from the vault's folder. */
   sources: z.array(
     z.object({ guid: z.string(), name: z.string(), datasourceName: z.string(), blockCount: z.int() }),
   ),
   /** How many of them the vault's database lacks. */
   missingCount: z.int(),
+  /** What there is in the database, from which a rebuild takes it. */
+  records: z.array(RecordCountSchema),
 });
 
 export type RebuildableVault = z.infer<typeof RebuildableVaultSchema>;

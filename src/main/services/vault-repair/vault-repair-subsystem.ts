@@ -102,15 +102,17 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const { vaults } = this.#parts;
     if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
     const vault = await vaults.getVault(vaultId);
-    const { listRebuildableSources } = await import("../vault/rehydration/list-rebuildable-sources.ts");
-    const sources = await listRebuildableSources(
+    const { describeRebuild } = await import("../vault/rehydration/describe-rebuild.ts");
+    const { sources, records } = await describeRebuild(
       vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
+      vaults.getVaultDatabasePath(vaultId),
     );
     const known = this.#listKnownDatastores(vaultId);
-    return { sources, missingCount: known ? sources.filter(({ guid }) => !known.has(guid)).length : 0 };
+    const missing = known ? sources.filter(({ guid }) => !known.has(guid)) : [];
+    return { sources, missingCount: missing.length, records };
   }
 
-  /** Those that were deleted included. Nothing while a sound database has to stay closed. */
+  /** Nothing while a sound database has to stay closed. */
   #listKnownDatastores(vaultId: string): ReadonlySet<string> | undefined {
     const path = this.#parts.vaults.getVaultDatabasePath(vaultId);
     const closed = findClosedVault(path);
@@ -118,7 +120,7 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     // Opening a missing database would create an empty file in its place.
     if (!existsSync(path) || isKnownToBeDamaged(path)) return new Set();
     try {
-      const sql = "SELECT guid FROM datastore UNION SELECT datastore_guid FROM event_delete";
+      const sql = "SELECT guid FROM datastore";
       return new Set(
         this.#connect(vaultId)
           .all<{ guid: string }>(sql)

@@ -6,6 +6,7 @@ import {
   VaultRendererChannel,
 } from "../../../../shared/channels/vault.ts";
 import { validateVaultName } from "../../../../shared/vaults/validate-vault-name.ts";
+import { RecordCountSchema } from "../../../../shared/vaults/written-records.ts";
 import { buildChannelConfig } from "../../interfaces/SubSystem/channel-config/build-channel-config.ts";
 import {
   ActivityFeedRequestSchema,
@@ -164,6 +165,7 @@ export const vaultChannelConfig = buildChannelConfig((channels) =>
         datastoresFailed: z.int(),
         totalBlocks: z.int(),
         durationMs: z.number(),
+        leftBehind: z.array(RecordCountSchema).describe("What could not be read in the old database"),
       }),
     })
     .withEventChannel(VaultEventType.REHYDRATION_FAILED, {

@@ -25,7 +25,7 @@ import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
-import { releaseVaultDatabase } from "./rehydration/release-vault-database.ts";
+import { closeVaultDatabase, removeVaultVectors } from "./rehydration/release-vault-database.ts";
 import { VaultRebuilds } from "./rehydration/vault-rebuilds.ts";
 import { requireUsableFolder } from "./require-usable-folder.ts";
 import { scanOrphanedVaults } from "./scan/scan-orphaned-vaults.ts";
@@ -98,7 +98,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       this.#databases.getVaultConnection(vaultId),
     );
     this.#rebuilds = new VaultRebuilds({
-      places: { ...this.#places, releaseOldDatabase: (vaultId) => this.#releaseDatabase(vaultId) },
+      places: {
+        ...this.#places,
+        closeOldDatabase: (vaultId) => this.#closeDatabase(vaultId),
+        forgetOldRows: (vaultId) => this.#removeVectors(vaultId),
+      },
       logger: this.#logger,
       findObstacle: (vaultId, userId) => this.#findObstacleToRebuild(vaultId, userId),
       publish: (event, payload) => this.publish(event, payload),
@@ -407,19 +411,18 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return isInUse ? "The open vault has all its records. It needs no rebuild." : undefined;
   }
 
-  /** The new database numbers its rows otherwise, so what was derived from the old ones is derived anew. */
-  async #releaseDatabase(vaultId: string): Promise<void> {
+  async #closeDatabase(vaultId: string): Promise<void> {
     await this.#manifests.whenSettled();
+    await closeVaultDatabase(this.#vaultService.getVaultDatabasePath(vaultId), vaultId);
+  }
+
+  /** A new database numbers its rows otherwise, so what was derived from the old ones is derived anew. */
+  #removeVectors(vaultId: string): Promise<void> {
     const services = {
       vectorInfra: this.#resolve("VectorInfrastructure"),
       workerPool: this.#resolve("WorkerPoolSubsystem"),
     };
-    await releaseVaultDatabase(
-      this.#vaultService.getVaultDatabasePath(vaultId),
-      vaultId,
-      services,
-      this.#logger,
-    );
+    return removeVaultVectors(vaultId, services, this.#logger);
   }
 
   get #places() {

@@ -24,12 +24,14 @@ const SourceNotesSchema = z.object({
   datastores: z.array(SourceNoteSchema),
   /** By the name of the datasource. */
   datasourceAiAccess: z.record(z.string(), z.string()),
+  /** GUIDs of sources that are gone by the user's wish, while their files are still there. */
+  deletedDatastores: z.array(z.string()).default([]),
 });
 export type SourceNotes = z.infer<typeof SourceNotesSchema>;
 
 /** Others tell of the last import only, or hold for the database that they stand in. */
 const KEPT_SETTINGS =
-  /^(import\.settings|filesystemScanOptions|readwise\w+|contractVersion|localAiSync\.\w+)$/;
+  /^(icon|import\.settings|filesystemScanOptions|readwise\w+|contractVersion|localAiSync\.\w+)$/;
 
 const SELECT_DATASTORES = `
   SELECT guid, name, description, source_domain AS sourceDomain, source_uri AS sourceUri, ai_access AS aiAccess,
@@ -46,7 +48,7 @@ export async function readSourceNotes(dataFolder: string): Promise<SourceNotes> 
   try {
     return SourceNotesSchema.parse(JSON.parse(await readFile(notesPath(dataFolder), "utf8")));
   } catch {
-    return { datastores: [], datasourceAiAccess: {} };
+    return { datastores: [], datasourceAiAccess: {}, deletedDatastores: [] };
   }
 }
 
@@ -59,9 +61,11 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
   const datasources = vault.all<{ name: string; ai_access: string }>(
     "SELECT name, ai_access FROM datasource",
   );
+  const deleted = vault.all<{ guid: string }>("SELECT datastore_guid AS guid FROM event_delete");
   const older = await readSourceNotes(dataFolder);
   const known = new Set(rows.map(({ guid }) => guid));
   const folders = new Set(await listDatastoreFolders(dataFolder));
+  const deletedGuids = new Set([...older.deletedDatastores, ...deleted.map(({ guid }) => guid)]);
   const notes: SourceNotes = {
     datastores: [
       ...older.datastores.filter(({ guid }) => !known.has(guid) && folders.has(guid)),
@@ -71,10 +75,12 @@ export async function saveSourceNotes(dataFolder: string, vault: QueryConnection
       ...older.datasourceAiAccess,
       ...Object.fromEntries(datasources.map(({ name, ai_access }) => [name, ai_access])),
     },
+    deletedDatastores: [...deletedGuids].filter((guid) => !known.has(guid) && folders.has(guid)),
   };
   await AtomicOperations.atomicWrite(notesPath(dataFolder), `${JSON.stringify(notes, null, 2)}\n`);
 }
 
-function selectKept(settings: Readonly<Record<string, string>>): Record<string, string> {
+/** Of all that is noted of a datastore. */
+export function selectKept(settings: Readonly<Record<string, string>>): Record<string, string> {
   return Object.fromEntries(Object.entries(settings).filter(([key]) => KEPT_SETTINGS.test(key)));
 }

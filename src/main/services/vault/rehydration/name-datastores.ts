@@ -1,14 +1,13 @@
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
-import type { SourceNotes } from "../manifest/source-notes.ts";
-import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import type { RebuildPlan } from "./plan-rebuild.ts";
 
 /** Their own names by their GUIDs. One that is not known is called as its kind, with a number from the second on. */
-export function nameDatastores(
-  datastores: readonly RehydratableDatastore[],
-  notes: SourceNotes,
-): ReadonlyMap<string, string> {
-  const names = new Map(notes.datastores.map(({ guid, name }) => [guid, name]));
+export function nameDatastores({
+  datastores,
+  notes,
+}: Pick<RebuildPlan, "datastores" | "notes">): ReadonlyMap<string, string> {
+  const names = new Map(Array.from(notes, ([guid, { name }]) => [guid, name]));
   const taken = new Set(names.values());
   for (const { guid, datasourceName } of datastores) {
     if (names.has(guid)) continue;

@@ -15,11 +15,11 @@ import { type OwedPackage, settleOwedPackage } from "../../../features/import-v2
 import type { RehydrateResult } from "../../../features/import-v2/pipeline/rehydration/rehydrate-task.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
-import type { SourceNote, SourceNotes } from "../manifest/source-notes.ts";
+import type { SourceNote } from "../manifest/source-notes.ts";
 import { flushFile } from "./complete-vault-database.ts";
-import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { nameDatastores } from "./name-datastores.ts";
-import { type OldNumbers, readOldNumbers, takeOverFromOldDatabase } from "./old-vault-database.ts";
+import type { RebuildPlan } from "./plan-rebuild.ts";
+import type { Deletion } from "./read-old-sources.ts";
 import type { RehydrationResult } from "./rehydration-result.ts";
 import { removeUnfinished } from "./remove-unfinished.ts";
 
@@ -33,6 +33,8 @@ export interface DatastoreRecords {
 
 const NEW_DATABASE = "rehydrate-new.db";
 const LOG_FILES = ["-wal", "-shm", "-journal"];
+/** For what is written into the old database until the new one takes its place. */
+const BLOCK_NUMBERS_LEFT_FREE = 1_000_000;
 
 /**
  * A vault database that is being built beside the one that is in use, if there is any. Nobody else opens it until it
@@ -75,29 +77,29 @@ export class NewVaultDatabase {
   }
 
   /** Answers in the order of the datastores. */
-  addRecords(
-    datastores: readonly RehydratableDatastore[],
-    notes: SourceNotes,
-    now = Date.now(),
-  ): DatastoreRecords[] {
-    const names = nameDatastores(datastores, notes);
-    const numbers = readOldNumbers(this.#finalPath);
+  addRecords(plan: RebuildPlan, now = Date.now()): DatastoreRecords[] {
+    const { datastores, notes, closedDatasources, deletions, numbers } = plan;
+    const names = nameDatastores(plan);
     return this.#write((vault) => {
       if (numbers.lastBlock !== undefined) {
-        vault.run("UPDATE sqlite_sequence SET seq = ? WHERE name = 'block'", numbers.lastBlock);
+        const sql = "UPDATE sqlite_sequence SET seq = ? WHERE name = 'block'";
+        vault.run(sql, numbers.lastBlock + BLOCK_NUMBERS_LEFT_FREE);
       }
-      return datastores.map((datastore) => {
-        const note = notes.datastores.find(({ guid }) => guid === datastore.guid);
-        const datasourceName = DATASOURCE_ALIASES.get(datastore.datasourceName) ?? datastore.datasourceName;
-        const aiAccess = notes.datasourceAiAccess[datasourceName] ?? "allowed";
-        const datasourceId = addDatasource(vault, numbers, datasourceName, aiAccess, now);
-        const name = names.get(datastore.guid)!;
-        const datastoreId = addDatastore(vault, datastore.guid, {
-          oldId: numbers.datastores.get(datastore.guid),
+      for (const deletion of deletions) addDeletion(vault, deletion);
+      return datastores.map(({ guid, datasourceName: packagedName }) => {
+        const datasourceName = DATASOURCE_ALIASES.get(packagedName) ?? packagedName;
+        const datasourceId = addDatasource(vault, {
+          oldId: numbers.datasources.get(datasourceName),
+          name: datasourceName,
+          aiAccess: closedDatasources.has(datasourceName) ? "denied" : "allowed",
+          now,
+        });
+        const datastoreId = addDatastore(vault, guid, {
+          oldId: numbers.datastores.get(guid),
           datasourceId,
           datasourceName,
-          name,
-          note,
+          name: names.get(guid)!,
+          note: notes.get(guid),
           now,
         });
         const eventId = addEvent(vault, randomUUID(), "import", now);
@@ -148,15 +150,9 @@ export class NewVaultDatabase {
     this.#write((vault) => keepDatastoreFolders(vault, names));
   }
 
-  /**
-   * Takes the place of the old database, whose connections must be closed, with what only that one knows. Gives the path
-   * under which that is kept.
-   */
+  /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */
   takePlace(): string | undefined {
-    if (existsSync(this.#finalPath)) {
-      takeOverFromOldDatabase(this.path, this.#finalPath);
-      return replaceDatabase(this.#finalPath, this.path);
-    }
+    if (existsSync(this.#finalPath)) return replaceDatabase(this.#finalPath, this.path);
     for (const ending of LOG_FILES) rmSync(this.#finalPath + ending, { force: true });
     renameSync(this.path, this.#finalPath);
     return undefined;
@@ -186,23 +182,24 @@ export class NewVaultDatabase {
   }
 }
 
-function addDatasource(
-  vault: QueryConnection,
-  { datasources }: OldNumbers,
-  name: string,
-  aiAccess: string,
-  now: number,
-): number {
+interface NewDatasource {
+  /** Undefined where nothing tells it. */
+  readonly oldId: number | undefined;
+  readonly name: string;
+  readonly aiAccess: string;
+  readonly now: number;
+}
+
+function addDatasource(vault: QueryConnection, { oldId, name, aiAccess, now }: NewDatasource): number {
   vault.run(
     `INSERT INTO datasource (_id, name, ctime, mtime, ai_access) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (name) DO NOTHING`,
-    ...[datasources.get(name) ?? null, name, now, now, aiAccess],
+    ...[oldId ?? null, name, now, now, aiAccess],
   );
   return vault.get<{ id: number }>("SELECT _id AS id FROM datasource WHERE name = ?", name)!.id;
 }
 
 interface NewDatastore {
-  /** Undefined where nothing tells it. */
   readonly oldId: number | undefined;
   readonly datasourceId: number;
   readonly datasourceName: string;
@@ -236,6 +233,15 @@ function addDatastore(
   const metadata = createQueryBuilderDatastoreMetadataKv(vault);
   for (const [key, value] of Object.entries(note?.settings ?? {})) metadata.write(id, key, value);
   return id;
+}
+
+function addDeletion(vault: QueryConnection, deletion: Deletion): void {
+  const { guid, ctime, deletedBlocks, deletedRootBlocks, metadata } = deletion;
+  vault.run(
+    `INSERT INTO event_delete (event_id, datastore_guid, deleted_blocks, deleted_root_blocks, metadata)
+     VALUES (?, ?, ?, ?, ?)`,
+    ...[addEvent(vault, randomUUID(), "delete", ctime), guid, deletedBlocks, deletedRootBlocks, metadata],
+  );
 }
 
 function addEvent(

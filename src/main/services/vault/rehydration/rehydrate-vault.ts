@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { Piscina } from "piscina";
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
@@ -11,24 +13,29 @@ import { hasNewestPackage } from "../../../features/import-v2/packages/newest-pa
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
-import { readSourceNotes } from "../manifest/source-notes.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
-import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import { countWrittenRecords } from "./count-written-records.ts";
+import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
+import { planRebuild, type RebuildPlan } from "./plan-rebuild.ts";
 import {
   RehydrationCancelledError,
   type RehydrationError,
   type RehydrationResult,
 } from "./rehydration-result.ts";
 import { runRehydrateWorker } from "./run-rehydrate-worker.ts";
+import type { DatabasePair } from "./take-over-written-records.ts";
+import { whileVaultIsClosed } from "./while-vault-is-closed.ts";
 
 export interface RehydrationPlaces {
   readonly vaultsBasePath: string;
   readonly vaultsDataPath: string;
   readonly vaultService: Pick<VaultService, "getVault" | "claimVault">;
   readonly userId: string;
-  /** Lets go of the vault's old database, and of what refers to its rows, before the new one takes its place. */
-  readonly releaseOldDatabase?: (vaultId: string) => Promise<void>;
+  /** Lets go of the vault's old database, which nobody opens again. */
+  readonly closeOldDatabase?: (vaultId: string) => Promise<void>;
+  /** Removes what refers to the rows of the old database, just before the new one takes its place. */
+  readonly forgetOldRows?: (vaultId: string) => Promise<void>;
 }
 
 /** The last of them comes while the database is completed: then all datastores are loaded. */
@@ -45,6 +52,7 @@ export type OnRehydrationProgress = (
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
 const WORKER = locateWorkerScript("rehydrate-worker.ts");
 const COMPLETION_WORKER = locateWorkerScript("vault-completion-worker.ts");
+const TAKEOVER_WORKER = locateWorkerScript("vault-takeover-worker.ts");
 
 /**
  * Builds a vault's database anew from the event packages in its data folder. Whatever database the vault has stays in
@@ -69,6 +77,7 @@ class Rehydration {
   readonly #dataFolder: string;
   readonly #onProgress: OnRehydrationProgress;
   readonly #signal: AbortSignal;
+  readonly #oldDatabasePath: string;
   readonly #database: NewVaultDatabase;
   readonly #startedAt = performance.now();
   readonly #errors: RehydrationError[] = [];
@@ -87,7 +96,8 @@ class Rehydration {
     this.#dataFolder = dataFolder;
     this.#onProgress = onProgress;
     this.#signal = signal;
-    this.#database = new NewVaultDatabase(join(places.vaultsBasePath, vaultId, `${vaultId}.db`));
+    this.#oldDatabasePath = join(places.vaultsBasePath, vaultId, `${vaultId}.db`);
+    this.#database = new NewVaultDatabase(this.#oldDatabasePath);
   }
 
   async run(): Promise<RehydrationResult> {
@@ -95,12 +105,14 @@ class Rehydration {
     logger.info("Starting vault rehydration", { vaultId, dataFolder: this.#dataFolder });
     await requireFolder(this.#dataFolder);
     const manifest = await readExistingManifest(this.#dataFolder);
-    const datastores = await findRehydratableDatastores(this.#dataFolder);
-    if (datastores.length === 0) throw new Error("No datastores found in vault-data directory");
-    const guids = datastores.map(({ guid }) => guid);
+    const plan = await planRebuild(this.#dataFolder, this.#oldDatabasePath);
+    const guids = plan.datastores.map(({ guid }) => guid);
+    if (guids.length === 0 && !holdsWrittenRecords(this.#oldDatabasePath)) {
+      throw new Error("No datastores found in vault-data directory");
+    }
     logger.info("Found datastores for rehydration", { count: guids.length, guids });
     try {
-      const result = await this.#build(datastores, manifest?.vaultName ?? vaultId);
+      const result = await this.#build(plan, manifest?.vaultName ?? vaultId);
       await this.#claim(manifest?.vaultName ?? vaultId);
       const { errors: _, ...counts } = result;
       logger.info("Rehydration complete", counts);
@@ -111,10 +123,11 @@ class Rehydration {
     }
   }
 
-  async #build(datastores: readonly RehydratableDatastore[], vaultName: string): Promise<RehydrationResult> {
+  async #build(plan: RebuildPlan, vaultName: string): Promise<RehydrationResult> {
+    const { datastores } = plan;
     await this.#database.create();
     logger.info("Created vault database", { path: this.#database.path });
-    const records = this.#database.addRecords(datastores, await readSourceNotes(this.#dataFolder));
+    const records = this.#database.addRecords(plan);
     logger.info("Created datasource/datastore/event records", { count: records.length });
     for (const [index, datastore] of datastores.entries()) {
       this.#throwIfCancelled(index);
@@ -124,13 +137,11 @@ class Rehydration {
     }
     this.#throwIfCancelled(datastores.length);
     // An empty vault is no better than the one that is there.
-    if (this.#succeeded === 0) throw new Error(this.#errors[0]!.error);
-    this.#onProgress(datastores.length - 1, datastores.length, datastores.at(-1)!.guid, "finishing", 100);
-    await this.#complete();
-    const result = this.#summarize();
-    this.#database.recordRehydration(result, vaultName);
-    await this.#takePlace(new Set(datastores.map(({ guid }) => guid)));
-    return result;
+    if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
+    const lastGuid = datastores.at(-1)?.guid ?? "";
+    this.#onProgress(datastores.length - 1, datastores.length, lastGuid, "finishing", 100);
+    await this.#runInThread(COMPLETION_WORKER, this.#database.path);
+    return this.#takePlace(new Set(datastores.map(({ guid }) => guid)), vaultName);
   }
 
   async #loadDatastore(
@@ -186,24 +197,43 @@ class Rehydration {
     }
   }
 
-  /** One pass over all blocks makes the indexes faster than keeping them true from the first block on. */
-  async #complete(): Promise<void> {
-    const thread = new Piscina<string, void>({ minThreads: 0, maxThreads: 1 });
+  async #runInThread<Result>(script: string, task: unknown): Promise<Result> {
+    const thread = new Piscina<unknown, Result>({ minThreads: 0, maxThreads: 1 });
     try {
-      await thread.run(this.#database.path, { filename: COMPLETION_WORKER, signal: this.#signal });
+      return await thread.run(task, { filename: script, signal: this.#signal });
     } finally {
       await thread.destroy();
     }
   }
 
-  async #takePlace(rebuilt: ReadonlySet<string>): Promise<void> {
+  async #takePlace(rebuilt: ReadonlySet<string>, vaultName: string): Promise<RehydrationResult> {
+    const { closeOldDatabase, forgetOldRows } = this.#places;
+    const vaultId = this.#vaultId;
     const folders = await listDatastoreFolders(this.#dataFolder);
     this.#database.keepFolders(folders.filter((name) => !rebuilt.has(name)));
-    await this.#database.flush();
     this.#throwIfCancelled(rebuilt.size);
-    await this.#places.releaseOldDatabase?.(this.#vaultId);
-    const keptPath = this.#database.takePlace();
-    if (keptPath) logger.info("The vault's old database is kept", { vaultId: this.#vaultId, keptPath });
+    return whileVaultIsClosed(this.#oldDatabasePath, async () => {
+      await closeOldDatabase?.(vaultId);
+      const result = this.#summarize(await this.#takeOver());
+      this.#database.recordRehydration(result, vaultName);
+      await this.#database.flush();
+      this.#throwIfCancelled(rebuilt.size);
+      await forgetOldRows?.(vaultId);
+      const keptPath = this.#database.takePlace();
+      if (keptPath) logger.info("The vault's old database is kept", { vaultId, keptPath });
+      return result;
+    });
+  }
+
+  /** Answers what stays behind. */
+  async #takeOver(): Promise<RecordCount[]> {
+    if (!existsSync(this.#oldDatabasePath)) return [];
+    const databases: DatabasePair = { path: this.#database.path, oldPath: this.#oldDatabasePath };
+    const leftBehind = await this.#runInThread<RecordCount[]>(TAKEOVER_WORKER, databases);
+    if (leftBehind.length > 0) {
+      logger.warn("Not everything could be read in the vault's old database", { leftBehind });
+    }
+    return leftBehind;
   }
 
   /** A vault that is registered stays as its record says. */
@@ -217,7 +247,7 @@ class Rehydration {
     }
   }
 
-  #summarize(): RehydrationResult {
+  #summarize(leftBehind: readonly RecordCount[]): RehydrationResult {
     return {
       vaultId: this.#vaultId,
       datastoresSucceeded: this.#succeeded,
@@ -225,6 +255,7 @@ class Rehydration {
       totalBlocks: this.#totalBlocks,
       durationMs: Math.round(performance.now() - this.#startedAt),
       errors: this.#errors,
+      leftBehind,
     };
   }
 
@@ -240,3 +271,6 @@ async function requireFolder(path: string): Promise<void> {
   if (entry.isSymbolicLink()) throw new Error("Vault data path is a symlink");
   if (!entry.isDirectory()) throw new Error("Vault data path is not a directory");
 }
+
+const holdsWrittenRecords = (databasePath: string): boolean =>
+  countWrittenRecords(databasePath).some(({ count }) => count !== null && count > 0);

@@ -1,3 +1,5 @@
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
+
 export interface RehydrationError {
   readonly datastoreGuid: string;
   readonly error: string;
@@ -11,6 +13,8 @@ export interface RehydrationResult {
   readonly totalBlocks: number;
   readonly durationMs: number;
   readonly errors: readonly RehydrationError[];
+  /** What could not be read in the old database. */
+  readonly leftBehind: readonly RecordCount[];
 }
 
 /** Ends a rebuild that the user has stopped. The vault is as it was before. */

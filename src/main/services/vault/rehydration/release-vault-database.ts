@@ -14,15 +14,22 @@ interface VectorServices {
   readonly workerPool: WorkerPoolSubsystem | undefined;
 }
 
-/** Closes a vault's database for its successor, and removes the vectors that belong to its rows. */
-export async function releaseVaultDatabase(
-  databasePath: string,
+/** Closes a vault's database for its successor. */
+export async function closeVaultDatabase(databasePath: string, vaultId: string): Promise<void> {
+  forgetDamage(databasePath);
+  const { connectionManager } = createSystemDatabaseAPI().infra;
+  await connectionManager.closeConnection(vaultDatabaseNames(vaultId).blocks);
+  VaultConnectionManager.getInstance().closeConnection(databasePath);
+}
+
+/** Removes the vectors that belong to the rows of a vault's database. */
+export async function removeVaultVectors(
   vaultId: string,
   { vectorInfra, workerPool }: VectorServices,
   logger: NamedLogger,
 ): Promise<void> {
   const { connectionManager } = createSystemDatabaseAPI().infra;
-  const { blocks, vectors } = vaultDatabaseNames(vaultId);
+  const { vectors } = vaultDatabaseNames(vaultId);
   try {
     const services = { ...(vectorInfra && { vectorInfra }), ...(workerPool && { workerPool }) };
     await dropVaultVectorCollections(vaultId, services, logger);
@@ -35,7 +42,4 @@ export async function releaseVaultDatabase(
       error: messageOf(error),
     });
   }
-  forgetDamage(databasePath);
-  await connectionManager.closeConnection(blocks);
-  VaultConnectionManager.getInstance().closeConnection(databasePath);
 }

@@ -116,10 +116,10 @@ export class VaultRebuilds {
         rehydrateVault({ ...places, userId }, vaultId, tell, cancellation.signal),
       );
       this.#forget(vaultId, cancellation);
-      const { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs } = result;
+      const { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs, leftBehind } = result;
       logger.info("Rehydration completed", { ...run, result });
       const counts = { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs };
-      publish(VaultEventType.REHYDRATION_COMPLETED, { ...run, ...counts });
+      publish(VaultEventType.REHYDRATION_COMPLETED, { ...run, ...counts, leftBehind });
     } catch (error) {
       this.#forget(vaultId, cancellation);
       const { aborted } = cancellation.signal;

@@ -135,12 +135,15 @@ const FORMER_SEARCH_BLOCKS: TableDefinition = {
   indexes: { idx_pssb_project: ["project_id"], idx_pssb_rule: ["search_rule_id"] },
 };
 
+/** What belonged to a project before there were rules. */
+export const RULES_FROM_MEMBERS = `
+  INSERT OR IGNORE INTO project_scope_rule (project_id, rule_type, action, target_id, priority, created_at)
+  SELECT project_id, iif(member_type = 'search', 'saved_search', 'datastore'), 'include', member_id, 0, added_at
+  FROM project_member WHERE member_type IN ('datastore', 'search')`;
+
 function turnMembersIntoRules(connection: QueryConnection): void {
   const members = countRows(connection, "project_member", "member_type IN ('datastore', 'search')");
-  connection.run(`
-    INSERT OR IGNORE INTO project_scope_rule (project_id, rule_type, action, target_id, priority, created_at)
-    SELECT project_id, iif(member_type = 'search', 'saved_search', 'datastore'), 'include', member_id, 0, added_at
-    FROM project_member WHERE member_type IN ('datastore', 'search')`);
+  connection.run(RULES_FROM_MEMBERS);
   const rules = countRows(connection, "project_scope_rule");
   if (rules < members) {
     console.warn(`[VaultMigration] ${members - rules} project members were duplicates and gave no rule`);

@@ -1,0 +1,137 @@
+import { existsSync } from "node:fs";
+import Database from "better-sqlite3";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+
+export type VaultRow = Readonly<Record<string, unknown>>;
+
+/** Under this name, a row tells where it stands in its table. */
+const PLACE = "@place";
+
+/** Reads a vault's database of any version, also a damaged one: what can't be read is passed over. */
+export class LenientVaultReader {
+  readonly #connection: QueryConnection;
+
+  private constructor(path: string) {
+    const raw = new Database(path, { fileMustExist: true });
+    raw.pragma("query_only = ON");
+    // Without this, part of a damaged page can pass for rows.
+    raw.pragma("cell_size_check = ON");
+    this.#connection = new QueryConnection(raw);
+  }
+
+  /** Undefined where there is none, or nothing of it can be read. */
+  static open(path: string): LenientVaultReader | undefined {
+    if (!existsSync(path)) return undefined;
+    const reader = new LenientVaultReader(path);
+    try {
+      reader.#connection.get("SELECT 1 FROM sqlite_master");
+      return reader;
+    } catch (error) {
+      reader.close();
+      requireDamage(error);
+      return undefined;
+    }
+  }
+
+  close(): void {
+    this.#connection.raw.close();
+  }
+
+  hasTable(table: string): boolean {
+    return this.listColumns(table).length > 0;
+  }
+
+  /** None where the table is missing. */
+  listColumns(table: string): string[] {
+    const columns = this.#connection.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table);
+    return columns.map(({ name }) => name);
+  }
+
+  /** In the order in which they stand there. */
+  *readRows<Row = VaultRow>(table: string, columns = this.listColumns(table)): Generator<Row> {
+    if (columns.length === 0) return;
+    const sql = `SELECT rowid AS "${PLACE}", ${listNames(columns)} FROM "${table}" WHERE rowid > ? ORDER BY rowid`;
+    const rows = this.#connection.raw.prepare<[number], VaultRow>(sql);
+    const nextRow = this.#connection.raw.prepare<[number], VaultRow>(`${sql} LIMIT 1`);
+    for (let last: number | undefined = 0; last !== undefined; ) {
+      try {
+        for (const { [PLACE]: place, ...row } of rows.iterate(last)) {
+          last = Number(place);
+          yield row as Row;
+        }
+        return;
+      } catch (error) {
+        requireDamage(error);
+        last = findEndOfDamage(nextRow, last);
+      }
+    }
+  }
+
+  /** By its number. */
+  findRow<Row = VaultRow>(table: string, id: unknown, columns = this.listColumns(table)): Row | undefined {
+    try {
+      return this.#connection.get<Row>(`SELECT ${listNames(columns)} FROM "${table}" WHERE _id = ?`, id);
+    } catch (error) {
+      requireDamage(error);
+      return undefined;
+    }
+  }
+
+  /** The numbers of a datastore's blocks. Reads no block unless the index is damaged. */
+  listBlocks(datastoreId: number): number[] {
+    try {
+      const sql = "SELECT _id AS id FROM block WHERE datastore = ? ORDER BY _id";
+      return this.#connection.all<{ id: number }>(sql, datastoreId).map(({ id }) => id);
+    } catch (error) {
+      requireDamage(error);
+      const ids: number[] = [];
+      const blocks = this.readRows<{ _id: number; datastore: number }>("block", ["_id", "datastore"]);
+      for (const { _id, datastore } of blocks) if (datastore === datastoreId) ids.push(_id);
+      return ids;
+    }
+  }
+
+  /** Null where that can't be told. A table that the database lacks has no rows. */
+  count(query: string): number | null {
+    try {
+      return this.#connection.get<{ count: number }>(`SELECT count(*) AS count FROM ${query}`)!.count;
+    } catch (error) {
+      if (error instanceof Database.SqliteError && error.code === "SQLITE_ERROR") return 0;
+      requireDamage(error);
+      return null;
+    }
+  }
+}
+
+const listNames = (columns: readonly string[]): string => columns.map((name) => `"${name}"`).join(", ");
+
+/** The place after which rows can be read again, or nothing where the rest of the table is lost. */
+function findEndOfDamage(nextRow: Database.Statement<[number], VaultRow>, last: number): number | undefined {
+  const isReadableAfter = (place: number): boolean => {
+    try {
+      nextRow.get(place);
+      return true;
+    } catch (error) {
+      requireDamage(error);
+      return false;
+    }
+  };
+  let leap = 1;
+  while (!isReadableAfter(last + leap)) {
+    leap *= 2;
+    if (last + leap > Number.MAX_SAFE_INTEGER) return undefined;
+  }
+  let [damaged, readable] = [last + Math.floor(leap / 2), last + leap];
+  while (readable - damaged > 1) {
+    const middle = Math.floor((damaged + readable) / 2);
+    if (isReadableAfter(middle)) readable = middle;
+    else damaged = middle;
+  }
+  return readable;
+}
+
+/** Passes on whatever else has gone wrong: the same rows may be read another time. */
+function requireDamage(error: unknown): void {
+  const isDamage = error instanceof Database.SqliteError && /^SQLITE_(CORRUPT|NOTADB|IOERR)/.test(error.code);
+  if (!isDamage) throw error;
+}

@@ -1,0 +1,63 @@
+import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { readSourceNotes, type SourceNote } from "../manifest/source-notes.ts";
+import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import { type Deletion, type OldNumbers, readOldSources, toDeletion } from "./read-old-sources.ts";
+
+/** What a vault's folder and its old database tell of its sources. */
+export interface RebuildPlan {
+  /** Those that come back. */
+  readonly datastores: readonly RehydratableDatastore[];
+  /** By GUID. */
+  readonly notes: ReadonlyMap<string, SourceNote>;
+  /** The names of the datasources that are closed to the AI. */
+  readonly closedDatasources: ReadonlySet<string>;
+  readonly deletions: readonly Deletion[];
+  readonly numbers: OldNumbers;
+}
+
+/** The old database knows better than the notes beside the packages, but what either calls closed to the AI stays so. */
+export async function planRebuild(dataFolder: string, databasePath: string): Promise<RebuildPlan> {
+  const noted = await readSourceNotes(dataFolder);
+  const old = readOldSources(databasePath);
+  const live = new Set(old.notes.datastores.map(({ guid }) => guid));
+  const known = new Set(old.deletions.map(({ guid }) => guid));
+  const deletions = [
+    ...old.deletions,
+    ...noted.deletedDatastores
+      .filter((guid) => !live.has(guid) && !known.has(guid))
+      .map((guid) => toDeletion(guid)),
+  ];
+  const deleted = new Set(deletions.map(({ guid }) => guid));
+  const found = await findRehydratableDatastores(dataFolder);
+  return {
+    datastores: found.filter(({ guid }) => !deleted.has(guid)),
+    notes: joinNotes(noted.datastores, old.notes.datastores),
+    closedDatasources: new Set(
+      [noted, old.notes].flatMap(({ datasourceAiAccess }) =>
+        Object.entries(datasourceAiAccess).flatMap(([name, access]) =>
+          access === "denied" ? (DATASOURCE_ALIASES.get(name) ?? name) : [],
+        ),
+      ),
+    ),
+    deletions,
+    numbers: old.numbers,
+  };
+}
+
+function joinNotes(
+  noted: readonly SourceNote[],
+  known: readonly SourceNote[],
+): ReadonlyMap<string, SourceNote> {
+  const notes = new Map(noted.map((note) => [note.guid, note]));
+  for (const note of known) {
+    const older = notes.get(note.guid);
+    notes.set(note.guid, {
+      ...note,
+      sourceDomain: note.sourceDomain ?? older?.sourceDomain ?? null,
+      sourceUri: note.sourceUri ?? older?.sourceUri ?? null,
+      aiAccess: older?.aiAccess === "denied" ? "denied" : note.aiAccess,
+      settings: { ...older?.settings, ...note.settings },
+    });
+  }
+  return notes;
+}
