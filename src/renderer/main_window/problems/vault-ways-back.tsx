@@ -40,7 +40,11 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
   });
   const { data: rebuildable } = useRebuildableVault(vaultId);
   const canUpgrade = state === "outdated" || obstacle !== undefined;
-  const canRebuild = rebuildable !== undefined && rebuildable.sources.length > 0;
+  // What is in a sound database needs no rebuild.
+  const isClosed = state === "damaged" || state === "outdated";
+  const canRebuild =
+    rebuildable !== undefined &&
+    (rebuildable.sources.length > 0 || (isClosed && rebuildable.records.some(({ count }) => count)));
   return (
     <div className="flex flex-wrap gap-2">
       {canUpgrade && (

@@ -1,6 +1,7 @@
 import { useMutation } from "@tanstack/react-query";
-import { Check, FolderKanban, Hammer, Minus } from "lucide-react";
+import { Check, Database, Hammer, Minus } from "lucide-react";
 import type { ReactNode } from "react";
+import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { useStore } from "../bridge/store.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
@@ -13,11 +14,13 @@ import { useRebuildableVault } from "../problems/vault-condition.ts";
 import { useAccount } from "../queries/account.ts";
 import { useActiveVault, useVaults } from "../queries/vaults.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
+import { describeRecords, isUnreadable } from "./describe-records.ts";
 import { switchVault } from "./switch-vault.ts";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
 import {
   cancelRebuild,
   forgetRebuild,
+  isPartial,
   rebuildStore,
   startRebuild,
   type VaultRebuild,
@@ -71,7 +74,7 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
           <Button
             kind="primary"
             icon={Hammer}
-            disabled={!data?.sources.length}
+            disabled={!data || (data.sources.length === 0 && listReadable(data.records).length === 0)}
             busy={start.isPending}
             onClick={() => data && start.mutate(data.sources)}
           >
@@ -85,17 +88,16 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
         {error && <Problem what="The vault’s folder could not be read." error={error} onRetry={refetch} />}
         {!data && !error && <Skeleton className="h-24" />}
         {data && <ComingBack sources={data.sources} />}
-        {data && (
-          <Part title="This comes back if the old database can still be read">
-            <Line icon={<FolderKanban aria-hidden className="size-4 text-text-secondary" />}>
-              Projects with all that you wrote in them, and collections
-            </Line>
-          </Part>
-        )}
+        {data && <ReadableRecords records={data.records} />}
         {data && (
           <Part title="This does not come back">
-            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>Tags</Line>
-            <Line icon={<Minus aria-hidden className="size-4 text-text-tertiary" />}>
+            {isUnreadable(data.records) && (
+              <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>
+                Projects, collections, tags and kept summaries: they were in the old database, which can’t be
+                read
+              </Line>
+            )}
+            <Line icon={<Minus aria-hidden className="size-4 shrink-0 text-text-tertiary" />}>
               What Activity has listed so far
             </Line>
           </Part>
@@ -115,6 +117,30 @@ function ComingBack({ sources }: { sources: Sources }) {
     </Part>
   );
 }
+
+function ReadableRecords({ records }: { records: readonly RecordCount[] }) {
+  const readable = listReadable(records);
+  if (readable.length === 0) return null;
+  return (
+    <Part title="This comes back from the old database">
+      {readable.map((count) => (
+        <RecordLine key={count.record}>
+          {count.record === "projects"
+            ? `${describeRecords(count)}, with all that you wrote there`
+            : describeRecords(count)}
+        </RecordLine>
+      ))}
+    </Part>
+  );
+}
+
+/** Without what comes together with others. */
+const listReadable = (records: readonly RecordCount[]): RecordCount[] =>
+  records.filter(({ record, count }) => count && record !== "paragraphs" && record !== "collectedEntries");
+
+const RecordLine = ({ children }: { children: ReactNode }) => (
+  <Line icon={<Database aria-hidden className="size-4 shrink-0 text-text-secondary" />}>{children}</Line>
+);
 
 function SourceLine({ source }: { source: Sources[number] }) {
   const { icon: Icon } = kindOf(source.datasourceName);
@@ -165,7 +191,7 @@ function RunningRebuild({ rebuild }: { rebuild: VaultRebuild }) {
 }
 
 function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: string }) {
-  const { vaultId, sources, broughtBack } = rebuild;
+  const { vaultId, sources, broughtBack, leftBehind } = rebuild;
   const isOpen = useActiveVault()?.id === vaultId;
   const vault = useVaults(useAccount().user.id).data?.find(({ id }) => id === vaultId);
   const isBack = ({ guid }: Sources[number]) => broughtBack.includes(guid);
@@ -180,8 +206,8 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
   };
   return (
     <Dialog
-      title={lost.length === 0 ? `“${name}” is back` : `Most of “${name}” is back`}
-      description={`${countOf(broughtBack.length, "source")} came back.`}
+      title={isPartial(rebuild) ? `Most of “${name}” is back` : `“${name}” is back`}
+      description={sources.length > 0 ? `${countOf(broughtBack.length, "source")} came back.` : undefined}
       width="small"
       onClose={close}
       actions={
@@ -215,6 +241,16 @@ function FinishedRebuild({ rebuild, name }: { rebuild: VaultRebuild; name: strin
             <p className="mt-1 text-text-secondary">
               Its files stay in the vault’s folder. You can import it again from where it came.
             </p>
+          </Part>
+        )}
+        {leftBehind.length > 0 && (
+          <Part title="This could not be read in the old database">
+            {isUnreadable(leftBehind) ? (
+              <RecordLine>Projects, collections, tags and kept summaries</RecordLine>
+            ) : (
+              leftBehind.map((count) => <RecordLine key={count.record}>{describeRecords(count)}</RecordLine>)
+            )}
+            <p className="mt-1 text-text-secondary">The old database is kept beside the new one.</p>
           </Part>
         )}
       </div>

@@ -1,4 +1,5 @@
 import { VaultIpcChannel, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
+import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import type { RebuildableVault } from "../../../main/services/vault-repair/vault-repair-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
 import { bridge } from "../bridge/bridge.ts";
@@ -24,6 +25,8 @@ export interface VaultRebuild {
   readonly current?: number | undefined;
   /** Their GUIDs. */
   readonly broughtBack: readonly string[];
+  /** What could not be read in the old database. */
+  readonly leftBehind: readonly RecordCount[];
   readonly blockCount?: number;
   readonly problem?: string;
 }
@@ -51,11 +54,11 @@ export function followRebuilds(): void {
   bridge.on<PushedEvent<RebuildProgress>>(VaultRendererChannel.REHYDRATION_PROGRESS, ({ data }) =>
     change(data, (rebuild) => advance(rebuild, data)),
   );
-  bridge.on<PushedEvent<RunOfRebuild & { totalBlocks: number }>>(
+  bridge.on<PushedEvent<RunOfRebuild & Pick<VaultRebuild, "leftBehind"> & { totalBlocks: number }>>(
     VaultRendererChannel.REHYDRATION_COMPLETED,
-    ({ data: { totalBlocks: blockCount, ...run } }) => {
+    ({ data: { totalBlocks: blockCount, leftBehind, ...run } }) => {
       void refetchVaults();
-      change(run, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount }));
+      change(run, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount, leftBehind }));
       tellEnd(run);
     },
   );
@@ -84,9 +87,16 @@ export async function startRebuild(
     message?: string;
   }>(VaultIpcChannel.REHYDRATE_START, { vaultId, userId });
   if (!accepted) throw new Error(message);
-  const started = { vaultId, taskId, name, sources, state: "running", progress: 0, broughtBack: [] } as const;
+  const started: VaultRebuild = {
+    ...{ vaultId, taskId, name, sources, state: "running", progress: 0 },
+    ...{ broughtBack: [], leftBehind: [] },
+  };
   rebuildStore.set((rebuilds) => [...rebuilds.filter((other) => other.vaultId !== vaultId), started]);
 }
+
+/** Whether something that was there has not come back. */
+export const isPartial = ({ sources, broughtBack, leftBehind }: VaultRebuild): boolean =>
+  leftBehind.length > 0 || sources.some(({ guid }) => !broughtBack.includes(guid));
 
 export async function cancelRebuild(vaultId: string): Promise<void> {
   rebuildStore.set((rebuilds) =>
@@ -124,7 +134,9 @@ function tellEnd({ vaultId, taskId }: RunOfRebuild): void {
   if (!rebuild || isWatched) return;
   const { state, name } = rebuild;
   const action = { label: "Show", run: () => openVaultDialog({ kind: "rebuild", vaultId }) };
-  if (state === "done") notify("success", `“${name}” is rebuilt`, { action });
-  else if (state === "failed") notify("error", `“${name}” could not be rebuilt`, { action });
+  if (state === "done") {
+    const whole = `“${name}”`;
+    notify("success", `${isPartial(rebuild) ? `Most of ${whole}` : whole} is rebuilt`, { action });
+  } else if (state === "failed") notify("error", `“${name}” could not be rebuilt`, { action });
   else forgetRebuild(vaultId);
 }
