@@ -1,10 +1,13 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 
 const DERIVED_DATASTORES = `
   SELECT datastore._id, guid FROM datastore JOIN datasource ON datasource._id = datastore.datasource
   WHERE datasource.name = @datasource`;
+
+const CLOSED_DATASTORES = `SELECT _id FROM datastore WHERE _id NOT IN (${DATASTORES_OPEN_TO_AI}) ORDER BY _id`;
 
 const SOURCE_BLOCK = "block.metadata ->> '$.augmentation.source_block_id'";
 
@@ -21,7 +24,7 @@ const SENDABLE_TEXTS = `
   )
   SELECT uid FROM origin LEFT JOIN block ON block._id = block_id
   GROUP BY uid
-  HAVING min(block._id IS NOT NULL AND block.datastore NOT IN (SELECT value FROM json_each(@closed)))`;
+  HAVING min(block._id IS NOT NULL AND block.datastore NOT IN (SELECT value FROM json_each(@hidden)))`;
 
 /** By GUID. */
 export function listDerivedDatastores(vault: QueryConnection): string[] {
@@ -31,7 +34,7 @@ export function listDerivedDatastores(vault: QueryConnection): string[] {
 
 /** In ascending order. Whoever is no service on the internet may read what the user keeps away from the AI. */
 export function listClosedDatastores(vault: QueryConnection, isCloud: boolean): number[] {
-  return isCloud ? [...findHiddenDatastores(vault.raw, { isForAi: true })].sort((a, b) => a - b) : [];
+  return isCloud ? vault.all<{ _id: number }>(CLOSED_DATASTORES).map(({ _id }) => _id) : [];
 }
 
 /**
@@ -47,7 +50,7 @@ export function selectSendableTexts<Text extends { readonly canonicalGuid: strin
   const rows = vault.all<{ uid: string }>(SENDABLE_TEXTS, {
     ...{ datasource: DERIVED_DATASOURCE, datastoreGuid },
     sourceUids: JSON.stringify(texts.map(({ canonicalGuid }) => canonicalGuid)),
-    closed: JSON.stringify(listClosedDatastores(vault, true)),
+    hidden: JSON.stringify([...findHiddenDatastores(vault.raw, { isForAi: true })]),
   });
   const sendable = new Set(rows.map(({ uid }) => uid));
   return texts.filter(({ canonicalGuid }) => sendable.has(canonicalGuid));

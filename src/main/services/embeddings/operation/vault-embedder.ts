@@ -74,6 +74,8 @@ export class VaultEmbedder {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.vault-embedder");
   /** Tried since the last change of the circumstances: what fails is not tried for ever. */
   readonly #attempted = new Set<string>();
+  /** Whether derived texts are to be tried again. */
+  #hasNewTexts = false;
   readonly #modelFiles: KnownModelFiles;
   #running: Promise<void> = Promise.resolve();
   /** Vaults whose unfinished changes of the model are known by now. */
@@ -106,11 +108,7 @@ export class VaultEmbedder {
 
   /** To be called when texts were derived from others. */
   onTextsDerived(): void {
-    const vaultId = this.#parts.getActiveVaultId();
-    if (!vaultId) return;
-    for (const datastoreGuid of listDerivedDatastores(this.#connect(vaultId))) {
-      this.#attempted.delete(datastoreGuid);
-    }
+    this.#hasNewTexts = true;
     this.#wakeIn(SETTLE_MS);
   }
 
@@ -306,6 +304,10 @@ export class VaultEmbedder {
     }
     await this.#discountLostVectors(vaultId);
     await this.#separateVectors(vaultId, model);
+    if (this.#hasNewTexts) {
+      for (const guid of listDerivedDatastores(this.#connect(vaultId))) this.#attempted.delete(guid);
+      this.#hasNewTexts = false;
+    }
     const next = await findOwedDatastore(this.#connect(vaultId), {
       modelKey: model.modelKey,
       vectorsSince: await this.#parts.vectors.findVectorsSince(vaultId),
