@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Draft } from "immer";
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
 import type { ContextPersistence } from "./context-persistence.ts";
@@ -147,6 +149,8 @@ export class ExecutionContext {
 
   async setCredential(key: string, value: string): Promise<void> {
     try {
+      // The user may have to unlock the keyring for it.
+      await findService(ServiceTokens.EncryptionService)?.fetchKey();
       this.#persistence.setCredential(this.id, key, value);
       this.#publish(SSEventType.CONTEXT_CREDENTIAL_UPDATED, "SECURITY", { key });
     } catch (error) {

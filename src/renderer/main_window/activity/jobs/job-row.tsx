@@ -91,7 +91,7 @@ function Remedy({ remedy, onDone }: { remedy: JobRemedy; onDone: () => void }) {
   return (
     <div className="mt-2">
       {remedy === "unlock" ? (
-        <UnlockButton onUnlocked={onDone} />
+        <UnlockButton size="small" onUnlocked={onDone} />
       ) : (
         <Button size="small" onClick={() => goTo("/settings/meaning")}>
           Open settings

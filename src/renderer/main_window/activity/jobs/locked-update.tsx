@@ -13,7 +13,7 @@ export const LockedUpdate = ({ name }: { readonly name: string }) => (
         <Badge tone="warning">Needs you</Badge>
       </div>
       <p className="mb-2 text-text-secondary">{KEYS_ARE_LOCKED}</p>
-      <UnlockButton />
+      <UnlockButton size="small" />
     </div>
   </li>
 );
