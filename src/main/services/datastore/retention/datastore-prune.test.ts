@@ -192,6 +192,27 @@ describe("a rewind that becomes permanent", () => {
     expect(having(datastore, "data")).toEqual([1, 2, 4, 5]);
   });
 
+  it("knows what is taken back after a way back was undone, but not after several", async () => {
+    const { datastore, task } = await rewound();
+    const goBack = (sequence: number, target_sequence: number) =>
+      datastore.addEvent(sequence, { target_sequence, source_tip_sequence: sequence - 1 });
+    const undoneBy = async (requestedRewindTipSequence: number) => {
+      const { events, refusal } = await previewTailPrune({ ...task, requestedRewindTipSequence });
+      return refusal ?? events.map(({ sequence }) => sequence);
+    };
+    goBack(6, 4);
+    goBack(7, 2);
+    expect(await undoneBy(7)).toEqual([3, 4, 5, 6]);
+    goBack(8, 6);
+    datastore.addEvent(9);
+    datastore.addEvent(10);
+    goBack(11, 9);
+    expect(await undoneBy(11)).toEqual([10]);
+    datastore.addEvent(12);
+    goBack(13, 11);
+    expect(await undoneBy(13)).toBe("multiple-rewinds");
+  });
+
   it.each([
     ["another rewind is meant", { requestedRewindTipSequence: 4 }, "rewind-changed"],
     ["one is half done", { rewindDurable: false }, "rewind-not-durable"],

@@ -1,6 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
 import { listRewinds, type PrunedDatastore, type StoredRewind } from "./prune-link-inputs.ts";
 
 export interface OrphanedTailPlanInput {
@@ -44,9 +45,11 @@ export function planOrphanedTailPrune({
   liveTipSequence: tip,
   rewindDurable,
 }: OrphanedTailPlanInput): OrphanedTailPlan {
-  const [rewind] = rewinds;
+  const returns = traceReturns(rewinds, tip);
+  const undoing = returns.filter((rewind) => undoesImports(rewind, rewinds, presentEventSequences));
+  if (undoing.length > 1) return refuse("multiple-rewinds");
+  const rewind = undoing[0] ?? returns[0] ?? rewinds.at(-1);
   if (!rewind) return refuse("no-rewind");
-  if (rewinds.length > 1) return refuse("multiple-rewinds");
   if (!rewindDurable) return refuse("rewind-not-durable", rewind);
   const { eventSequence, targetSequence, sourceTipSequence } = rewind;
   if (targetSequence < tip && tip <= sourceTipSequence) return refuse("tip-in-span", rewind);
@@ -56,6 +59,18 @@ export function planOrphanedTailPrune({
     .sort((a, b) => a - b);
   if (tailSequences.length === 0) return refuse("span-empty", rewind);
   return { ...refuse(null, rewind), prunable: true, tailSequences };
+}
+
+/** Whoever goes back and then takes that back has undone nothing but a rewind. */
+function undoesImports(
+  rewind: StoredRewind,
+  rewinds: readonly StoredRewind[],
+  presentEventSequences: ReadonlySet<number>,
+): boolean {
+  const ofRewinds = new Set(rewinds.map(({ eventSequence }) => eventSequence));
+  return [...presentEventSequences].some(
+    (sequence) => isUndoneBy(sequence)(rewind) && !ofRewinds.has(sequence),
+  );
 }
 
 function readChain(vaultDb: QueryConnection, datastoreGuid: string) {

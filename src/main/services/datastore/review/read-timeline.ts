@@ -4,6 +4,7 @@ import { findReconstructableTip } from "../../../features/import-v2/packages/his
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { findUnpackagedRun } from "../../../features/import-v2/packages/owed-package.ts";
 import { listRewinds, type StoredRewind } from "../retention/prune-link-inputs.ts";
+import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
 import { findEventTime } from "./find-event-time.ts";
 import type { Timeline, TimelineEvent } from "./review-records.ts";
 
@@ -67,32 +68,19 @@ function findOrigin(vault: QueryConnection, eventId: number, tip: number): numbe
   return sequence !== null && sequence < tip ? sequence : null;
 }
 
-/**
- * Follows the datastore's present state back to where it comes from. Whatever is left out on the way is undone. After an
- * interrupted update, the present state is that of no event.
- */
+/** After an interrupted update, the present state is that of no event. */
 export function judgeStandings(
   rewinds: readonly StoredRewind[],
   tip: number,
   hasInterruptedChanges = false,
 ): (sequence: number) => TimelineEvent["standing"] {
-  const targets = new Map(
-    rewinds.map(({ eventSequence, targetSequence }) => [eventSequence, targetSequence]),
-  );
+  const returns = traceReturns(rewinds, tip);
   const current = new Set(hasInterruptedChanges ? [] : [tip]);
-  const undone: { readonly after: number; readonly before: number }[] = [];
-  for (let last = tip; last > 0; ) {
-    const target = targets.get(last);
-    const isCurrent = current.has(last);
-    if (target === undefined || target >= last) last -= 1;
-    else {
-      undone.push({ after: target, before: last });
-      if (isCurrent) current.add(target);
-      last = target;
-    }
+  for (const { eventSequence, targetSequence } of returns) {
+    if (current.has(eventSequence)) current.add(targetSequence);
   }
   return (sequence) => {
     if (current.has(sequence)) return sequence === tip ? "current" : "same";
-    return undone.some(({ after, before }) => after < sequence && sequence < before) ? "undone" : "past";
+    return returns.some(isUndoneBy(sequence)) ? "undone" : "past";
   };
 }

@@ -12,7 +12,8 @@ import {
   type ArchivePolicy,
   resolveDatasourceArchivePolicy,
 } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
-import { buildPruneLinkInputs, listRewinds, type PrunedDatastore } from "../retention/prune-link-inputs.ts";
+import { assembleOrphanedTailPlanInput, planOrphanedTailPrune } from "../retention/orphaned-tail-plan.ts";
+import { buildPruneLinkInputs, type PrunedDatastore } from "../retention/prune-link-inputs.ts";
 import { evaluatePrunePlan } from "../retention/prune-plan.ts";
 import type { RetentionTask } from "../retention/run-retention-task.ts";
 import { previewTailPrunePlan } from "../retention/tail-prune-plan.ts";
@@ -93,17 +94,18 @@ function listNeededSnapshots({ vaultDb, datastoreGuid }: PrunedDatastore): Reado
 async function measureUndone(
   datastore: PrunedDatastore & { readonly archivePolicy: ArchivePolicy },
 ): Promise<MeasuredDatastore["undone"]> {
-  const [rewind, ...others] = listRewinds(datastore.vaultDb, datastore.datastoreGuid);
-  if (!rewind || others.length > 0) return null;
+  const rewindDurable = (await readAllRewindCommitMarkers(datastore.datastoreDir)).length === 0;
+  const input = await assembleOrphanedTailPlanInput({ ...datastore, rewindDurable });
+  const { rewindTipSequence } = planOrphanedTailPrune(input);
+  if (rewindTipSequence === null) return null;
   const preview = await previewTailPrunePlan({
-    ...datastore,
-    requestedRewindTipSequence: rewind.eventSequence,
+    ...{ ...datastore, rewindDurable },
+    requestedRewindTipSequence: rewindTipSequence,
     manifestOnlyOptIn: true,
-    rewindDurable: (await readAllRewindCommitMarkers(datastore.datastoreDir)).length === 0,
   });
   if (!preview.prunable || preview.totalReclaimBytes === 0) return null;
   return {
-    rewindSequence: rewind.eventSequence,
+    rewindSequence: rewindTipSequence,
     snapshotBytes: preview.events.reduce((sum, { snapshotBytes }) => sum + snapshotBytes, 0),
     archiveBytes: preview.events.reduce((sum, { dataArchiveBytes }) => sum + dataArchiveBytes, 0),
     needsOptIn: preview.manifestOnly,
