@@ -10,11 +10,14 @@ import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { writeLog } from "../bridge/write-log.ts";
 import { fetchOperations, toRun } from "./earlier-imports.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
+import { listActive } from "./list-runs.ts";
 import { applyEvent, applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
 
 const KEPT_RUNS = 50;
 const CHECK_INTERVAL_MS = 2_000;
+/** So many that wait are asked about each time: the next in line, and as many others in turns. */
+const CHECKED_IN_LINE = 20;
 
 /** Outlives a reload of the page, and tells after a restart why an import failed. */
 const rememberedRuns = remembered<ImportRuns>("import-runs", []);
@@ -24,6 +27,9 @@ export const runStore = new Store<ImportRuns>(rememberedRuns.value);
 
 /** Those of which the main part knew nothing any more when it was last asked. */
 const missed = new Set<string>();
+
+/** Among those that are far from their turn. */
+let lastChecked: string | undefined;
 
 export function followImports(): void {
   for (const channel of RUN_CHANNELS) {
@@ -102,8 +108,12 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
 /** Asks about the imports that say nothing: those that wait, and those whose end the page may have missed. */
 async function checkQuietRuns(): Promise<void> {
   const now = Date.now();
-  const quiet = runStore.value.filter((run) => isActive(run) && now - run.heardAt > CHECK_INTERVAL_MS);
-  for (const { importId } of quiet) {
+  const quiet = listActive(runStore.value).filter((run) => now - run.heardAt > CHECK_INTERVAL_MS);
+  const others = quiet.splice(CHECKED_IN_LINE);
+  const first = others.findIndex(({ importId }) => importId === lastChecked) + 1;
+  const chosen = others.slice(first, first + CHECKED_IN_LINE);
+  lastChecked = chosen.at(-1)?.importId;
+  for (const { importId } of [...quiet, ...chosen]) {
     const status = await ask<ImportStatus | null>(V2TestIpcChannel.GET_STATUS, { importId });
     if (status) update((runs) => applyStatus(runs, status));
     // The news of its end may still be on its way.

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { BusEvent } from "../../../core/event-bus/bus-event.ts";
@@ -127,7 +127,7 @@ export class InboxWatcher {
     const failure = WatcherErrorSchema.safeParse(data).data;
     if (failure?.virtualPath !== virtualPath) return;
     // A single file of the folder may be closed to everybody.
-    if (failure.path !== undefined && failure.path !== folderPath) return;
+    if (failure.path !== undefined && relative(folderPath, failure.path) !== "") return;
     this.#isRefused = true;
     logger.warn("Inbox watcher: the system doesn't report new files", failure);
   }

@@ -265,7 +265,9 @@ export class CandidateLedger {
 function findIdentity(vault: QueryConnection, { artifactPath, sizeBytes, mtimeMs }: FileIdentity) {
   return vault.get<{ _id: number; status: CandidateStatus; isLatest: number }>(
     FIND_IDENTITY,
-    ...[artifactPath, sizeBytes, mtimeMs],
+    artifactPath,
+    sizeBytes,
+    mtimeMs,
   );
 }
 
