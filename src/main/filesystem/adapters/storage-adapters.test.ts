@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, it } from "vitest";
@@ -136,6 +136,19 @@ describe("storage adapters", () => {
     );
     expect(existsSync(join(outside, "new.md"))).toBe(false);
     expect(readFileSync(join(outside, "secret.md"), "utf8")).toBe("secret");
+  });
+
+  it("never make a missing vault folder anew", async () => {
+    const { vault, vaultFolder } = storage();
+    rmSync(vaultFolder, { recursive: true });
+    const path = "vault://vault-1/link-previews/a.png";
+    const refusal = `The vault's folder is no longer there: ${vaultFolder}.`;
+    await expect(vault.write(path, "")).rejects.toThrow(refusal);
+    await expect(vault.append(path, "")).rejects.toThrow(refusal);
+    await expect(vault.createWriteStream(path)).rejects.toThrow(refusal);
+    await expect(vault.mkdir("vault://vault-1/", { recursive: true })).rejects.toThrow(refusal);
+    await expect(vault.mkdir("vault://vault-1/")).rejects.toThrow(refusal);
+    expect(existsSync(vaultFolder)).toBe(false);
   });
 
   it("describe and remove a link that leads out without following it", async () => {

@@ -1,5 +1,6 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isInside } from "../guards/is-inside.ts";
+import { requireVaultFolder } from "../guards/require-vault-folder.ts";
 import { InvalidPathError } from "../paths/file-system-errors.ts";
 import { parseVirtualPath } from "../paths/path-parser.ts";
 import { leadsOutside } from "./leads-outside.ts";
@@ -37,6 +38,8 @@ export class VaultStorageAdapter extends LocalStorageAdapter {
     if (await leadsOutside(folder, physicalPath, access)) {
       throw new InvalidPathError(`Path escapes vault through a link: ${path}`, path);
     }
+    // Whoever writes creates the folders on the way. Those of an unplugged drive would hide the real ones later.
+    if (access === "write") await requireVaultFolder(folder);
     return physicalPath;
   }
 

@@ -128,7 +128,7 @@ export abstract class WorkerFiles {
     path: string,
     create: (path: string, flag: "wx" | "w") => Promise<void>,
   ): Promise<void> {
-    await mkdir(dirname(path), { recursive: true });
+    await this.makeFolder(dirname(path));
     await create(path, "wx").catch((error) => {
       if (!hasErrorCode(error, "EEXIST")) throw error;
       return replaceContent(path, (target) => create(target, "w"));
@@ -136,7 +136,12 @@ export abstract class WorkerFiles {
   }
 
   async mkdir(path: string): Promise<void> {
-    await mkdir(this.#locate("write", path), { recursive: true });
+    await this.makeFolder(this.#locate("write", path));
+  }
+
+  /** With its parents, by its physical path. */
+  protected async makeFolder(folder: string): Promise<void> {
+    await mkdir(folder, { recursive: true });
   }
 
   async makeDirectory(path: string): Promise<void> {

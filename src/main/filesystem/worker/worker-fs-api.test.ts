@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
@@ -41,6 +41,15 @@ describe("WorkerFsApi", () => {
     await fsApi.rmdir("vault://vault-1/new");
     expect(await fsApi.exists("vault://vault-1/new")).toBe(false);
     expect(await fsApi.readdir("vault://vault-1/copies")).toHaveLength(2);
+  });
+
+  it("doesn't make the vault's folder anew when its drive is pulled out", async () => {
+    const { fsApi, vaultPath } = task();
+    rmSync(vaultPath, { recursive: true });
+    const refusal = `The vault's folder is no longer there: ${vaultPath}.`;
+    await expect(fsApi.writeFile("vault://vault-1/datastores/a/b.csv", "")).rejects.toThrow(refusal);
+    await expect(fsApi.mkdir("vault://vault-1/datastores")).rejects.toThrow(refusal);
+    expect(existsSync(vaultPath)).toBe(false);
   });
 
   it("reads a file piece by piece, each whole until the next one is asked for", async () => {

@@ -2,6 +2,8 @@ import { stat } from "node:fs/promises";
 import { basename, extname, join, posix } from "node:path";
 import { globToRegex } from "../../libs/glob-to-regex.ts";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";
+import { isInside } from "../guards/is-inside.ts";
+import { makeFolderWithin } from "../guards/make-folder-within.ts";
 import { dirnameVirtualPath, joinVirtualPath } from "../paths/virtual-path-parts.ts";
 import {
   buildDirectoryStructure,
@@ -83,6 +85,11 @@ export class WorkerFsApi extends WorkerFiles {
 
   validateWritable(path: string): void {
     this.checkPermission("write", path);
+  }
+
+  protected override async makeFolder(folder: string): Promise<void> {
+    const { vaultPath } = this.#context;
+    await (isInside(vaultPath, folder) ? makeFolderWithin(vaultPath, folder) : super.makeFolder(folder));
   }
 
   getTempDir(): string {

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { AtomicOperations } from "../../../filesystem/atomic/atomic-operations.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { EffectInput } from "../framework/import-effect.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -24,7 +25,6 @@ import { eventResourcesFolder, listFolder, resourceIndexPath } from "./event-fol
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
 import { identifyResource } from "./identify-resource.ts";
-import { makeFolderWithin } from "./make-folder-within.ts";
 import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event.ts";
 import { preflightFolder } from "./preflight-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";

@@ -3,6 +3,7 @@ import { copyFile, link, mkdir, readdir, readFile, rename, rm, rmdir, writeFile 
 import { dirname, join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
@@ -14,7 +15,6 @@ import {
   METADATA_SCHEMA_VERSION,
 } from "./event-package-metadata.ts";
 import { flushFiles } from "./flush-files.ts";
-import { makeFolderWithin } from "./make-folder-within.ts";
 import { removeMergedFiles } from "./restore-interrupted-merges.ts";
 
 const log = OTelLoggerFactory.getLogger("kestrune.import-v2.event-package");

@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
-import { makeFolderWithin } from "./make-folder-within.ts";
 import { type EventWriting, measureEvent } from "./measure-event.ts";
 import type { RoomNeed } from "./require-room.ts";
 import { explainDenial, runResourcePreflight } from "./resource-preflight.ts";

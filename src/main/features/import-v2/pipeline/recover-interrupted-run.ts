@@ -1,6 +1,7 @@
 import { readFile, rm, rmdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
+import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { countBlocks } from "../blocks/count-blocks.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
@@ -14,7 +15,6 @@ import {
 } from "../packages/datastore-write-lock.ts";
 import { eventResourcesFolder, listEventSequences, listFolder } from "../packages/event-folders.ts";
 import type { EventPackageMetadata } from "../packages/event-package-metadata.ts";
-import { makeFolderWithin } from "../packages/make-folder-within.ts";
 import { findNewestPackage } from "../packages/newest-package.ts";
 import { type OwedRun, readOwedPackage } from "../packages/owed-package.ts";
 import { removeDrafts } from "../packages/remove-drafts.ts";

@@ -22,8 +22,10 @@ export function tempFileSystem(files: Readonly<Record<string, string | Uint8Arra
     writeFileSync(join(folder, path), content);
   }
   const vfs = new VFS();
-  const resolveMany = (vaultId: string, paths: readonly string[]) =>
-    paths.map((path) => join(folder, vaultId, path));
+  const resolveMany = (vaultId: string, paths: readonly string[]) => {
+    mkdirSync(join(folder, vaultId), { recursive: true });
+    return paths.map((path) => join(folder, vaultId, path));
+  };
   vfs.registerProvider("vault", new VaultStorageAdapter({ resolveMany }));
   vfs.registerProvider("app", new AppStorageAdapter(join(folder, "app")));
 

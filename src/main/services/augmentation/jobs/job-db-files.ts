@@ -36,7 +36,9 @@ export function createJobDb(
   if (!UUID.test(jobId)) throw new Error(`Invalid job ID format (expected UUID): ${jobId}`);
   const path = resolveJobDbPath(vaultDataDir, jobDbPathOf(jobId));
   if (existsSync(path)) throw new Error(`Job database ${jobId} exists already`);
-  mkdirSync(augmentationFolder(vaultDataDir), { recursive: true, mode: 0o700 });
+  const folder = augmentationFolder(vaultDataDir);
+  // Not with its parents: those of a drive that was pulled out are not to come back as folders.
+  if (!existsSync(folder)) mkdirSync(folder, { mode: 0o700 });
   const raw = new Database(path);
   try {
     raw.pragma("journal_mode = DELETE");
