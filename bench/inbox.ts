@@ -12,8 +12,14 @@ import { QueryConnection } from "../src/main/database/connection/query-connectio
 import { writeWithoutStalling } from "../src/main/database/write-without-stalling.ts";
 import { ExportFileThreads } from "../src/main/features/import-v2/archives/export-file-threads.ts";
 import { mapConcurrently } from "../src/main/libs/map-concurrently.ts";
-import { INBOX_CONCURRENCY, InboxRuntime } from "../src/main/services/inbox/inbox-runtime.ts";
-import { INBOX_STABILITY_MS } from "../src/main/services/inbox/intake/inbox-scanner.ts";
+import { InboxImports } from "../src/main/services/inbox/inbox-imports.ts";
+import {
+  INBOX_CONCURRENCY,
+  InboxRuntime,
+  type InboxSurroundings,
+} from "../src/main/services/inbox/inbox-runtime.ts";
+import { INBOX_STABILITY_MS, InboxScanner } from "../src/main/services/inbox/intake/inbox-scanner.ts";
+import { InboxSlotGate } from "../src/main/services/inbox/pipeline/inbox-slot-gate.ts";
 import { compareSourceScan } from "./support/compare-source-scan.ts";
 import { type Measurement, measure } from "./support/measure.ts";
 import { createFilledVault } from "./support/million-blocks.ts";
@@ -97,24 +103,30 @@ function openVault() {
 
 async function lookThrough(vault: ReturnType<typeof openVault>, threads: ExportFileThreads): Promise<void> {
   const config = { vaultId: vault.id, enabled: true, folderPath: null, createdAt: 1, updatedAt: 1 };
-  const runtime = new InboxRuntime(
-    vault,
-    { config, stagingRoot: join(folder, "staging") },
-    {
-      eventBus: new CentralEventBus(),
-      importStarter: {
-        async handleStartImport() {
-          const importId = randomUUID();
-          return { accepted: true, importId, taskId: importId, message: "", estimatedTime: 0 };
-        },
+  const surroundings: InboxSurroundings = {
+    eventBus: new CentralEventBus(),
+    importStarter: {
+      async handleStartImport() {
+        const importId = randomUUID();
+        return { accepted: true, importId, taskId: importId, message: "", estimatedTime: 0 };
       },
-      isImportRunning: () => true,
-      publishEvent: () => {},
-      createFileWatcher: () => ({ watch: async () => {}, unwatch: async () => {}, close: async () => {} }),
-      threads,
     },
-  );
-  await runtime.start();
+    isImportRunning: () => true,
+    publishEvent: () => {},
+    listRunningTasks: () => [],
+    createFileWatcher: () => ({ watch: async () => {}, unwatch: async () => {}, close: async () => {} }),
+    threads,
+  };
+  const imports = new InboxImports(vault, {
+    ...surroundings,
+    stagingRoot: join(folder, "staging"),
+    // None of them ends.
+    room: new InboxSlotGate(WAITING_FILES),
+    afterFailure: () => {},
+  });
+  const runtime = new InboxRuntime(vault, config, imports, surroundings);
+  await new InboxScanner(runtime.pipeline).scan(runtime.folderPath);
+  await runtime.pipeline.drain();
   await runtime.stop();
 }
 

@@ -163,9 +163,9 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
         {
           ...{ vaultsBasePath: folder, vaultsDataPath: folder, userId: USER_ID },
           vaultService: { getVault: async () => registered, claimVault: async () => registered },
-          releaseOldDatabase: async () => {
+          closeOldDatabase: () => connectionManager.closeConnection(names.blocks),
+          forgetOldRows: async () => {
             await dropVaultVectorCollections(VAULT_ID, application.coverageParts, logger);
-            await connectionManager.closeConnection(names.blocks);
           },
         },
         VAULT_ID,
