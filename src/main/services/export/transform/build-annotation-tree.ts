@@ -19,6 +19,8 @@ interface Mark {
 
 const HARD_BREAK = vendorAnnotationType("hardbreak");
 const ORDERED_LIST = vendorAnnotationType("ordered_list");
+const LIST_TYPES = new Set([ORDERED_LIST, vendorAnnotationType("bullet_list")]);
+const LIST_ITEM = vendorAnnotationType("list_item");
 const SLICE = vendorAnnotationType("slice");
 /** What they stand for follows them in the text, as their source wrote it. */
 const SOURCED_TYPES = new Set(["transclusion", "roam_component"].map(vendorAnnotationType));
@@ -104,7 +106,7 @@ class TreeBuilder {
     const attributes = numberItem(attributesOf(block), this.#openBlocks.at(-1));
     const node: AnnotationNode = { kind, type, storedType, attributes, children: [] };
     if (kind === "block") {
-      (this.#openBlocks.at(-1)?.children ?? this.root).push(node);
+      findParent(node, this.#openBlocks.at(-1), this.root).push(node);
       this.#openBlocks.push(node);
       return;
     }
@@ -159,6 +161,18 @@ class TreeBuilder {
     }
     siblings.push(child);
   }
+}
+
+/** Web pages and Evernote put an inner list beside the item that it belongs to. */
+function findParent(
+  { type }: AnnotationNode,
+  parent: AnnotationNode | undefined,
+  root: AnnotationChild[],
+): AnnotationChild[] {
+  if (!parent) return root;
+  const last = parent.children.at(-1);
+  const isInnerList = LIST_TYPES.has(type) && LIST_TYPES.has(parent.type);
+  return isInnerList && typeof last === "object" && last.type === LIST_ITEM ? last.children : parent.children;
 }
 
 /** Some sources call the items of numbered lists bullets, too. */

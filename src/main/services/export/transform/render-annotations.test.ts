@@ -107,6 +107,16 @@ it("numbers the items of a list whose source calls them bullets", () => {
   expect(render({ text: "\uFFFC\uFFFCa\uFFFCb", blocks }).output).toBe("9. a\n10. b");
 });
 
+it("puts an inner list into the item beside which its source has it", () => {
+  const list = (parents: string[]) => ({ type: "bullet_list", parents, selfClosing: false, attributes: {} });
+  const item = (parents: string[]) => ({ ...list(parents), type: "list_item" });
+  const outer = ["bullet_list"];
+  const inner = [...outer, "bullet_list"];
+  const blocks = [list([]), item(outer), list(outer), item(inner), item(inner), item(outer)];
+  const text = "\uFFFC\uFFFCa\uFFFC\uFFFCb\uFFFCc\uFFFCd";
+  expect(render({ text, blocks }).output).toBe("- a\n  - b\n  - c\n- d");
+});
+
 it("puts items that stand alone in a cell into a list, or readers refuse the note", () => {
   const cell = { type: "table_cell", parents: [], selfClosing: false, attributes: {} };
   const item = { type: "list_item", parents: ["table_cell"], selfClosing: false, attributes: {} };
