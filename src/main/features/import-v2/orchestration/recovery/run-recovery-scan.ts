@@ -55,6 +55,9 @@ const SOURCE = "import-v2.recovery-scan";
 const TOLD_AT_ONCE = 50;
 const PAUSE_MS = 500;
 
+/** For the history alone: what such an import has brought stands in the vault. */
+const COMPLETION_EVENT = "import.completed";
+
 const INTERRUPTED_OPERATIONS = {
   // One that had to wait, or was stopped before it had a datastore.
   import: { eventName: ImportRunEventType.IMPORT_FAILED, name: "Import" },
@@ -174,12 +177,20 @@ async function reportRunningOperations(
     logger.warn("recovery.scan.active_datastore_operations_unavailable", { vaultId, error });
     throw new Error(error ?? "The running operations are unknown");
   }
-  for (const [index, operation] of conflicts.filter((operation) => !isKnown(operation)).entries()) {
+  const unknown = conflicts.filter((operation) => !isKnown(operation));
+  const filled = findFilledDatastores(input.openVault(), unknown);
+  for (const [index, operation] of unknown.entries()) {
     if (index > 0 && index % TOLD_AT_ONCE === 0) await wait(PAUSE_MS);
     const { correlation } = operation;
     const { eventName, name } =
       INTERRUPTED_OPERATIONS[operation.operationType as keyof typeof INTERRUPTED_OPERATIONS];
+    const datastoreId = filled.get(correlation);
     try {
+      if (datastoreId !== undefined) {
+        const end = { importId: correlation, vaultId, datastoreId, datastoreGuid: correlation };
+        publish(COMPLETION_EVENT, end, envelope(correlation));
+        continue;
+      }
       publish(eventName, describeOperation(operation, name, vaultId), envelope(correlation));
       tally.interrupted += 1;
     } catch (failure) {
@@ -189,6 +200,20 @@ async function reportRunningOperations(
     }
   }
   return conflicts.length;
+}
+
+/** By the ids of their first imports, which had done all but tell of it. */
+function findFilledDatastores(
+  vault: QueryConnection,
+  operations: readonly RunningOperation[],
+): ReadonlyMap<string, number> {
+  const imports = operations.filter(({ operationType }) => operationType === "import");
+  const rows = vault.all<{ id: number; guid: string }>(
+    `SELECT _id AS id, guid FROM datastore
+     WHERE status = 'active' AND guid IN (SELECT value FROM json_each(?))`,
+    JSON.stringify(imports.map(({ correlation }) => correlation)),
+  );
+  return new Map(rows.map(({ id, guid }) => [guid, id]));
 }
 
 function describeOperation(operation: RunningOperation, name: string, vaultId: string) {

@@ -70,6 +70,7 @@ it("tells once of each import that was cut off, and of none that goes on", async
   addOperation("update-1", "update", { datastoreGuid: "whole", datastoreName: "Whole" });
   addOperation("reparse-1", "reparse");
   addOperation("never-begun", "import");
+  addOperation("whole", "import");
   addOperation("elsewhere", "update", {}, "vault-2b");
   addOperation("deletion", "datastore.delete");
 
@@ -80,11 +81,14 @@ it("tells once of each import that was cut off, and of none that goes on", async
   expect(idsOf("import:v2:failed")).toEqual(["first", "second-try", "never-begun"]);
   expect(idsOf("update:v2:failed")).toEqual(["update-1"]);
   expect(idsOf("reparse:v2:failed")).toEqual(["reparse-1"]);
+  // It was cut off when nothing but the news of it was missing.
+  expect(idsOf("import.completed")).toEqual(["whole"]);
   expect(told.map(({ retryExhausted }) => retryExhausted).slice(0, 2)).toEqual([false, true]);
   expect(told[0]).toMatchObject({ datastoreId: first, source: "/home/ann/chats", blockCount: 2 });
   expect(told[1]).toMatchObject({ datastoreId: retried, source: "readwise", blockCount: 0 });
   expect(told.at(-1)).toMatchObject({ vaultId: VAULT, examined: 3, interrupted: 2, ignored: 0 });
-  for (const event of told.slice(0, -1)) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
+  const failures = told.filter(({ type }) => String(type).endsWith(":failed"));
+  for (const event of failures) expect(ImportInterruptedSchema.parse(event)).toBeTruthy();
 
   told = [];
   await recovery.handleVaultSelectedForRecovery(VAULT);
