@@ -79,3 +79,6 @@ export const DATASTORE_PERSISTABLE_EVENTS: readonly {
 export const DATASTORE_OPERATION_IN_PROGRESS_ERROR_CODE = "OPERATION_IN_PROGRESS";
 
 export const DATASTORE_ICON_ID_MAX_LENGTH = 64;
+
+/** Where a rewind would be named whose events give up their files: means the older copies of a datastore's source instead. */
+export const NO_REWIND = 0;

@@ -61,6 +61,8 @@ export interface ImportStatistics {
   /** How many files of the source the vault lacks, or their text. */
   leftOutFiles?: number;
   missingParts?: MissingParts;
+  /** Whether the vault has kept texts because the source could not be read where they were. */
+  isPartlyUnread?: boolean;
 }
 
 export function emptyImportStatistics(): ImportStatistics {

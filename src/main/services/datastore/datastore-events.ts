@@ -130,9 +130,9 @@ const EVENTS = {
     "Removal of old snapshots failed",
     PruneSchema.extend(FailureSchema.shape),
   ],
-  [DatastoreEventType.TAIL_PRUNE_STARTED]: ["Making a rewind permanent started", TailPruneSchema],
+  [DatastoreEventType.TAIL_PRUNE_STARTED]: ["Removal of files of earlier imports started", TailPruneSchema],
   [DatastoreEventType.TAIL_PRUNE_COMPLETED]: [
-    "Rewind made permanent",
+    "Removal of files of earlier imports completed",
     TailPruneSchema.extend({
       snapshotPrunedCount: Count,
       dataArchivePrunedCount: Count,
@@ -142,7 +142,7 @@ const EVENTS = {
     }),
   ],
   [DatastoreEventType.TAIL_PRUNE_FAILED]: [
-    "Making a rewind permanent failed",
+    "Removal of files of earlier imports failed",
     TailPruneSchema.extend(FailureSchema.shape),
   ],
 } satisfies Record<DatastoreEvent, readonly [description: string, schema: z.ZodType]>;

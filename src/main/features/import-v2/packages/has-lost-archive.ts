@@ -35,7 +35,8 @@ export async function hasLostArchive(
   return isByHand;
 }
 
-async function isIncomplete(
+/** Whether the archive itself has lost something. */
+export async function isIncomplete(
   dataDir: string,
   { archive }: SourceManifest,
   isByHand: boolean,

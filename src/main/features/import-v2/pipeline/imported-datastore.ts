@@ -7,6 +7,7 @@ import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { owesOlderPackage } from "../packages/owed-package.ts";
 import { countDatastoreTotals } from "./count-datastore-totals.ts";
+import { UNREAD_KEPT } from "./keep-unread-blocks.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
 
 /** The datastore that an import has changed, as its event tells of it. */
@@ -25,7 +26,7 @@ export function describeImportedDatastore(
   context: PipelineContext,
   vault: WorkerDbClient,
 ): ImportedDatastore {
-  const { importId, refs, executionContext, missingParts } = context;
+  const { importId, refs, executionContext, missingParts, warnings } = context;
   const { datastoreId, datastoreGuid, eventId } = refs;
   const persistence = context.getStageMetadata<PersistenceMetadata>("persistence");
   if (datastoreId === undefined || !datastoreGuid || eventId === undefined || !persistence) {
@@ -38,6 +39,7 @@ export function describeImportedDatastore(
       ...persistence.statistics,
       datastore: countDatastoreTotals(context),
       ...(missingParts && { missingParts }),
+      ...(warnings.some(({ code }) => code === UNREAD_KEPT) && { isPartlyUnread: true }),
     },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };

@@ -2,6 +2,8 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { RegionScope } from "../framework/region-scope.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 
+export const UNREAD_KEPT = "UNREAD_KEPT";
+
 const SELECT_REPORTED = `
   SELECT source_uid FROM unread WHERE NOT is_beginning AND is_unchanged = ?
   UNION
@@ -35,7 +37,7 @@ export function tellOfKept(context: PipelineContext, count: number): void {
   const blocks = count === 1 ? "1 block was" : `${count} blocks were`;
   context.pushWarning({
     stage: "diff",
-    code: "UNREAD_KEPT",
+    code: UNREAD_KEPT,
     message: `${blocks} kept as before, since the source could not be read there`,
     details: { count },
   });

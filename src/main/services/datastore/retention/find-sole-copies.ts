@@ -1,11 +1,10 @@
 import { join } from "node:path";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
   parseArchivedManifest,
   readManifestText,
 } from "../../../features/import-v2/orchestration/reprocess/read-archived-manifest.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
-import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
+import { namesInArchive, type SourceManifest } from "../../../features/import-v2/packages/source-manifest.ts";
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
@@ -17,12 +16,13 @@ export async function findSoleCopies(
   { vaultDb, datastoreGuid, datastoreDir }: PrunedDatastore,
   doomed: readonly number[],
 ): Promise<ReadonlySet<number>> {
-  const files = listFilesOfEntries(vaultDb, datastoreGuid);
+  const files = [...listFilesOfEntries({ vaultDb, datastoreGuid })].filter((name) => name !== null);
   const sole = new Set<number>();
-  if (files.size === 0) return sole;
+  if (files.length === 0) return sole;
   const holders = new Map<string, number>();
   for (const sequence of await listEventSequences(datastoreDir)) {
-    for (const name of await listArchivedNames(datastoreDir, sequence)) {
+    const manifest = await readArchivedManifest(datastoreDir, sequence);
+    for (const name of manifest ? namesInArchive(manifest.archive) : []) {
       const holder = holders.get(name);
       // The newest copy counts, but none that could go if another one stays.
       if (holder === undefined || doomed.includes(holder) || !doomed.includes(sequence)) {
@@ -37,18 +37,29 @@ export async function findSoleCopies(
   return sole;
 }
 
-function listFilesOfEntries(vaultDb: QueryConnection, datastoreGuid: string): ReadonlySet<string> {
-  const rows = vaultDb.all<{ files: string }>(
-    `SELECT DISTINCT metadata -> '$.sourceFile' AS files FROM block
-     WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1
-       AND json_valid(metadata) AND metadata -> '$.sourceFile' IS NOT NULL`,
+/** With null when some entries don't tell theirs. */
+export function listFilesOfEntries({
+  vaultDb,
+  datastoreGuid,
+}: Omit<PrunedDatastore, "datastoreDir">): Set<string | null> {
+  const rows = vaultDb.all<{ files: string | null }>(
+    `SELECT DISTINCT iif(json_valid(metadata), metadata -> '$.sourceFile', NULL) AS files FROM block
+     WHERE datastore = (SELECT _id FROM datastore WHERE guid = ?) AND is_entry = 1`,
     datastoreGuid,
   );
-  return new Set(rows.flatMap(({ files }) => JSON.parse(files) as string | string[]));
+  return new Set(
+    rows.flatMap(({ files }) => {
+      const names = [JSON.parse(files ?? "null") as string | string[] | null].flat();
+      return names.length > 0 ? names : [null];
+    }),
+  );
 }
 
-async function listArchivedNames(datastoreDir: string, sequence: number): Promise<readonly string[]> {
+/** Nothing for an event without a copy of its source. */
+export async function readArchivedManifest(
+  datastoreDir: string,
+  sequence: number,
+): Promise<SourceManifest | undefined> {
   const path = join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME);
-  const manifest = parseArchivedManifest(await readManifestText(path).catch(() => ""));
-  return manifest ? namesInArchive(manifest.archive) : [];
+  return parseArchivedManifest(await readManifestText(path).catch(() => ""));
 }

@@ -1,10 +1,12 @@
 import Database from "better-sqlite3";
+import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
 import type { ReclaimReportAnswer } from "../inspection/inspection-records.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
+import { findSpareCopies } from "./find-spare-copies.ts";
 import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
 import { evaluatePrunePlan, type PrunePlan } from "./prune-plan.ts";
@@ -71,15 +73,17 @@ export function pruneTail(task: TailPruneTask): Promise<TailPruneTaskResult> {
     });
     if (!prunable) return { refusal: refusal ?? "refused" };
     const { datastoreDir, requestedRewindTipSequence, rewindDurable } = task;
-    return runTailPrune(
-      createTailPruneDeps({
-        datastoreDir,
-        rewindTipSequence: plan.rewindTipSequence ?? requestedRewindTipSequence,
-        decisions,
-        logger,
-        reassemblePlanInput: () => assembleOrphanedTailPlanInput({ ...datastore, rewindDurable }),
-      }),
-    );
+    const deps = createTailPruneDeps({
+      datastoreDir,
+      rewindTipSequence: plan.rewindTipSequence ?? requestedRewindTipSequence,
+      decisions,
+      logger,
+      reassemblePlanInput: () => assembleOrphanedTailPlanInput({ ...datastore, rewindDurable }),
+    });
+    if (requestedRewindTipSequence !== NO_REWIND) return runTailPrune(deps);
+    const revalidate: typeof deps.revalidate = async ({ sequence }) =>
+      (await findSpareCopies(datastore)).includes(sequence);
+    return runTailPrune({ ...deps, revalidate });
   });
 }
 

@@ -1,3 +1,4 @@
+import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { hasDataArchivePrunedMarker } from "../../../features/import-v2/packages/data-archive-marker.ts";
 import {
   getDataArchiveBytes,
@@ -5,6 +6,7 @@ import {
 } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
 import type { ArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
 import { findSoleCopies } from "./find-sole-copies.ts";
+import { findSpareCopies } from "./find-spare-copies.ts";
 import {
   assembleOrphanedTailPlanInput,
   type OrphanedTailPlan,
@@ -31,16 +33,20 @@ export interface TailPrunePlan {
 
 export interface TailPruneRequest extends PrunedDatastore {
   readonly archivePolicy: ArchivePolicy;
-  /** The rewind that the user has seen and means. */
+  /** The rewind that the user has seen and means, or `NO_REWIND`. */
   readonly requestedRewindTipSequence: number;
   readonly manifestOnlyOptIn: boolean;
   readonly rewindDurable: boolean;
 }
 
-/** Decides what of the events that a rewind has undone may go. Only reads; to be called in a thread. */
+/**
+ * Decides what of the events that a rewind has undone may go, or, without a rewind, of the older copies of the source.
+ * Only reads; to be called in a thread.
+ */
 export async function buildTailPrunePlan(request: TailPruneRequest): Promise<TailPrunePlan> {
   const { archivePolicy, datastoreDir, manifestOnlyOptIn, requestedRewindTipSequence } = request;
   const plan = planOrphanedTailPrune(await assembleOrphanedTailPlanInput(request));
+  if (requestedRewindTipSequence === NO_REWIND) return planOlderCopies(request, plan);
   const manifestOnly = archivePolicy === "manifest-only";
   const policy = { manifestOnly, needsManifestOnlyOptIn: manifestOnly && !manifestOnlyOptIn };
   const refuse = (refusal: string | null) => ({ prunable: false, refusal, plan, decisions: [], ...policy });
@@ -57,6 +63,27 @@ export async function buildTailPrunePlan(request: TailPruneRequest): Promise<Tai
     soleCopies: await findSoleCopies(request, plan.tailSequences),
   });
   return { prunable: true, refusal: null, plan, decisions, ...policy };
+}
+
+/** What a rewind has undone is offered by itself. */
+async function planOlderCopies(
+  { archivePolicy, rewindDurable, ...datastore }: TailPruneRequest,
+  { tailSequences: undone }: OrphanedTailPlan,
+): Promise<TailPrunePlan> {
+  const spare = archivePolicy === "full" && rewindDurable ? await findSpareCopies(datastore) : [];
+  const tailSequences = spare.filter((sequence) => !undone.includes(sequence));
+  return {
+    prunable: rewindDurable,
+    refusal: rewindDurable ? null : "rewind-not-durable",
+    plan: {
+      ...{ prunable: rewindDurable, refusal: null, tailSequences },
+      ...{ rewindTipSequence: NO_REWIND, targetSequence: null, sourceTipSequence: null },
+    },
+    decisions: tailSequences.map((sequence) => ({
+      ...{ sequence, pruneSnapshot: false, reclaimDataArchive: true },
+    })),
+    ...{ manifestOnly: archivePolicy === "manifest-only", needsManifestOnlyOptIn: false },
+  };
 }
 
 /** Events of which everything stays are left out. */

@@ -48,7 +48,10 @@ const NOTHING_PRUNED: ExecuteTailPruneResponse = {
   reclaimedBytes: 0,
 };
 
-/** Makes a datastore's way back to an earlier state permanent: what was undone by it can't be restored any more. */
+/**
+ * Removes files of imports that a datastore no longer needs: of those that a rewind has undone, which makes it permanent, or
+ * older copies of the source.
+ */
 export class TailPrunes {
   readonly #services: TailPrunesServices;
 

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
+import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
   eventDataDir,
@@ -8,15 +9,12 @@ import {
 } from "../../../features/import-v2/packages/event-folders.ts";
 import { queryDatastoreHistory } from "../../../features/import-v2/packages/history/query-datastore-history.ts";
 import { directorySizeBytes } from "../../../features/import-v2/packages/reclaim-data-archive.ts";
-import {
-  type ArchivePolicy,
-  resolveDatasourceArchivePolicy,
-} from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
+import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipeline/v2-plugin-registry.ts";
 import { assembleOrphanedTailPlanInput, planOrphanedTailPrune } from "../retention/orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "../retention/prune-link-inputs.ts";
 import { evaluatePrunePlan } from "../retention/prune-plan.ts";
 import type { RetentionTask } from "../retention/run-retention-task.ts";
-import { previewTailPrunePlan } from "../retention/tail-prune-plan.ts";
+import { previewTailPrunePlan, type TailPruneRequest } from "../retention/tail-prune-plan.ts";
 import { readAllRewindCommitMarkers } from "../rewind/rewind-journal.ts";
 import type { MeasuredDatastore, StorageUse } from "./storage-records.ts";
 
@@ -41,10 +39,13 @@ export async function measureDatastore(task: MeasuredTask): Promise<MeasuredData
     const datastore = { vaultDb: new QueryConnection(vault), datastoreGuid, datastoreDir };
     const archivePolicy = resolveDatasourceArchivePolicy(datasourceName);
     const needsOptIn = archivePolicy === "manifest-only";
+    const rewindDurable = (await readAllRewindCommitMarkers(datastoreDir)).length === 0;
+    const request = { ...datastore, archivePolicy, rewindDurable, manifestOnlyOptIn: true };
     return {
       ...(await measureEvents(datastoreDir)),
       snapshots: { ...(await measureSpareSnapshots(datastore)), needsOptIn },
-      undone: await measureUndone({ ...datastore, archivePolicy }),
+      spareCopyBytes: await measureSpareCopies(request),
+      undone: await measureUndone(request),
     };
   } finally {
     vault.close();
@@ -62,9 +63,10 @@ async function measureEvents(datastoreDir: string) {
   return { attachmentBytes, archiveBytes, historyBytes: Math.max(total - attachmentBytes - archiveBytes, 0) };
 }
 
-/** Of the snapshots that may go as soon as somebody wants it, and of those about which nobody knows yet. */
+/** Of all snapshots, of those that may go as soon as somebody wants it, and of those about which nobody knows yet. */
 async function measureSpareSnapshots(datastore: PrunedDatastore) {
   const links = await buildPruneLinkInputs(datastore);
+  const totalBytes = links.reduce((total, { reclaimBytes }) => total + reclaimBytes, 0);
   // Whether the user agrees to more is asked when the space is wanted.
   const options = { manifestOnly: false, manifestOnlyOptIn: false };
   const needed = listNeededSnapshots(datastore);
@@ -74,7 +76,7 @@ async function measureSpareSnapshots(datastore: PrunedDatastore) {
   }));
   const readyBytes = evaluatePrunePlan(links, options).totalReclaimBytes;
   const unverifiedBytes = evaluatePrunePlan(hoped, options).totalReclaimBytes - readyBytes;
-  return { readyBytes, unverifiedBytes };
+  return { totalBytes, readyBytes, unverifiedBytes };
 }
 
 /** Rewinds are never verified, and of others it is known that nothing later tells the same. */
@@ -91,18 +93,17 @@ function listNeededSnapshots({ vaultDb, datastoreGuid }: PrunedDatastore): Reado
   return needed;
 }
 
-async function measureUndone(
-  datastore: PrunedDatastore & { readonly archivePolicy: ArchivePolicy },
-): Promise<MeasuredDatastore["undone"]> {
-  const rewindDurable = (await readAllRewindCommitMarkers(datastore.datastoreDir)).length === 0;
-  const input = await assembleOrphanedTailPlanInput({ ...datastore, rewindDurable });
-  const { rewindTipSequence } = planOrphanedTailPrune(input);
+type MeasuredTail = Omit<TailPruneRequest, "requestedRewindTipSequence">;
+
+async function measureSpareCopies(request: MeasuredTail): Promise<number> {
+  const preview = await previewTailPrunePlan({ ...request, requestedRewindTipSequence: NO_REWIND });
+  return preview.totalReclaimBytes;
+}
+
+async function measureUndone(request: MeasuredTail): Promise<MeasuredDatastore["undone"]> {
+  const { rewindTipSequence } = planOrphanedTailPrune(await assembleOrphanedTailPlanInput(request));
   if (rewindTipSequence === null) return null;
-  const preview = await previewTailPrunePlan({
-    ...{ ...datastore, rewindDurable },
-    requestedRewindTipSequence: rewindTipSequence,
-    manifestOnlyOptIn: true,
-  });
+  const preview = await previewTailPrunePlan({ ...request, requestedRewindTipSequence: rewindTipSequence });
   if (!preview.prunable || preview.totalReclaimBytes === 0) return null;
   return {
     rewindSequence: rewindTipSequence,

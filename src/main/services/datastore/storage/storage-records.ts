@@ -16,7 +16,12 @@ const MeasuredDatastoreSchema = z.object({
   /** Snapshots and changes. */
   historyBytes: Bytes,
   /** Snapshots that follow from later ones, or will when that has been verified. */
-  snapshots: z.object({ readyBytes: Bytes, unverifiedBytes: Bytes, needsOptIn: z.boolean() }),
+  snapshots: z.object({
+    ...{ totalBytes: Bytes, readyBytes: Bytes, unverifiedBytes: Bytes },
+    needsOptIn: z.boolean(),
+  }),
+  /** Older copies of what was imported that hold nothing that the vault still needs. */
+  spareCopyBytes: Bytes,
   /** What a rewind has undone, if it could be made permanent. */
   undone: z
     .object({ rewindSequence: z.int(), snapshotBytes: Bytes, archiveBytes: Bytes, needsOptIn: z.boolean() })

@@ -1,0 +1,128 @@
+import { z } from "zod";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findNewestArchivedEvent } from "../../../features/import-v2/orchestration/reprocess/find-newest-archived-event.ts";
+import { parseEventSequenceFromPackagePath } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
+import { readEventMetadata } from "../../../features/import-v2/packages/data-archive-marker.ts";
+import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
+import { isIncomplete } from "../../../features/import-v2/packages/has-lost-archive.ts";
+import { findReconstructableTip } from "../../../features/import-v2/packages/history/find-reconstructable-tip.ts";
+import { hasOutgrownArchive } from "../../../features/import-v2/packages/owed-package.ts";
+import { namesInArchive } from "../../../features/import-v2/packages/source-manifest.ts";
+import { toPlainName } from "../../../features/import-v2/shared/to-plain-name.ts";
+import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
+import { listFilesOfEntries, readArchivedManifest } from "./find-sole-copies.ts";
+import { listRewinds, type PrunedDatastore } from "./prune-link-inputs.ts";
+
+/** A copy of the source from which entries of the present state may have come. */
+interface Origin {
+  readonly sequence: number;
+  readonly names: readonly string[];
+  /** Whether the vault had nothing of the source that was not in it. */
+  readonly isWhole: boolean;
+  /** Whether it could be read only in part. */
+  readonly isDamaged: boolean;
+}
+
+const MetadataSchema = z.object({
+  dataArchivePruned: z.unknown().optional(),
+  statistics: z
+    .object({ missingParts: z.unknown().optional(), isPartlyUnread: z.boolean().optional() })
+    .optional(),
+});
+
+const IMPORTS = ["event_import", "event_update"]
+  .map((table) => `SELECT event_sequence AS sequence FROM ${table} WHERE datastore_guid = $guid`)
+  .join(" UNION ");
+const SELECT_IMPORTS = `SELECT sequence FROM (${IMPORTS}) WHERE sequence <= $newest ORDER BY sequence DESC`;
+
+/** As the archive has renamed it to keep it apart from another one. */
+const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
+
+/**
+ * The copies of a datastore's source, older than the one from which it can be read anew, that hold nothing that the vault
+ * still needs. None as long as that can't be told. To be called in a thread.
+ */
+export async function findSpareCopies(datastore: PrunedDatastore): Promise<readonly number[]> {
+  const { datastoreDir } = datastore;
+  const origins = await listOrigins(datastore);
+  const needed = origins && pickNeeded(origins, datastore);
+  if (!needed) return [];
+  const newest = Math.max(...needed);
+  const spare: number[] = [];
+  for (const sequence of await listEventSequences(datastoreDir)) {
+    if (sequence >= newest || needed.has(sequence)) continue;
+    if (await readArchivedManifest(datastoreDir, sequence)) spare.push(sequence);
+  }
+  return spare;
+}
+
+/** From the newest copy back to the last one that was whole. Nothing when the newest isn't as it was. */
+async function listOrigins(datastore: PrunedDatastore): Promise<readonly Origin[] | undefined> {
+  const { vaultDb, datastoreGuid, datastoreDir } = datastore;
+  const { eventPackagePath = "" } = findNewestArchivedEvent(vaultDb, datastoreGuid) ?? {};
+  const newest = parseEventSequenceFromPackagePath(eventPackagePath);
+  if (newest === undefined || isBehind(vaultDb, datastoreGuid)) return undefined;
+  const manifest = await readArchivedManifest(datastoreDir, newest);
+  if (!manifest || (await isIncomplete(eventDataDir(datastoreDir, newest), manifest, true))) return undefined;
+  const origins: Origin[] = [];
+  for (const sequence of listImportsOfPresent(datastore, newest)) {
+    const origin = await readOrigin(datastoreDir, sequence);
+    if (origin) origins.push(origin);
+    else if (sequence === newest) return undefined;
+    if (origin?.isWhole) break;
+  }
+  return origins;
+}
+
+/** Whether an interrupted import has brought what no copy holds. */
+function isBehind(vaultDb: QueryConnection, guid: string): boolean {
+  const datastore = vaultDb.get<{ id: number }>("SELECT _id AS id FROM datastore WHERE guid = ?", guid);
+  return !datastore || hasOutgrownArchive(vaultDb, datastore.id);
+}
+
+function listImportsOfPresent(
+  { vaultDb, datastoreGuid: guid }: PrunedDatastore,
+  newest: number,
+): readonly number[] {
+  const returns = traceReturns(listRewinds(vaultDb, guid), findReconstructableTip(vaultDb, guid) ?? 0);
+  const imports = vaultDb.all<{ sequence: number }>(SELECT_IMPORTS, { guid, newest });
+  return imports
+    .map(({ sequence }) => sequence)
+    .filter((sequence) => sequence === newest || !returns.some(isUndoneBy(sequence)));
+}
+
+/** Nothing without a copy, or when that was given up. */
+async function readOrigin(datastoreDir: string, sequence: number): Promise<Origin | undefined> {
+  const manifest = await readArchivedManifest(datastoreDir, sequence);
+  const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
+  const { data } = MetadataSchema.safeParse(metadata);
+  if (!manifest || !data || data.dataArchivePruned !== undefined) return undefined;
+  const { missingParts, isPartlyUnread = false } = data.statistics ?? {};
+  const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
+  const isWhole = missingParts === undefined && !isDamaged;
+  return { sequence, names: namesInArchive(manifest.archive), isWhole, isDamaged };
+}
+
+/** Nothing when there may be older ones that are needed, too. */
+function pickNeeded(origins: readonly Origin[], datastore: PrunedDatastore): ReadonlySet<number> | undefined {
+  const endsWhole = origins.at(-1)?.isWhole;
+  const isEnough = endsWhole && origins.length === 1;
+  const holders = isEnough ? undefined : pickHoldersOfFiles(origins, datastore);
+  return holders ?? (endsWhole ? new Set(origins.map(({ sequence }) => sequence)) : undefined);
+}
+
+/** The newest copy, and the newest of each other file from which the vault has entries. Nothing when these don't tell. */
+function pickHoldersOfFiles(
+  origins: readonly Origin[],
+  datastore: PrunedDatastore,
+): ReadonlySet<number> | undefined {
+  if (origins.some(({ isDamaged }) => isDamaged)) return undefined;
+  const files = listFilesOfEntries(datastore);
+  const plainNames = new Set([...files].map((name) => name && toPlainName(name).replace(TOLD_APART, "")));
+  if (files.has(null) || plainNames.size < files.size) return undefined;
+  const holders = new Set([origins[0]!.sequence]);
+  for (const { sequence, names } of origins) {
+    for (const name of names) if (files.delete(name)) holders.add(sequence);
+  }
+  return files.size === 0 ? holders : undefined;
+}
