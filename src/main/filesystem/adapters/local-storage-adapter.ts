@@ -2,7 +2,6 @@ import { constants, createReadStream, type Stats } from "node:fs";
 import {
   appendFile,
   chmod,
-  copyFile,
   lstat,
   mkdir,
   open,
@@ -16,6 +15,7 @@ import {
 } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
+import { copyFile } from "../../libs/copy-file.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { replaceContent } from "../atomic/replace-content.ts";
 import { childPath } from "../paths/child-path.ts";
@@ -207,7 +207,8 @@ async function fill(target: string, content: FileContent): Promise<void> {
   if (typeof content === "string" || content instanceof Uint8Array) return writeFile(target, content);
   await copyFile(content.physicalPath, target, constants.COPYFILE_FICLONE);
   // The copy of a write-protected file must be writable to be flushed.
-  await chmod(target, ((await stat(target)).mode & 0o777) | 0o200);
+  const mode = (await stat(target)).mode & 0o777;
+  if (!(mode & 0o200)) await chmod(target, mode | 0o200);
 }
 
 function refuseMissing(kind: "File" | "Directory", path: string): (error: unknown) => never {

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { chmod, open, rename, rm, stat } from "node:fs/promises";
+import { open, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { changeMode } from "../../libs/change-mode.ts";
 
 export interface Replacement {
   /** Creates the file that will take the target's place. */
@@ -43,9 +44,9 @@ function temporaryPath(target: string): string {
 async function flushFile(path: string, mode?: number): Promise<void> {
   const finalMode = mode ?? (await stat(path)).mode & 0o7777;
   // Flushing takes a file that is open for writing, and a copy may be as write-protected as its source.
-  await chmod(path, finalMode | 0o200);
+  await changeMode(path, finalMode | 0o200);
   await using file = await open(path, "r+");
-  await file.chmod(finalMode);
+  await changeMode(path, finalMode);
   await file.sync();
 }
 

@@ -6,19 +6,9 @@ import {
   type Stats,
   type WriteStream,
 } from "node:fs";
-import {
-  copyFile,
-  mkdir,
-  open,
-  readdir,
-  readFile,
-  rename,
-  rm,
-  stat,
-  unlink,
-  writeFile,
-} from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rename, rm, stat, unlink, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { copyFile } from "../../libs/copy-file.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { replaceContent } from "../atomic/replace-content.ts";
 

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type {
   MissingBundleFile,
@@ -10,6 +10,7 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { withinTime } from "../../core/workers/within-time.ts";
+import { copyFile } from "../../libs/copy-file.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { PlainRecord } from "../../libs/parse-record.ts";
 import { pathExists } from "../../libs/path-exists.ts";

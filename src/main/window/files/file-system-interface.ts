@@ -1,10 +1,11 @@
 import { constants, existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
-import { access, copyFile, mkdir, readdir, readFile, unlink, writeFile } from "node:fs/promises";
+import { access, mkdir, readdir, readFile, unlink, writeFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getAppFacade } from "../../core/platform/app-facade.ts";
 import { type CommonUserPathType, getCommonUserPath } from "../../core/platform/common-user-path.ts";
 import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
+import { copyFile } from "../../libs/copy-file.ts";
 import { type FileFolderItem, readFileFolderItem } from "../../libs/file-folder-item.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { mapConcurrently } from "../../libs/map-concurrently.ts";

@@ -1,8 +1,8 @@
 import { constants } from "node:fs";
-import { copyFile } from "node:fs/promises";
 import { extname, isAbsolute, join, parse } from "node:path";
 import { z } from "zod";
 import { replaceContent } from "../../filesystem/atomic/replace-content.ts";
+import { copyFile } from "../../libs/copy-file.ts";
 import { readFileFolderItem } from "../../libs/file-folder-item.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { FileDialog } from "../files/file-dialog.ts";

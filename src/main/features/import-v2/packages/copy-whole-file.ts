@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
-import { copyFile, rename, rm } from "node:fs/promises";
+import { rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { copyFile } from "../../../libs/copy-file.ts";
 
 /** A copy that was cut short never bears the target's name. The mode is one of `copyFile`. */
 export async function copyWholeFile(source: string, target: string, mode: number): Promise<void> {

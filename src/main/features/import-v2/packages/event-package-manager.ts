@@ -1,9 +1,10 @@
 import { constants } from "node:fs";
-import { copyFile, link, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { link, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { makeFolderWithin } from "../../../filesystem/guards/make-folder-within.ts";
+import { copyFile } from "../../../libs/copy-file.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";

@@ -1,16 +1,8 @@
 import { randomUUID } from "node:crypto";
-import {
-  constants,
-  copyFileSync,
-  existsSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  unlinkSync,
-} from "node:fs";
+import { constants, existsSync, readdirSync, renameSync, rmSync, statSync, unlinkSync } from "node:fs";
 import { dirname, join, normalize } from "node:path";
 import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { copyFileSync } from "../../../libs/copy-file.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { Destination } from "./destination.ts";
 

@@ -1,4 +1,4 @@
-import { copyFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { extname, isAbsolute, join, normalize } from "node:path";
 import { z } from "zod";
 import {
@@ -26,6 +26,7 @@ import { getFileSystemInfrastructure } from "../../../filesystem/infrastructure/
 import { buildLocalFileUrl } from "../../../filesystem/paths/local-file-url.ts";
 import { toSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { registerColumnFilterStrategies } from "../../../libs/column-filters/register-column-filter-strategies.ts";
+import { copyFile } from "../../../libs/copy-file.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { describePath } from "../../../libs/read-folder-tree.ts";
 import type { LocalLlamaStatusSnapshot } from "../../../services/embeddings/local-llama-status-store.ts";

@@ -19,13 +19,20 @@ export async function takeSnapshot(
   const snapshot = join(folder, name);
   try {
     await copyLiveDatabase(path, snapshot);
-    // The copy of a protected file would be protected, too.
-    for (const file of [snapshot, `${snapshot}-wal`]) if (existsSync(file)) await chmod(file, OWN_FILE);
+    for (const file of [snapshot, `${snapshot}-wal`]) if (existsSync(file)) await makeOwn(file);
     return snapshot;
   } catch (cause) {
     if (isRefused(cause)) throw new UnusableExportError(explainRefusal(path), { cause });
     throw cause;
   }
+}
+
+/**
+ * The copy of a protected file would be protected, too. The folder may lie on the vault's drive: one that knows no such
+ * rights refuses to change them.
+ */
+async function makeOwn(file: string): Promise<void> {
+  await chmod(file, OWN_FILE).catch(() => {});
 }
 
 const isRefused = (error: unknown): boolean =>

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { copyFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
+import { copyFile } from "../../../../../libs/copy-file.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";

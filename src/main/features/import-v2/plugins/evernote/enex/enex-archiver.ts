@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { constants, copyFileSync, mkdirSync, statSync } from "node:fs";
-import { copyFile } from "node:fs/promises";
+import { constants, mkdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
+import { copyFile, copyFileSync } from "../../../../../libs/copy-file.ts";
 import { placesFor, throwUnlessTaken } from "./without-overwriting.ts";
 
 export interface ArchivedEnexFile {
