@@ -40,10 +40,11 @@ function isOldNode() {
 function ensureDebianPrograms() {
   const missing = [];
   if (!findBrowser()) missing.push("chromium");
-  // The end-to-end tests also drive the application on a display with a window manager and a mouse.
+  // The end-to-end tests also drive the application on a display with a window manager, a mouse and a keyring.
   if (forTests && !onPath("Xvfb")) missing.push("xvfb");
   if (forTests && !onPath("openbox")) missing.push("openbox");
   if (forTests && !onPath("xdotool")) missing.push("xdotool");
+  if (forTests && !onPath("gnome-keyring-daemon")) missing.push("gnome-keyring");
   if (missing.length === 0) return;
   if (process.getuid?.() === 0 && onPath("apt-get")) {
     console.log(`Installing ${missing.join(", ")}…`);
