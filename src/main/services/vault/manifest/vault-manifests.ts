@@ -1,11 +1,12 @@
-import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
-import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
+import type { VaultService, VaultSummary } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { pathExists } from "../../../libs/path-exists.ts";
+import { wait } from "../../../libs/wait.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { backfillMissingVaultManifests } from "./backfill-missing-vault-manifests.ts";
 import { updateVaultManifest } from "./derive-vault-manifest.ts";
@@ -14,18 +15,31 @@ import { saveSourceNotes } from "./source-notes.ts";
 /** Gives nothing for a vault whose database can't be used. */
 type VaultConnector = (vaultId: string) => QueryConnection | undefined;
 
+/** To describe a folder of a thousand sources takes long, and a thousand imports in a row change it all the time. */
+const REST_PER_WORK = 5;
+const LONGEST_REST_MS = 10_000;
+
 /** Keeps the manifests in the data folders of registered vaults. */
 export class VaultManifests {
   readonly #vaults: VaultService;
   readonly #logger: NamedLogger;
   readonly #connect: VaultConnector;
   readonly #waiting = new Set<string>();
+  readonly #settling = new Set<string>();
   #lastRefresh: Promise<void> = Promise.resolve();
+  #restEndsAt = 0;
+  #haste = new AbortController();
 
   constructor(vaults: VaultService, logger: NamedLogger, connect: VaultConnector) {
     this.#vaults = vaults;
     this.#logger = logger;
     this.#connect = connect;
+  }
+
+  /** For a vault that has just got its folder, and has nothing in it yet. Never fails. */
+  settleIn(vaultId: string): Promise<void> {
+    this.#settling.add(vaultId);
+    return this.refresh(vaultId);
   }
 
   /** Describes the vault's folder as it is now. Never fails. */
@@ -34,11 +48,13 @@ export class VaultManifests {
     this.#waiting.add(vaultId);
     // Of two at once, the older description could be written last.
     this.#lastRefresh = this.#lastRefresh.then(async () => {
+      await wait(Math.max(0, this.#restEndsAt - performance.now()), this.#haste.signal).catch(() => {});
       this.#waiting.delete(vaultId);
+      const startedAt = performance.now();
       try {
         const vault = await this.#vaults.getVault(vaultId);
         const dbSchemaVersion = String(CURRENT_VAULT_SCHEMA_VERSION);
-        if (!vault) return;
+        if (!vault || !(this.#settling.delete(vaultId) || (await this.#isInPlace(vault)))) return;
         await updateVaultManifest(vault.path, { vaultId, vaultName: vault.name, dbSchemaVersion });
         const database = this.#connect(vaultId);
         if (database) await saveSourceNotes(vault.path, database);
@@ -46,26 +62,27 @@ export class VaultManifests {
         const details = { vaultId, error: messageOf(error) };
         this.#logger.warn("[VaultSubSystem] Could not update the vault's manifest", details);
       }
+      const endedAt = performance.now();
+      this.#restEndsAt = endedAt + Math.min(REST_PER_WORK * (endedAt - startedAt), LONGEST_REST_MS);
     });
     return this.#lastRefresh;
   }
 
   /** For who is about to delete a data folder: a manifest that is still being written would stay in it. */
   whenSettled(): Promise<void> {
-    return this.#lastRefresh;
+    const haste = this.#haste;
+    haste.abort();
+    return this.#lastRefresh.then(() => {
+      if (this.#haste === haste) this.#haste = new AbortController();
+    });
   }
 
   /** Gives the user's vaults a manifest where they have none. Never fails. */
   async backfill(userId: string): Promise<void> {
     try {
       await backfillMissingVaultManifests({
-        listVaults: async () =>
-          (await this.#vaults.getUserVaults(userId)).map(({ id, path }) => ({ id, dataPath: path })),
-        manifestExists: ({ dataPath }) =>
-          access(join(dataPath, VAULT_DATA_ENTRIES.manifest)).then(
-            () => true,
-            () => false,
-          ),
+        listVaults: () => this.#listThoseInPlace(userId),
+        manifestExists: ({ dataPath }) => hasManifest(dataPath),
         rebuildManifest: ({ id, dataPath }) => updateVaultManifest(dataPath, { vaultId: id }),
         logger: this.#logger,
       });
@@ -79,4 +96,22 @@ export class VaultManifests {
       });
     }
   }
+
+  async #listThoseInPlace(userId: string): Promise<{ id: string; dataPath: string }[]> {
+    const vaults = await this.#vaults.getUserVaults(userId);
+    const areInPlace = await Promise.all(vaults.map((vault) => this.#isInPlace(vault)));
+    return vaults.filter((_, index) => areInPlace[index]).map(({ id, path }) => ({ id, dataPath: path }));
+  }
+
+  /**
+   * While a vault's drive is away, another one may be in its place, or an empty folder. With a manifest, either would pass
+   * for the vault's.
+   */
+  async #isInPlace({ id, path }: VaultSummary): Promise<boolean> {
+    if (this.#vaults.isDefaultDataPath(id, path) || (await hasManifest(path))) return true;
+    return (await listDatastoreFolders(path).catch(() => [])).length > 0;
+  }
 }
+
+const hasManifest = (folder: string): Promise<boolean> =>
+  pathExists(join(folder, VAULT_DATA_ENTRIES.manifest)).catch(() => false);
