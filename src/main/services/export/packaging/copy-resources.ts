@@ -1,6 +1,6 @@
 import { closeSync, existsSync, openSync, readSync } from "node:fs";
-import { basename, join } from "node:path";
-import type { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
+import { basename, join, sep } from "node:path";
+import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
@@ -31,7 +31,8 @@ export async function copyResources(
   for (const [place, name] of places) {
     context.cancellationToken.throwIfCancelled();
     try {
-      await copyResource(context.fsApi, await find(name), destination, place);
+      const source = await find(name);
+      await copyResource(openTo(source, context), source, destination, place);
     } catch (error) {
       destination.giveUpIfLost(error);
       context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });
@@ -45,6 +46,12 @@ export async function copyResources(
     message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });
+}
+
+/** What an import has left in its place lies outside of the vault. */
+function openTo(file: string, { fsApi, executionContext }: ExportStageContext): WorkerFsApi {
+  if (file.startsWith(join(executionContext.vaultPath, sep))) return fsApi;
+  return new WorkerFsApi({ executionContext: { ...executionContext, readablePaths: [file] } });
 }
 
 async function copyResource(

@@ -3,12 +3,16 @@ import { ResourceResolver } from "../../../features/import-v2/packages/resource-
 import { buildDatastorePath } from "../../../filesystem/paths/event-package-paths.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 
-/** Tells where the files lie that the exported datastore has stored, by their names. */
-export function createStoredFileFinder({ executionContext, input, logger }: ExportStageContext) {
+const FIND_IN_PLACE = "SELECT path FROM files_in_place WHERE name = ?";
+
+/** Tells where the files of the exported datastore lie, by their names: in the vault, or where an import has left them. */
+export function createStoredFileFinder({ executionContext, input, logger, tempDb }: ExportStageContext) {
   const { datastoreId: datastoreGuid } = input;
   const datastoreDir = join(executionContext.vaultPath, buildDatastorePath(datastoreGuid));
   const resolver = new ResourceResolver(logger);
   return async (filename: string): Promise<string> => {
+    const [inPlace] = tempDb.execute<{ path: string }>(FIND_IN_PLACE, [filename]);
+    if (inPlace) return inPlace.path;
     const found = await resolver.resolve({ datastoreDir, datastoreGuid, filename });
     if (!found) throw new Error("The vault doesn't have the file");
     return found.absolutePath;

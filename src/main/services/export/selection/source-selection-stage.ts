@@ -1,4 +1,5 @@
 import { APPLE_NOTES } from "../../../../../shared/datasources/sources/apple-notes.ts";
+import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import { SINGLE_FILE_FORMATS } from "../../../../../shared/exports/export-format.ts";
 import { inTransaction } from "../../agent/memory/copies/in-transaction.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
@@ -50,10 +51,13 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
     return;
   }
 
-  const copied =
+  let copied =
     selectionType === "datastore"
       ? await copyDatastore(context, { ...datastore, totalBlocks })
       : await copySelection(context, vault, datastore, selection);
+  if (sourceFormat === FILESYSTEM.id && !SINGLE_FILE_FORMATS.has(context.targetFormat)) {
+    copied += await addContents(context, datastore.id);
+  }
   const metadata = copied === 0 ? nothing : await measureTrees(context, { ...nothing, totalBlocks: copied });
   context.provide("sourceSelection", metadata);
   context.emitProgress(COMPLETE_PERCENT, "Source selection complete");
@@ -122,6 +126,11 @@ async function copyWriting(
   // Few exports need a parser.
   const { copyDocuments } = await import("./copy-documents.ts");
   return copyDocuments(context, datastore, chosen);
+}
+
+async function addContents(context: ExportStageContext, datastore: number): Promise<number> {
+  const { addFilesInPlace } = await import("./add-files-in-place.ts");
+  return addFilesInPlace(context, datastore);
 }
 
 /** Nobody wants all notes of a folder in one document. A table tells the folders by itself. */

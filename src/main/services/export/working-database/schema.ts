@@ -46,6 +46,11 @@ export const WORKING_DATABASE_SCHEMA = `
     path TEXT NOT NULL
   ) STRICT;
 
+  CREATE TABLE IF NOT EXISTS files_in_place (
+    name TEXT PRIMARY KEY,
+    path TEXT NOT NULL
+  ) STRICT;
+
   CREATE TABLE IF NOT EXISTS documents (
     root_id INTEGER PRIMARY KEY,
     path TEXT NOT NULL
