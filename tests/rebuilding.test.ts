@@ -1,13 +1,21 @@
-import { cpSync, globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { expect, it } from "vitest";
+import { ProjectIpcChannel } from "../shared/channels/projects.ts";
+import { VaultIpcChannel } from "../shared/channels/vault.ts";
+import type { QueryConnection } from "../src/main/database/connection/query-connection.ts";
+import { earlyVault } from "../src/main/database/vault/migrations/testing/open-vault.ts";
+import { addRow } from "../src/main/database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import type { Application } from "./support/application.ts";
+import { ask } from "./support/ask.ts";
 import { beginChatGptImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { until } from "./support/until.ts";
 
 it("A vault whose database is damaged is rebuilt from its folder", { timeout: 120_000 }, async () => {
   const folder = tempFolder();
@@ -64,6 +72,87 @@ it("A vault whose database is damaged is rebuilt from its folder", { timeout: 12
   await ada.read("1,007 conversations from 1 source");
   await ada.read("My chats");
 });
+
+it("What was written in a vault outlives its database, which was too damaged to be upgraded", {
+  timeout: 120_000,
+}, async () => {
+  const first = startApplication();
+  let ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await ada.click("link", "Imports");
+  await ada.click("switch", "Import by itself what is put into a folder");
+  const inbox = await until(() => globSync(join(first.userDataFolder, "vaults-data/*/Inbox"))[0]);
+  writeFileSync(join(inbox!, "Coffee.md"), `# Coffee\n\n${"With milk? ".repeat(900)}`);
+  await ada.find("button", "Open “Coffee”");
+  const { data } = (await ask(ada.page, VaultIpcChannel.GET_ACTIVE_VAULT)) as {
+    data: { vault: { id: string } };
+  };
+  await ask(ada.page, ProjectIpcChannel.CREATE, { vaultId: data.vault.id, name: "Moving" });
+  await ada.click("link", "Moving");
+  await ada.click("textbox", "Document");
+  await ada.type("Call the movers");
+  const [file] = globSync(join(first.userDataFolder, "config/vaults/*/vault-*.db"));
+  const saved = new Database(file!);
+  const findText = () => saved.prepare("SELECT 1 FROM block WHERE content = 'Call the movers'").get();
+  await expect.poll(findText).toBeTruthy();
+  saved.close();
+  first.process.kill("SIGTERM");
+  await first.ended;
+
+  turnIntoVersion(38, file!, (old) => {
+    const collection = addRow(old, "vault_collection", { name: "Drinks" });
+    addRow(old, "vault_collection_item", { collection_id: collection, block_source_uid: "Coffee.md" });
+    const datasource = addRow(old, "datasource", { name: "Kestrune" });
+    const datastore = addRow(old, "datastore", { datasource, name: "Derived texts", status: "active" });
+    addRow(old, "block", { datastore, content: "Coffee, in short", is_boundary: 1, is_entry: 1 });
+    addRow(old, "discovery_provenance", { source_path: "/old/export.zip", ignored_at_ms: 1 });
+  });
+  const bytes = readFileSync(file!);
+  const page = bytes.indexOf("With milk? ".repeat(99)) & -4096;
+  writeFileSync(file!, bytes.fill(7, page, page + 4096));
+
+  const second = startApplication({ userDataFolder: first.userDataFolder });
+  ada = new Person(await second.mainPage());
+  await ada.click("button", "Rebuild the vault");
+  await ada.read("1 project, with all that you wrote there");
+  await ada.read("1 kept summary or translation");
+  await ada.click("button", "Rebuild the vault");
+  await ada.read("“My Vault” is back");
+  await ada.click("button", "Done");
+  await ada.click("link", "Moving");
+  await ada.read("Call the movers");
+  writeFileSync(join(inbox!, "Tea.md"), "# Tea");
+  await ada.click("link", "Imports");
+  await ada.find("button", "Open “Tea”");
+  const rebuilt = new Database(file!);
+  const list = (sql: string) => rebuilt.prepare(sql).pluck().all();
+  expect(list("SELECT name FROM datastore WHERE source_domain = 'markdown'")).toEqual(["Coffee", "Tea"]);
+  expect(list("SELECT name FROM vault_collection")).toEqual(["Drinks"]);
+  expect(list("SELECT ignored_at_ms FROM discovery_provenance")).toContain(1);
+  rebuilt.close();
+});
+
+/** Makes the vault's file what an earlier version of the application would have left. */
+function turnIntoVersion(version: number, path: string, addMore: (old: QueryConnection) => void): void {
+  const oldPath = `${path}.old`;
+  const old = earlyVault(version, oldPath);
+  old.raw.pragma("foreign_keys = OFF");
+  old.run("ATTACH ? AS newer", path);
+  const tables = old.all<{ name: string; columns: string }>(`
+    SELECT tables.name, group_concat(columns.name) AS columns FROM sqlite_master AS tables
+    JOIN pragma_table_info(tables.name, 'main') AS columns
+    JOIN pragma_table_info(tables.name, 'newer') AS known ON known.name = columns.name
+    WHERE tables.type = 'table' AND tables.name NOT LIKE 'fts_block%' AND tables.name NOT LIKE 'sqlite_stat%'
+    GROUP BY tables.name`);
+  for (const { name, columns } of tables) {
+    old.run(`DELETE FROM main.${name}`);
+    old.run(`INSERT INTO main.${name} (${columns}) SELECT ${columns} FROM newer.${name}`);
+  }
+  addMore(old);
+  old.raw.pragma(`user_version = ${version}`);
+  old.raw.close();
+  renameSync(oldPath, path);
+}
 
 /** Ends the application, and spoils the files of its vault's database. */
 async function spoilDatabase(application: Application, spoil: (file: string) => void): Promise<void> {

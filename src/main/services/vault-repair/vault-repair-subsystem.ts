@@ -72,9 +72,11 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const state = closed ? stateOf(closed) : await this.#check(databasePath);
     if (state === "sound") {
       forgetDamage(databasePath);
+      const vault = this.#connect(vaultId);
       const file = findNewestSetAsideDatabase(databasePath);
-      if (file) return { state: "replaced", file, folder };
-      const lost = listLostDatastoreFolders(this.#connect(vaultId));
+      const isRebuilt = vault.get("SELECT 1 FROM event_rehydration LIMIT 1") !== undefined;
+      if (file && !isRebuilt) return { state: "replaced", file, folder };
+      const lost = listLostDatastoreFolders(vault);
       return { state: lost.length > 0 ? "emptied" : state, file: databasePath, folder };
     }
     this.#logger.error("A vault's database can't be used", { vaultId, state, databasePath });

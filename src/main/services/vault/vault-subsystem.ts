@@ -6,6 +6,7 @@ import { DIContainer } from "../../core/container/di-container.ts";
 import type { ServiceToken } from "../../core/container/service-token.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
+import { ToastPublisher } from "../../core/event-bus/toast-publisher.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { isDevelopmentMode } from "../../core/platform/is-development-mode.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
@@ -22,6 +23,7 @@ import { VaultDashboard } from "./dashboard/vault-dashboard.ts";
 import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
 import { DeletionNotes } from "./deletion/deletion-notes.ts";
 import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts";
+import { LeftFiles } from "./deletion/left-files.ts";
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
@@ -49,6 +51,8 @@ import {
 } from "./vault-channel-config.ts";
 import { VaultDatabases } from "./vault-databases.ts";
 
+const STUCK_FILES_NOTICE_MS = 20_000;
+
 type ServiceName = keyof typeof ServiceTokens;
 type Service<Name extends ServiceName> = (typeof ServiceTokens)[Name]["service"];
 
@@ -60,6 +64,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #vaultsDataPath: string;
   readonly #deletionsInFlight = new Set<string>();
   readonly #deletionNotes: DeletionNotes;
+  readonly #leftFiles: LeftFiles;
   readonly #databases: VaultDatabases;
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
@@ -77,6 +82,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#vaultsBasePath = join(appDataPath, "config", "vaults");
     this.#vaultsDataPath = join(appDataPath, "vaults-data");
     this.#deletionNotes = new DeletionNotes(appDataPath);
+    this.#leftFiles = new LeftFiles(vaultService, this.#logger);
     this.#databases = new VaultDatabases({
       vaults: vaultService,
       logger: this.#logger,
@@ -106,6 +112,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       logger: this.#logger,
       findObstacle: (vaultId, userId) => this.#findObstacleToRebuild(vaultId, userId),
       publish: (event, payload) => this.publish(event, payload),
+      reopen: (vaultId) => this.#reopenRebuiltVault(vaultId),
     });
   }
 
@@ -198,7 +205,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     try {
       const { id } = await this.#vaultService.createVault(userId, name, folder);
       await this.#activeVault.admit(id, userId);
-      void this.#manifests.refresh(id);
+      void this.#manifests.settleIn(id);
       this.publish(VaultEventType.VAULT_CREATED, { vaultId: id, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
@@ -225,7 +232,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       // One may have begun meanwhile. Those that begin later find the new folder.
       this.#refuseDuringImport(vaultId);
       await this.#vaultService.updateVaultDataPath(vaultId, path);
-      void this.#manifests.refresh(vaultId);
+      void this.#manifests.settleIn(vaultId);
       this.publish(VaultEventType.VAULT_MOVED, { vaultId, timestamp: Date.now() });
       return { success: true, vault: await this.#vaultService.getVaultInfo(vaultId) };
     } catch (error) {
@@ -249,6 +256,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   }
 
   async #deleteVault(vaultId: string, deleteFiles: boolean): Promise<VaultDeletion> {
+    const name = (await this.#vaultService.getVault(vaultId))?.name;
     const result = await deleteVaultProcedure(this.#vaultService, vaultId, deleteFiles, {
       databaseApi: createSystemDatabaseAPI(),
       dataGridConnectionManager: VaultConnectionManager.getInstance(),
@@ -261,8 +269,13 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
         await this.#manifests.whenSettled();
         await this.#resolve("AugmentationSubsystem")?.leaveVault(vaultId);
       },
+      onFilesStuck: (dataPath) =>
+        new ToastPublisher(this.eventBus, "vault-subsystem").warning(
+          `Some files of “${name}” in ${dataPath} couldn’t be deleted. Kestrune tries again at its next start.`,
+          { duration: STUCK_FILES_NOTICE_MS },
+        ),
     });
-    const { success, error, warnings, databaseDeleted, metadataDeleted } = result;
+    const { success, error, warnings, databaseDeleted, metadataDeleted, filesLeft } = result;
     if (this.#activeVault.id === vaultId) {
       const isDamaged = databaseDeleted || metadataDeleted || !(await this.hasVault(vaultId));
       if (isDamaged) await this.#activeVault.replace(await this.#getActiveUserId());
@@ -278,6 +291,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       success,
       error,
       ...(warnings.length > 0 && { warnings: [...warnings] }),
+      ...(filesLeft && { filesLeft }),
       newActiveVaultId,
     };
   }
@@ -336,10 +350,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   /** Of a vault that is being deleted, the files go last. */
   async #listRebuildable(userId: string) {
-    const deletions = await this.#deletionNotes.readAll();
-    const found = await scanVaultData(this.#places, userId);
-    const isGoing = (id: string) => deletions.some((each) => each.isDatabaseGoing && each.vaultId === id);
-    return found.filter(({ vaultId }) => !isGoing(vaultId));
+    const going = new Set((await this.#leftFiles.list()).map(({ vaultId }) => vaultId));
+    return (await scanVaultData(this.#places, userId)).filter(({ vaultId }) => !going.has(vaultId));
   }
 
   async #listVaults(userId: string) {
@@ -387,6 +399,18 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       return { success: true, vault: await this.#vaultService.getVaultInfo(id) };
     } catch (error) {
       return { success: false, error: messageOf(error) };
+    }
+  }
+
+  /** What goes on by itself in the open vault could not begin before, or has given up. */
+  async #reopenRebuiltVault(vaultId: string): Promise<void> {
+    if (this.#activeVault.id !== vaultId) return;
+    try {
+      const { success, details } = await this.handleSetActiveVault({ vaultId });
+      if (!success) throw new Error(details?.message);
+    } catch (error) {
+      const details = { vaultId, error: messageOf(error) };
+      this.#logger.warn("A rebuilt vault could not be opened again", details);
     }
   }
 
@@ -485,9 +509,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     const dataPaths = (await this.#vaultService.db.getVaultPaths()).filter(
       (other) => other !== vault?.dataPath && other !== path,
     );
-    const foldersBeingCleared = (await this.#deletionNotes.readAll()).flatMap(
-      ({ files }) => files?.dataPath ?? [],
-    );
+    const foldersBeingCleared = (await this.#leftFiles.list()).flatMap(({ folder }) => folder ?? []);
     await refuseForeignLocation(path, [...dataPaths, ...foldersBeingCleared]);
     return path;
   }
@@ -506,7 +528,9 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   async #endInterruptedDeletions(): Promise<void> {
     const scheduler = this.#resolve("SchedulerSubsystem");
     if (scheduler) {
-      await endInterruptedDeletions({ vaults: this.#vaultService, scheduler, logger: this.#logger });
+      await endInterruptedDeletions({
+        ...{ vaults: this.#vaultService, leftFiles: this.#leftFiles, scheduler, logger: this.#logger },
+      });
     }
   }
 

@@ -19,6 +19,7 @@ import {
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { saveSourceNotes } from "../manifest/source-notes.ts";
@@ -259,6 +260,41 @@ describe("the database that the vault has", () => {
       count: 2,
     });
     expect(anew.db.all("SELECT * FROM project")).toEqual([]);
+  });
+
+  it.each(["database", "notes"])(
+    "tells by its %s what was deleted, and what is closed to the AI",
+    async (place) => {
+      const { vault, notesGuid, papersGuid } = await importSources();
+      const { db } = vault.client;
+      db.run("UPDATE datasource SET ai_access = 'denied' WHERE name = 'markdown'");
+      createQueryBuilderDatastoreMetadataKv(db).write(1, "icon", "emoji:🌊");
+      db.run("DELETE FROM datastore WHERE guid = ?", papersGuid);
+      addRow(db, "event_delete", { event_id: addRow(db, "event", { type: 3 }), datastore_guid: papersGuid });
+      if (place === "database") await placeDatabase(vault);
+      else await saveSourceNotes(vault.folder, db);
+
+      await rehydrate(vault);
+      const { client } = await openRebuilt(vault);
+      const sources = client.db.all(`
+      SELECT datastore.guid, datasource.ai_access AS access, value AS icon FROM datastore
+      JOIN datasource ON datasource._id = datasource JOIN datastore_metadata ON datastore = datastore._id`);
+      expect(sources).toContainEqual({ guid: notesGuid, access: "denied", icon: "emoji:🌊" });
+      expect(client.db.all("SELECT guid FROM datastore")).toEqual([{ guid: notesGuid }]);
+      expect(client.db.all("SELECT datastore_guid FROM event_delete")).toEqual([
+        { datastore_guid: papersGuid },
+      ]);
+      expect(listKeptDatastoreFolders(client.db)).toEqual([papersGuid]);
+    },
+  );
+
+  it("is enough for a vault without any source", async () => {
+    const vault = await createTestVault();
+    createProjectRows(vault.client.db, { name: "Moving" });
+    await placeDatabase(vault);
+    expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 0, leftBehind: [] });
+    const { client } = await openRebuilt(vault);
+    expect(client.db.all("SELECT name FROM project")).toEqual([{ name: "Moving" }]);
   });
 
   it("stays when a rebuild fails", async () => {

@@ -120,7 +120,8 @@ it("passes over damaged pages, and says what was on them", () => {
   const { old, oldPath, fresh, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
   const paragraphs = Array.from({ length: 60 }, (_, index) => `Paragraph ${index}. `.padEnd(900, "x"));
   addProject(old, paragraphs);
-  for (let index = 0; index < 300; index += 1) addRow(old, "tag", { description: `Tag ${index}. `.padEnd(100, "x") });
+  for (let index = 0; index < 300; index += 1)
+    addRow(old, "tag", { description: `Tag ${index}. `.padEnd(100, "x") });
   old.raw.close();
   const file = readFileSync(oldPath);
   for (const text of ["Paragraph 30. ", "Tag 150. "]) {

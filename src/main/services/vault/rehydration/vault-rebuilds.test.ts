@@ -63,7 +63,10 @@ it("rebuilds the open vault when its database is damaged or has lost its sources
   expect(await start(id)).toMatchObject({ accepted: true });
   await ending(VaultEventType.REHYDRATION_COMPLETED);
   expect(api.vault(id).get("SELECT count(*) AS blocks FROM block")).toEqual({ blocks: 2 });
-  expect(events.at(-1)?.[1]).toMatchObject({ vaultId: id });
+  // What waits for the vault to be opened has its chance now.
+  await vi.waitFor(() =>
+    expect(events.at(-1)).toMatchObject([VaultEventType.VAULT_SELECTED, { vault: { id } }]),
+  );
 });
 
 it("can be cancelled, says what went wrong, and refuses what is no vault", async () => {

@@ -15,6 +15,8 @@ interface VaultRebuildsParts {
   /** Says why the user can't have this vault rebuilt now. */
   readonly findObstacle: (vaultId: string, userId: string) => Promise<string | undefined>;
   readonly publish: (event: string, payload: Record<string, unknown>) => void;
+  /** For a vault that can be used again. */
+  readonly reopen: (vaultId: string) => Promise<void>;
 }
 
 interface RebuildRequest {
@@ -60,8 +62,10 @@ export class VaultRebuilds {
     const taskId = `rehydrate-${vaultId}-${Date.now()}`;
     const run = (this.#runs.get(vaultId) ?? Promise.resolve())
       .then(() => this.#run(taskId, { vaultId, userId }, cancellation))
-      .finally(() => {
-        if (this.#runs.get(vaultId) === run) this.#runs.delete(vaultId);
+      .then(async (isRebuilt) => {
+        if (this.#runs.get(vaultId) !== run) return;
+        this.#runs.delete(vaultId);
+        if (isRebuilt) await this.#parts.reopen(vaultId);
       });
     this.#runs.set(vaultId, run);
     return { accepted: true, taskId };
@@ -93,11 +97,12 @@ export class VaultRebuilds {
     }
   }
 
+  /** Says whether it has succeeded. */
   async #run(
     taskId: string,
     { vaultId, userId }: RebuildRequest,
     cancellation: AbortController,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { logger, places, publish } = this.#parts;
     const run = { vaultId, taskId };
     const tell = (
@@ -120,12 +125,14 @@ export class VaultRebuilds {
       logger.info("Rehydration completed", { ...run, result });
       const counts = { datastoresSucceeded, datastoresFailed, totalBlocks, durationMs };
       publish(VaultEventType.REHYDRATION_COMPLETED, { ...run, ...counts, leftBehind });
+      return true;
     } catch (error) {
       this.#forget(vaultId, cancellation);
       const { aborted } = cancellation.signal;
       const message = messageOf(aborted ? new RehydrationCancelledError() : error);
       logger[aborted ? "info" : "error"]("Rehydration failed", { ...run, message });
       publish(VaultEventType.REHYDRATION_FAILED, { ...run, error: message, datastoresCompleted: 0 });
+      return false;
     }
   }
 
