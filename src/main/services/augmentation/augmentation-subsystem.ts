@@ -1,5 +1,7 @@
+import { z } from "zod";
 import { AugmentationEventType, AugmentationIpcChannel } from "../../../../shared/channels/augmentation.ts";
 import { DataGridEventType } from "../../../../shared/channels/data-grid.ts";
+import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportV2EventType } from "../../../../shared/channels/import.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { CacheInvalidation } from "../../../../shared/data-grid/data-grid-requests.ts";
@@ -43,6 +45,8 @@ export interface AugmentationParts {
   /** Comes when the vaults can be worked with and the start has nothing more urgent to do. */
   readonly whenReady: () => Promise<void>;
 }
+
+const VaultSchema = z.object({ vaultId: z.string() });
 
 /** What the window's queries of jobs are named after. */
 const JOBS = "augmentation-jobs";
@@ -227,6 +231,12 @@ export class AugmentationSubsystem
     for (const eventName of [OPERATION_COMPLETED, UPDATE_OPERATION_COMPLETED]) {
       this.#unsubscribers.push(this.eventBus.subscribe(eventName, (event) => void this.#onImport(event)));
     }
+    const { AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED } = DatastoreEventType;
+    for (const eventName of [AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED]) {
+      const onAccess = ({ data }: BusEvent) =>
+        void this.#separateClosedTexts(VaultSchema.parse(data).vaultId);
+      this.#unsubscribers.push(this.eventBus.subscribe(eventName, onAccess));
+    }
     const onVault = () => void this.#onVaultSelected();
     this.#unsubscribers.push(this.eventBus.subscribe(VaultEventType.VAULT_SELECTED, onVault));
   }
@@ -259,6 +269,19 @@ export class AugmentationSubsystem
 
   async #bindActiveVault(): Promise<void> {
     await (await this.#load()).ensureActiveVaultBound();
+    // The last change of what the AI may read can have been cut off.
+    const vault = await findActiveVault();
+    if (vault) await this.#separateClosedTexts(vault.id);
+  }
+
+  async #separateClosedTexts(vaultId: string): Promise<void> {
+    try {
+      const { separateClosedTexts } = await import("./texts/separate-closed-texts.ts");
+      if (await separateClosedTexts(() => this.#connect(vaultId))) this.#announceTexts(vaultId);
+    } catch (failure) {
+      const error = messageOf(failure);
+      this.logger.error("The AI can still read what was derived from a closed source", { vaultId, error });
+    }
   }
 
   #offerActions(): void {
@@ -341,10 +364,7 @@ export class AugmentationSubsystem
     ]);
     const services = createTextServices({
       connect: (vaultId) => this.#connect(vaultId),
-      publishBlocksInvalidation: (vaultId) => {
-        this.#announceChange(vaultId, "blocks", "datastores");
-        this.publish(AugmentationEventType.TEXT_KEPT, { vaultId });
-      },
+      publishBlocksInvalidation: (vaultId) => this.#announceTexts(vaultId),
       ...{ eventBus: this.eventBus, logger: this.logger },
     });
     return new DerivedTexts(services);
@@ -352,6 +372,11 @@ export class AugmentationSubsystem
 
   #connect(vaultId: string): QueryConnection {
     return this.#parts.connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
+  }
+
+  #announceTexts(vaultId: string): void {
+    this.#announceChange(vaultId, "blocks", "datastores");
+    this.publish(AugmentationEventType.TEXT_KEPT, { vaultId });
   }
 
   #announceChange(vaultId: string, ...entities: string[]): void {

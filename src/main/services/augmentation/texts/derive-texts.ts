@@ -20,7 +20,7 @@ import {
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
 import { readWholeText } from "./hydration/read-whole-text.ts";
 import { resolveHydrationScopeAuthority } from "./hydration/resolve-hydration-scope-authority.ts";
-import { TextKeeper } from "./text-keeper.ts";
+import { KEPT_FROM_AI, TextKeeper } from "./text-keeper.ts";
 import type { TextServices } from "./text-services.ts";
 
 interface Run {
@@ -33,8 +33,6 @@ interface Run {
 }
 
 const MOST_REASONS = 3;
-const KEPT_FROM_AI =
-  "Its source is kept away from AI: its text goes to no service, and nothing derived from it is kept";
 const NO_ENGINE = "Nothing is installed that can read text in pictures or transcribe recordings";
 const PARTIAL_TRANSLATION =
   "Only a part of this block could be read; translate it by itself, or its parts one by one";

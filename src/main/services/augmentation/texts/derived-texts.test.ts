@@ -78,28 +78,32 @@ it("tells how work in the background goes on, and what has come of it", async ()
   });
 });
 
-it("keeps each text as soon as it is there, and those of a source that is closed meanwhile are not written", async () => {
+it("keeps each text as soon as it is there, and none whose source is closed meanwhile", async () => {
   const steps: unknown[] = [];
   const { addDatastore, addBlock, run, vault, texts, listDerived } = await openTexts({
     beforeText: async (text) => {
       const [job] = (await texts.listJobs()).jobs;
       steps.push([text, listDerived().length, job!.kept]);
-      if (text === "zwei") vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", other);
+      if (text === "zwei") close(other);
+      if (text === "vier") close(last);
     },
   });
-  const [datastore, other] = [addDatastore(), addDatastore()];
+  const close = (id: number) => vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", id);
+  const [datastore, other, last] = [addDatastore(), addDatastore(), addDatastore()];
   const blockIds = [
     ...["eins", "zwei"].map((text) => addBlock(datastore, text)),
     addBlock(other, "geheim"),
     addBlock(datastore, "drei"),
+    addBlock(last, "vier"),
   ];
   await run("augment.translate", { blockIds });
   expect(steps).toEqual([
     ["eins", 0, 0],
     ["zwei", 1, 1],
     ["drei", 2, 2],
+    ["vier", 3, 3],
   ]);
-  expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 4 }] });
+  expect(await texts.listJobs()).toMatchObject({ jobs: [{ state: "completed", kept: 3, total: 5 }] });
 });
 
 it("hands over what it had kept before somebody stopped it", async () => {

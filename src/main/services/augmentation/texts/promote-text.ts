@@ -35,7 +35,11 @@ export async function promoteText(
     },
     entityProperties: { action_id: actionId, model: entityVariant, provenance: "promoted" },
   };
-  const [written] = await writeWithoutStalling(connect, (vault) => writeAugmentationBlocks(vault, [record]));
+  const [written] = await writeWithoutStalling(connect, (vault) => {
+    // The user may have closed it while somebody else wrote to the vault.
+    checkScope(source, invocation, vaultId, vault);
+    return writeAugmentationBlocks(vault, [record]);
+  });
   publishBlocksInvalidation(vaultId);
   const { augmentationBlockId: producedBlockId, status } = written!;
   return { producedBlockId, status, sourceBlockId, actionId };

@@ -1,6 +1,8 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
+import { findHiddenBlocks } from "../../vault-query/visible-blocks.ts";
 import type { AugmentationDescriptor, AugmentedBlockResult } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
 import type { TextOutcome } from "./engines/text-engine.ts";
@@ -10,6 +12,9 @@ import type { SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 import { noteKeptTexts } from "./text-jobs.ts";
 import type { TextServices } from "./text-services.ts";
 import { type DerivedBlockRecord, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
+
+export const KEPT_FROM_AI =
+  "Its source is kept away from AI: its text goes to no service, and nothing derived from it is kept";
 
 type WrittenText = Extract<TextOutcome, { readonly ok: true }>;
 
@@ -38,11 +43,16 @@ export class TextKeeper {
     const record = describe(source, text, this.#derivation);
     // The vault may have been deleted meanwhile, and would come back as an empty one.
     const connect = await openVault(vaultId);
-    const [result] = await writeWithoutStalling(connect, (vault) => writeAugmentationBlocks(vault, [record]));
-    this.#kept.push(result!);
+    const [result] = await writeWithoutStalling(connect, (vault) =>
+      isClosed(vault, source) ? [] : writeAugmentationBlocks(vault, [record]),
+    );
+    if (!result) {
+      return { sourceBlockId: source.id, augmentationBlockId: 0, status: "skipped", reason: KEPT_FROM_AI };
+    }
+    this.#kept.push(result);
     await this.#note();
     publishBlocksInvalidation(vaultId);
-    return result!;
+    return result;
   }
 
   /** Before the next text begins: whatever ends the work then, it is known what was kept. */
@@ -58,6 +68,11 @@ export class TextKeeper {
       this.#services.logger.warn("Which texts were kept could not be noted", details);
     }
   }
+}
+
+/** While the text was written, which takes minutes at times. */
+function isClosed({ raw }: QueryConnection, { id }: SourceBlock): boolean {
+  return findHiddenBlocks(raw, { isForAi: true }, [id]).size > 0;
 }
 
 function describe(

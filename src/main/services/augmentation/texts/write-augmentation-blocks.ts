@@ -21,6 +21,22 @@ export interface AugmentationWriteResult {
   readonly status: "created" | "updated";
 }
 
+interface TextStore {
+  readonly name: string;
+  readonly description: string;
+}
+
+const OPEN_TEXTS: TextStore = {
+  name: DERIVED_TEXTS_SOURCE,
+  description: "App-generated augmentation blocks (transcriptions, OCR, summaries, translations)",
+};
+
+/** Those that came from sources which the AI may not read. */
+export const CLOSED_TEXTS: TextStore = {
+  name: "Derived texts kept from the assistant",
+  description: "App-generated augmentation blocks whose sources are kept from the assistant",
+};
+
 const RENEW_NAMES = `
   WITH name AS MATERIALIZED (
     SELECT value ->> 'uid' AS uid, value ->> 'block' AS block, value ->> 'subtype' AS subtype,
@@ -75,10 +91,10 @@ function renewNames(
   vault.run(RENEW_NAMES, JSON.stringify(names), datastoreId);
 }
 
-export function ensureAugmentationDatastore(vault: QueryConnection): {
-  readonly datasourceId: number;
-  readonly datastoreId: number;
-} {
+export function ensureAugmentationDatastore(
+  vault: QueryConnection,
+  { name, description } = OPEN_TEXTS,
+): { readonly datasourceId: number; readonly datastoreId: number } {
   const now = Date.now();
   vault.run(
     "INSERT INTO datasource (name, ctime, mtime, metadata) VALUES (?, ?, ?, ?) ON CONFLICT (name) DO NOTHING",
@@ -89,14 +105,13 @@ export function ensureAugmentationDatastore(vault: QueryConnection): {
   // One that the user is deleting takes with it whatever is written into it.
   const existing = vault.get<{ id: number }>(
     "SELECT _id AS id FROM datastore WHERE datasource = ? AND name = ? AND status <> 'deleting'",
-    ...[datasourceId, DERIVED_TEXTS_SOURCE],
+    ...[datasourceId, name],
   );
   if (existing) return { datasourceId, datastoreId: existing.id };
-  const description = "App-generated augmentation blocks (transcriptions, OCR, summaries, translations)";
   const { lastInsertRowid } = vault.run(
     `INSERT INTO datastore (guid, name, description, status, ctime, mtime, datasource)
      VALUES (?, ?, ?, 'active', ?, ?, ?)`,
-    ...[randomUUID(), DERIVED_TEXTS_SOURCE, description, now, now, datasourceId],
+    ...[randomUUID(), name, description, now, now, datasourceId],
   );
   return { datasourceId, datastoreId: Number(lastInsertRowid) };
 }

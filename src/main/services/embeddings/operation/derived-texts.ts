@@ -1,25 +1,20 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
-import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
+import { DERIVED_DATASOURCE, DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
 import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 
 const DERIVED_DATASTORES = `
   SELECT datastore._id, guid FROM datastore JOIN datasource ON datasource._id = datastore.datasource
   WHERE datasource.name = @datasource`;
 
-const CLOSED_DATASTORES = `SELECT _id FROM datastore WHERE _id NOT IN (${DATASTORES_OPEN_TO_AI}) ORDER BY _id`;
-
-const SOURCE_BLOCK = "block.metadata ->> '$.augmentation.source_block_id'";
-
 // A summary may have been translated in its turn: all that a text goes back to has to be open.
 const SENDABLE_TEXTS = `
   WITH RECURSIVE derived AS MATERIALIZED (${DERIVED_DATASTORES}),
   origin(uid, block_id) AS (
-    SELECT source_uid, ${SOURCE_BLOCK} FROM block INDEXED BY idx_block_source_uid
+    SELECT source_uid, ${DERIVED_FROM} FROM block INDEXED BY idx_block_source_uid
     WHERE source_uid IN (SELECT value FROM json_each(@sourceUids))
       AND datastore IN (SELECT _id FROM derived WHERE guid = @datastoreGuid)
     UNION
-    SELECT uid, ${SOURCE_BLOCK} FROM origin JOIN block ON block._id = block_id
+    SELECT uid, ${DERIVED_FROM} FROM origin JOIN block ON block._id = block_id
     WHERE block.datastore IN (SELECT _id FROM derived)
   )
   SELECT uid FROM origin LEFT JOIN block ON block._id = block_id
@@ -30,11 +25,6 @@ const SENDABLE_TEXTS = `
 export function listDerivedDatastores(vault: QueryConnection): string[] {
   const parameters = { datasource: DERIVED_DATASOURCE };
   return vault.all<{ guid: string }>(DERIVED_DATASTORES, parameters).map(({ guid }) => guid);
-}
-
-/** In ascending order. Whoever is no service on the internet may read what the user keeps away from the AI. */
-export function listClosedDatastores(vault: QueryConnection, isCloud: boolean): number[] {
-  return isCloud ? vault.all<{ _id: number }>(CLOSED_DATASTORES).map(({ _id }) => _id) : [];
 }
 
 /**

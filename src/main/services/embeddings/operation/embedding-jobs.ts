@@ -8,7 +8,7 @@ import type {
   JobSourceConfig,
 } from "../../augmentation/operations/augmentation-operation.ts";
 import type { EmbeddingJobConfig } from "../runner/embedding-job-config.ts";
-import { listClosedDatastores, selectSendableTexts } from "./derived-texts.ts";
+import { selectSendableTexts } from "./derived-texts.ts";
 import {
   type ChosenEmbeddingModel,
   type EmbeddingModelChoice,
@@ -36,8 +36,6 @@ export interface EmbeddingJobRecord {
   readonly isWhole: boolean;
   /** Whether its texts have vectors of their own where another datastore has blocks of the same names. */
   readonly isByDatastore?: true;
-  /** Texts that were derived from theirs are left out. */
-  readonly closedDatastores: readonly number[];
 }
 
 export interface EmbeddingJobsParts {
@@ -92,7 +90,6 @@ export class EmbeddingJobs {
     };
     const record: EmbeddingJobRecord = {
       ...{ modelKey, isWhole },
-      closedDatastores: listClosedDatastores(this.#connect(vaultId), isCloudModel(model)),
       ...(vectorStore && { isByDatastore: true }),
     };
     // Jobs of the application itself would not go on after a restart.

@@ -2,7 +2,6 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
-import { listClosedDatastores } from "./derived-texts.ts";
 
 type Flag = 0 | 1;
 
@@ -21,8 +20,6 @@ export interface CoverageQuery {
   readonly modelKey: string;
   /** Vectors of older jobs are gone. In milliseconds since the Unix epoch. */
   readonly vectorsSince: number;
-  /** Whether texts leave this computer, which the user may have ruled out for some. */
-  readonly isCloud: boolean;
 }
 
 // A job covers the import that it was made for, or all that came before it if it has embedded the whole datastore. The
@@ -31,7 +28,6 @@ const COVERAGE = `
   WITH job AS MATERIALIZED (
     SELECT datastore_guid, source_id, created_at,
       json_extract(config_json, '$.isWhole') AS is_whole,
-      json_extract(config_json, '$.closedDatastores') AS closed_datastores,
       json_extract(config_json, '$.rewindEventSequence') AS rewind_sequence
     FROM augmentation_jobs
     WHERE augmentation_type = 'embedding' AND status NOT IN ('failed', 'cancelled')
@@ -68,12 +64,12 @@ const COVERAGE = `
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence))
     UNION ALL
-    -- No import tells of texts that were derived from others. Those of closed datastores were left out.
+    -- No import tells of texts that were derived from others. Some come and go with what the AI may read.
     SELECT datastore.guid FROM datasource
     JOIN datastore ON datastore.datasource = datasource._id JOIN block ON block.datastore = datastore._id
     WHERE datasource.name = ? GROUP BY datastore._id
-    HAVING max(block.mtime) >= coalesce((SELECT max(created_at) FROM job
-      WHERE job.datastore_guid = datastore.guid AND is_whole AND closed_datastores = ?), 0)
+    HAVING max(max(block.mtime), datastore.mtime) >= coalesce((SELECT until FROM covered
+      WHERE covered.datastore_guid = datastore.guid), 0)
   )
   SELECT datastore._id AS datastoreId, datastore.guid AS datastoreGuid,
     datastore.guid IN (SELECT datastore_guid FROM missed)
@@ -85,6 +81,8 @@ const COVERAGE = `
   WHERE datastore.status = 'active' AND datastore.source_domain IS NOT 'project'`;
 
 export interface OwedDatastoreQuery extends CoverageQuery {
+  /** Whether texts leave this computer, which the user may have ruled out for some. */
+  readonly isCloud: boolean;
   readonly excludedGuids: readonly string[];
 }
 
@@ -94,7 +92,7 @@ export interface OwedDatastoreQuery extends CoverageQuery {
  */
 export async function findOwedDatastore(
   vault: QueryConnection,
-  { excludedGuids, ...query }: OwedDatastoreQuery,
+  { isCloud, excludedGuids, ...query }: OwedDatastoreQuery,
 ): Promise<Pick<DatastoreCoverage, "datastoreId" | "datastoreGuid"> | undefined> {
   const [datastore] = await readInThread<DatastoreCoverage>(
     vault,
@@ -102,7 +100,7 @@ export async function findOwedDatastore(
       WHERE isOwed AND NOT isWaiting AND (isOpenToAi OR ?)
         AND datastoreGuid NOT IN (SELECT value FROM json_each(?))
       ORDER BY datastoreId LIMIT 1`,
-    ...[...toParameters(vault, query), query.isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
+    ...[...toParameters(query), isCloud ? 0 : 1, JSON.stringify(excludedGuids)],
   );
   return datastore;
 }
@@ -124,11 +122,10 @@ export function readDatastoreCoverage(
         FROM augmentation_jobs WHERE augmentation_type = 'embedding' AND datastore_guid = datastoreGuid
         ORDER BY created_at DESC, rowid DESC LIMIT 1), 0) AS hasFailed
     FROM (${COVERAGE}) AS coverage`,
-    ...toParameters(vault, query),
+    ...toParameters(query),
   );
 }
 
-function toParameters(vault: QueryConnection, { modelKey, vectorsSince, isCloud }: CoverageQuery): unknown[] {
-  const closedDatastores = JSON.stringify(listClosedDatastores(vault, isCloud));
-  return [modelKey, vectorsSince, DERIVED_DATASOURCE, closedDatastores];
+function toParameters({ modelKey, vectorsSince }: CoverageQuery): unknown[] {
+  return [modelKey, vectorsSince, DERIVED_DATASOURCE];
 }

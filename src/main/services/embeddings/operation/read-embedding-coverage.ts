@@ -31,15 +31,14 @@ export async function readEmbeddingCoverage(
   const vault = connectionManager.getConnection(vaultDatabaseNames(vaultId).blocks);
   // Anew each time, since it remembers the vault's model.
   const vectorsSince = await new VaultVectors(parts).findVectorsSince(vaultId);
-  const isCloud = isCloudModel(model);
-  const datastores = await readDatastoreCoverage(vault, { modelKey: model.modelKey, vectorsSince, isCloud });
+  const datastores = await readDatastoreCoverage(vault, { modelKey: model.modelKey, vectorsSince });
   const leftOut = await new LeftOutDatastores({ getSettingsStorage, getUserId }).list();
   return {
     ...base,
     model: { provider: model.provider, name: model.model },
     sources: datastores.map((datastore) => ({
       datastoreGuid: datastore.datastoreGuid,
-      state: nameState(datastore, leftOut, isCloud),
+      state: nameState(datastore, leftOut, isCloudModel(model)),
     })),
   };
 }

@@ -63,8 +63,9 @@ async function openTranslatedVault() {
   const vault = await openEmbeddedVault();
   const { database, eventBus } = vault.application;
   const db = database.connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
+  const { vaultId } = vault;
   const publish = (type: string) =>
-    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: {} }));
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: { vaultId } }));
   const datasource = addRow(db, "datasource", { name: "mail" });
   return {
     ...vault,

@@ -89,7 +89,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
     },
     setAiAccess(access: "allowed" | "denied"): void {
       client.db.run("UPDATE datastore SET ai_access = ?", access);
-      publish(DatastoreEventType.AI_ACCESS_UPDATED);
+      publish(DatastoreEventType.AI_ACCESS_UPDATED, { vaultId: VAULT_ID });
     },
     /** Has the notes embedded, or left out. */
     async include(isIncluded: boolean): Promise<void> {

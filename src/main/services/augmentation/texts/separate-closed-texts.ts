@@ -1,0 +1,65 @@
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { DATASTORES_OPEN_TO_AI, OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { DERIVED_DATASOURCE, DERIVED_FROM } from "./derived-datasource.ts";
+import { CLOSED_TEXTS, ensureAugmentationDatastore } from "./write-augmentation-blocks.ts";
+
+interface MisplacedText {
+  readonly id: number;
+  readonly isOpen: 0 | 1;
+}
+
+// A summary may have been translated in its turn. Where the source is gone, the text stays with those it has been with.
+const MISPLACED_TEXTS = `
+  WITH RECURSIVE store AS MATERIALIZED (
+    SELECT datastore._id, datastore.name = ? AS is_for_closed, ${OPEN_TO_AI} AS is_open
+    FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+    WHERE datasource.name = ? AND datastore.status <> 'deleting'
+  ),
+  origin(text_id, store_id, block_id) AS (
+    SELECT block._id, store._id, ${DERIVED_FROM}
+    FROM store CROSS JOIN block INDEXED BY idx_block_datastore ON block.datastore = store._id
+    UNION
+    SELECT text_id, store_id, ${DERIVED_FROM} FROM origin CROSS JOIN block ON block._id = block_id
+    WHERE block.datastore IN (SELECT _id FROM store)
+  ),
+  text AS (
+    SELECT text_id, store_id, source.datastore IN (${DATASTORES_OPEN_TO_AI}) AS is_open
+    FROM origin CROSS JOIN block AS source ON source._id = block_id
+    WHERE source.datastore NOT IN (SELECT _id FROM store)
+  )
+  SELECT text_id AS id, text.is_open AS isOpen FROM text JOIN store ON store._id = store_id
+  WHERE iif(text.is_open, is_for_closed, store.is_open)`;
+
+/**
+ * Who may not read a source may not read either what was derived from it. As rights go by datastore, such texts have one of
+ * their own. Answers whether any text was in the wrong place.
+ */
+export async function separateClosedTexts(connect: () => QueryConnection): Promise<boolean> {
+  if (findMisplacedTexts(connect()).length === 0) return false;
+  await writeWithoutStalling(connect, (vault) => {
+    const texts = Map.groupBy(findMisplacedTexts(vault), ({ isOpen }) => isOpen);
+    for (const [isOpen, moved] of texts) moveTexts(vault, moved, isOpen ? undefined : CLOSED_TEXTS);
+  });
+  return true;
+}
+
+function findMisplacedTexts(vault: QueryConnection): MisplacedText[] {
+  return vault.all<MisplacedText>(MISPLACED_TEXTS, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
+}
+
+function moveTexts(
+  vault: QueryConnection,
+  texts: readonly MisplacedText[],
+  target?: typeof CLOSED_TEXTS,
+): void {
+  const { datasourceId, datastoreId } = ensureAugmentationDatastore(vault, target);
+  // The user may have opened it.
+  if (target) vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastoreId);
+  vault.run(
+    "UPDATE block SET datastore = ? WHERE _id IN (SELECT value FROM json_each(?))",
+    ...[datastoreId, JSON.stringify(texts.map(({ id }) => id))],
+  );
+  // What is made of their texts is made anew.
+  vault.run("UPDATE datastore SET mtime = ? WHERE datasource = ?", Date.now(), datasourceId);
+}
