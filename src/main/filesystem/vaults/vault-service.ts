@@ -128,6 +128,11 @@ export class VaultService {
     return join(this.config.appDataPath, "config", "vaults", vaultId, `${vaultId}.db`);
   }
 
+  /** Whether the application has given the vault this folder by itself: nobody else keeps anything there. */
+  isDefaultDataPath(vaultId: string, dataPath: string): boolean {
+    return dataPath === this.#defaultDataPath(vaultId);
+  }
+
   #defaultDataPath(vaultId: string): string {
     return join(this.config.appDataPath, "vaults-data", vaultId);
   }

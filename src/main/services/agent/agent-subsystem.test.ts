@@ -97,7 +97,9 @@ it("forgets a vault in whose deletion the application ended, with its own agents
   const threads = await agents.engine.openThreads();
   for (const vaultId of ["kept", "gone"]) {
     await threads.create({ agentId: "ada", vaultId });
-    await storage.insertProjectAgent({ id: `project:${vaultId}:1`, name: "Moving", vaultId, projectId: 1 });
+    const id = `project:${vaultId}:1`;
+    const row = await storage.insertProjectAgent({ id, name: "Moving", vaultId, projectId: 1 });
+    await storage.createAgent({ ...row, id: `project:${vaultId}:2`, project_id: null, vault_id: null });
   }
   const forgetDeletedVaults = (forget: (vaultId: string) => Promise<void>) => forget("gone");
   const vaults = { resolveActiveVaultId: async () => VAULT, forgetDeletedVaults };
@@ -105,7 +107,7 @@ it("forgets a vault in whose deletion the application ended, with its own agents
   await agents.resume();
   expect([await threads.count("kept"), await threads.count("gone")]).toEqual([1, 0]);
   const left = await storage.listAgentsWithProjectBinding();
-  expect(left.map(({ vault_id }) => vault_id)).toEqual(["kept"]);
+  expect(left.map(({ id }) => id).sort()).toEqual(["project:kept:1", "project:kept:2"]);
 });
 
 it("finds the conversations that go on outside the application", async () => {

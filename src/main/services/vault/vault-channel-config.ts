@@ -75,6 +75,10 @@ export const VaultDeletionSchema = z.object({
   success: z.boolean(),
   error: z.string().optional(),
   warnings: z.array(z.string()).optional(),
+  filesLeft: z
+    .object({ dataPath: z.string(), reason: z.enum(["unreachable", "unknown"]) })
+    .optional()
+    .describe("A folder that holds files of the vault still, as it is on an unplugged drive"),
   newActiveVaultId: z.string().nullable(),
 });
 export type VaultDeletion = z.infer<typeof VaultDeletionSchema>;

@@ -1,6 +1,7 @@
 import { RadioGroup } from "radix-ui";
 import { useId, useState } from "react";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
+import type { VaultDeletion } from "../../../main/services/vault/vault-channel-config.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { rememberVault } from "./removed-vaults.ts";
@@ -9,18 +10,21 @@ import { closeVaultDialog } from "./vault-dialog-state.ts";
 import { deleteVault, hideVault, refetchVaults } from "./vault-requests.ts";
 import { useSourceCount } from "./vault-size.ts";
 
+type FilesLeft = NonNullable<VaultDeletion["filesLeft"]>;
+
 export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
   const [deleteFiles, setDeleteFiles] = useState(false);
   const { data: sourceCount } = useSourceCount(vault.id);
   const importCount = useRunningImports(vault.id);
   const remove = async () => {
-    await deleteVault({ vaultId: vault.id, deleteFiles });
+    const { filesLeft } = await deleteVault({ vaultId: vault.id, deleteFiles });
     if (!deleteFiles) rememberVault(vault);
     hideVault(vault.id);
     // Before another vault is shown: the frame and its dialogs go with the active one.
     closeVaultDialog();
     await refetchVaults();
-    notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
+    if (filesLeft) tellWhatIsLeft(vault.name, filesLeft);
+    else notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
   };
   return (
     <ConfirmDialog
@@ -40,7 +44,8 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
         className="flex flex-col gap-3"
       >
         <Choice autoFocus value="entry" label="Remove it from the list">
-          Its entries and files stay on this computer. You can add it again under Vaults.
+          Its entries and files stay on this computer, and you can add it again under Vaults. Its schedules
+          end with that.
         </Choice>
         <Choice value="everything" label="Delete everything in it">
           Its entries, searches, conversations and imported files are deleted for good. Your own files in its
@@ -50,6 +55,16 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
       <RunningImports count={importCount}>Both choices cancel that first.</RunningImports>
     </ConfirmDialog>
   );
+}
+
+const LEFT_FILES_NOTICE_MS = 20_000;
+
+function tellWhatIsLeft(name: string, { dataPath, reason }: FilesLeft): void {
+  const message =
+    reason === "unreachable"
+      ? `Deleted “${name}”, but for its files in ${dataPath}, which can’t be reached. Kestrune deletes them at the first start that finds them.`
+      : `Deleted “${name}”, but for imported files in ${dataPath}. Its database could not be read, so Kestrune can’t tell which of them were the vault’s.`;
+  notify("warning", message, { duration: LEFT_FILES_NOTICE_MS });
 }
 
 interface ChoiceProps {

@@ -42,7 +42,12 @@ async function forgetVault(vaultId: string, { host, refreshAgent }: ForgettingPa
   const facts = new DurableMemoryStore(await host.openMemory());
   for (const { id } of await facts.query({ vaultId })) await facts.remove(id);
   const agents = new AgentStorage(createSystemDatabaseAPI());
-  for (const { id } of await agents.listAgents({ vaultId })) {
+  // The rows of some older projects tell their vault in the id alone.
+  const ofVault = [
+    ...(await agents.listAgents({ vaultId })),
+    ...(await agents.listProjectAgentsForVault(vaultId)),
+  ];
+  for (const id of new Set(ofVault.map((agent) => agent.id))) {
     await agents.deleteAgent(id);
     await refreshAgent(id);
   }

@@ -1,5 +1,4 @@
 import { existsSync } from "node:fs";
-import { join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
@@ -14,7 +13,7 @@ import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.t
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 import { DeletionNotes } from "./deletion-notes.ts";
 import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
-import { clearDataFolder, findVaultFiles, type VaultFiles } from "./vault-files.ts";
+import { LeftFiles } from "./left-files.ts";
 import {
   describeRunningTask,
   findVaultTasks,
@@ -34,6 +33,14 @@ export interface VaultDeletionServices {
   readonly schedulerCleanup?: SchedulerCleanup | null;
   /** Ends what is being imported into the vault. Missing when the caller has seen to it. */
   readonly cancelImports?: () => Promise<void>;
+  /** Called some time after the deletion when files could not be removed from this folder. */
+  readonly onFilesStuck?: (dataPath: string) => void;
+}
+
+/** What a deletion has to leave in the vault's data folder: all, or imported files of which nobody knows whose they are. */
+export interface FilesLeft {
+  readonly dataPath: string;
+  readonly reason: "unreachable" | "unknown";
 }
 
 export interface DeleteVaultResult {
@@ -42,6 +49,7 @@ export interface DeleteVaultResult {
   readonly databaseDeleted: boolean;
   readonly metadataDeleted: boolean;
   readonly warnings: readonly string[];
+  readonly filesLeft?: FilesLeft;
 }
 
 /**
@@ -71,10 +79,12 @@ class VaultDeletion {
   readonly #deleteFiles: boolean;
   readonly #services: VaultDeletionServices;
   readonly #notes: DeletionNotes;
+  readonly #leftFiles: LeftFiles;
   readonly #warnings: string[] = [];
   #tasks: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
   #databaseDeleted = false;
   #metadataDeleted = false;
+  #filesLeft: FilesLeft | undefined;
 
   constructor(vaults: VaultService, vaultId: string, deleteFiles: boolean, services: VaultDeletionServices) {
     this.#vaults = vaults;
@@ -82,6 +92,7 @@ class VaultDeletion {
     this.#deleteFiles = deleteFiles;
     this.#services = services;
     this.#notes = new DeletionNotes(vaults.config.appDataPath);
+    this.#leftFiles = new LeftFiles(vaults, this.#logger);
   }
 
   async run(): Promise<DeleteVaultResult> {
@@ -100,15 +111,15 @@ class VaultDeletion {
       await this.#notes.write({ vaultId, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
       await this.#services.cancelImports?.();
-      const files = await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
+      const removeFiles = await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
       await this.#unregisterTasks(scheduler, taskIds);
+      await (deleteFiles ? this.#notes.write({ vaultId, isGone: true }) : this.#notes.remove(vaultId));
       // There can be many files, so nobody waits for them.
-      void clearDataFolder(vaultId, files, this.#logger).then(() =>
-        deleteFiles ? this.#notes.write({ vaultId, isGone: true }) : this.#notes.remove(vaultId),
-      );
+      void removeFiles?.();
     } catch (error) {
       await this.#releaseTasks(scheduler);
       await this.#notes.remove(vaultId);
+      if (!this.#databaseDeleted) await this.#leftFiles.forget(vaultId);
       if (error instanceof DeletionRefusal) return this.#finish(error.message);
       return this.#finish(`Vault deletion failed: ${messageOf(error)}`);
     }
@@ -127,18 +138,21 @@ class VaultDeletion {
     }
   }
 
-  /** Gives the files that are still to go. */
-  async #deleteData(databasePath: string, dataPath: string | undefined): Promise<VaultFiles | undefined> {
+  /** Gives what removes the files, if there are any that can be reached. */
+  async #deleteData(
+    databasePath: string,
+    dataPath: string | undefined,
+  ): Promise<(() => Promise<void>) | undefined> {
     // Which files are whose is known only as long as there is a database.
-    const files = this.#deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
+    const removeFiles = this.#deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
     await this.#closeConnections(databasePath);
     if (this.#deleteFiles) {
       await this.#dropVectors();
-      await this.#notes.write({ vaultId: this.#vaultId, isDatabaseGoing: true, files });
+      await this.#notes.write({ vaultId: this.#vaultId, isDatabaseGoing: true });
       await this.#deleteDatabase();
     }
     await this.#deleteRecord();
-    return files;
+    return removeFiles;
   }
 
   #finish(error?: string): DeleteVaultResult {
@@ -148,6 +162,7 @@ class VaultDeletion {
       databaseDeleted: this.#databaseDeleted,
       metadataDeleted: this.#metadataDeleted,
       warnings: this.#warnings,
+      ...(error === undefined && this.#filesLeft && { filesLeft: this.#filesLeft }),
     };
   }
 
@@ -160,21 +175,17 @@ class VaultDeletion {
     }
   }
 
-  async #findFiles(dataPath: string): Promise<VaultFiles | undefined> {
-    try {
-      const paths = await this.#vaults.db.getVaultPaths();
-      return await findVaultFiles({
-        vaultId: this.#vaultId,
-        dataPath,
-        defaultDataPath: join(this.#vaults.config.appDataPath, "vaults-data", this.#vaultId),
-        keptDatastores: this.#readKeptDatastores(),
-        otherDataPaths: paths.filter((path) => path !== dataPath),
-      });
-    } catch (error) {
-      const details = { vaultId: this.#vaultId, dataPath, error: messageOf(error) };
-      this.#logger.warn("The files in the vault's data folder will stay", details);
+  async #findFiles(dataPath: string): Promise<(() => Promise<void>) | undefined> {
+    const keptDatastores = this.#readKeptDatastores();
+    const note = await this.#leftFiles.remember({ vaultId: this.#vaultId, dataPath, keptDatastores });
+    if (!(await this.#leftFiles.areFound(note))) {
+      this.#filesLeft = { dataPath, reason: "unreachable" };
       return undefined;
     }
+    if (await this.#leftFiles.areUnknown(note)) this.#filesLeft = { dataPath, reason: "unknown" };
+    return async () => {
+      if (!(await this.#leftFiles.remove(note))) this.#services.onFilesStuck?.(dataPath);
+    };
   }
 
   #readKeptDatastores(): string[] | undefined {

@@ -3,11 +3,12 @@ import { createSystemDatabaseAPI } from "../../../database/create-system-databas
 import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { type DeletionNote, DeletionNotes } from "./deletion-notes.ts";
-import { clearDataFolder } from "./vault-files.ts";
+import type { LeftFiles } from "./left-files.ts";
 import { findVaultTasks, restoreVaultImportTasks, type SchedulerCleanup } from "./vault-import-tasks.ts";
 
 interface DeletionServices {
   readonly vaults: VaultService;
+  readonly leftFiles: LeftFiles;
   readonly scheduler: SchedulerCleanup;
   readonly logger: NamedLogger;
 }
@@ -23,15 +24,16 @@ export async function endInterruptedDeletions(services: DeletionServices): Promi
     if (isGone) continue;
     try {
       await endDeletion(note, services);
-      void clearDataFolder(vaultId, files, services.logger).then(() =>
-        isDatabaseGoing ? notes.write({ vaultId, isGone: true }) : notes.remove(vaultId),
-      );
+      if (files) await services.leftFiles.remember({ vaultId, dataPath: files.dataPath });
+      await (isDatabaseGoing ? notes.write({ vaultId, isGone: true }) : notes.remove(vaultId));
     } catch (error) {
       services.logger.error("An interrupted vault deletion could not be ended", { vaultId, error });
       // Whoever uses the vault from now on must not lose it at a later start.
       await notes.remove(vaultId);
     }
   }
+  // There can be many files, so nobody waits for them.
+  void services.leftFiles.removeAll();
 }
 
 async function endDeletion(

@@ -1,34 +1,28 @@
-import { type Dirent, existsSync } from "node:fs";
+import type { Dirent } from "node:fs";
 import { readdir, rmdir } from "node:fs/promises";
 import { join } from "node:path";
-import { z } from "zod";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
-import { createSystemFileSystemAPI } from "../../../filesystem/api/create-system-file-system-api.ts";
 import type { FileSystemAPI } from "../../../filesystem/api/file-system-api.ts";
 import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { NotFoundError } from "../../../filesystem/paths/file-system-errors.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
-import { messageOf } from "../../../libs/message-of.ts";
-import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 
-/** What goes with a vault. Nothing else in its data folder may be touched. */
-export const VaultFilesSchema = z.object({
-  dataPath: z.string(),
-  files: z.array(z.string()),
+/** What goes with a vault, in this order. Nothing else in its data folder may be touched. */
+export interface VaultFiles {
+  readonly files: readonly string[];
   /** With all that they hold. */
-  folders: z.array(z.string()),
-  /** Only if nothing is left in them, in this order. */
-  emptyFolders: z.array(z.string()),
-});
-export type VaultFiles = z.infer<typeof VaultFilesSchema>;
+  readonly folders: readonly string[];
+  /** Only if nothing is left in them. */
+  readonly emptyFolders: readonly string[];
+  /** By this one, a folder of the user's is found again as long as anything is left. */
+  readonly manifest?: string;
+}
 
 interface VaultPlace {
-  readonly vaultId: string;
   readonly dataPath: string;
-  /** The folder that the application gives the vault by itself: nobody else keeps anything there. */
-  readonly defaultDataPath: string;
-  /** Datastore folders that were there before the vault; unknown when its database cannot be read. */
+  /** Whether the application gave the vault this folder by itself: nobody else keeps anything there. */
+  readonly isOwn: boolean;
+  /** Datastore folders that aren't the vault's; unknown when its database could not be read. */
   readonly keptDatastores: readonly string[] | undefined;
   readonly otherDataPaths: readonly string[];
 }
@@ -40,11 +34,9 @@ const LINK_PREVIEW_FILE = /^[0-9a-f]{64}\./i;
 
 /** Finds what the vault has made in its data folder. The user may have placed it among files of his own. */
 export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
-  const { vaultId, dataPath, defaultDataPath, keptDatastores, otherDataPaths } = place;
+  const { dataPath, isOwn, keptDatastores, otherDataPaths } = place;
   const isFree = (path: string) => !otherDataPaths.some((other) => isInside(path, other));
-  if (dataPath === defaultDataPath && isFree(dataPath)) {
-    return { dataPath, files: [], folders: existsSync(dataPath) ? [dataPath] : [], emptyFolders: [] };
-  }
+  if (isOwn && isFree(dataPath)) return { files: [], folders: [dataPath], emptyFolders: [] };
   const find = async (folder: string, isMade: (entry: Dirent) => boolean) =>
     (await listEntries(join(dataPath, folder)))
       .filter(isMade)
@@ -61,37 +53,22 @@ export async function findVaultFiles(place: VaultPlace): Promise<VaultFiles> {
   const files = [
     ...(await find(augmentation, (entry) => entry.isFile() && AUGMENTATION_FILE.test(entry.name))),
     ...(await find(linkPreviews, (entry) => entry.isFile() && LINK_PREVIEW_FILE.test(entry.name))),
+    join(dataPath, sources),
+    ...(isOwn ? [join(dataPath, manifest)] : []),
   ];
-  if ((await readExistingManifest(dataPath))?.vaultId === vaultId) {
-    files.push(join(dataPath, manifest), join(dataPath, sources));
-  }
   return {
-    dataPath,
     files,
     folders: folders.filter(isFree),
-    emptyFolders: [datastores, augmentation, linkPreviews, inbox, ""].map((name) => join(dataPath, name)),
+    emptyFolders: [datastores, augmentation, linkPreviews, inbox].map((name) => join(dataPath, name)),
+    ...(!isOwn && { manifest: join(dataPath, manifest) }),
   };
 }
 
-/** Removes as much as can be removed. Never fails. */
-export async function clearDataFolder(
-  vaultId: string,
-  files: VaultFiles | undefined,
-  logger: NamedLogger,
-): Promise<void> {
-  if (!files) return;
-  try {
-    await removeVaultFiles(createSystemFileSystemAPI(), files);
-  } catch (error) {
-    const details = { vaultId, dataPath: files.dataPath, error: messageOf(error) };
-    logger.warn("Background content directory cleanup failed", details);
-  }
-}
-
-/** Fails at the end if something could not be removed. */
-async function removeVaultFiles(
+/** Removes as much as can be removed, and fails at the end if something could not be. */
+export async function removeVaultFiles(
   fileSystem: FileSystemAPI,
-  { files, folders, emptyFolders }: VaultFiles,
+  dataPath: string,
+  { files, folders, emptyFolders, manifest }: VaultFiles,
 ): Promise<void> {
   const errors: unknown[] = [];
   const attempt = (removal: Promise<void>) =>
@@ -104,6 +81,10 @@ async function removeVaultFiles(
   }
   for (const path of emptyFolders) await attempt(removeIfEmpty(path));
   if (errors.length > 0) throw errors[0];
+  // Where it is missing all of a sudden, so is the drive, and what seemed to be gone may still be there.
+  if (manifest) await fileSystem.deleteFile(`system://${manifest}`);
+  // The root of a drive can't be removed.
+  await rmdir(dataPath).catch(() => {});
 }
 
 async function removeIfEmpty(folder: string): Promise<void> {

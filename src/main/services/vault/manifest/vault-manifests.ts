@@ -39,7 +39,8 @@ export class VaultManifests {
   /** For a vault that has just got its folder, and has nothing in it yet. Never fails. */
   settleIn(vaultId: string): Promise<void> {
     this.#settling.add(vaultId);
-    return this.refresh(vaultId);
+    void this.refresh(vaultId);
+    return this.whenSettled();
   }
 
   /** Describes the vault's folder as it is now. Never fails. */
