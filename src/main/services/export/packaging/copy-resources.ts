@@ -1,4 +1,4 @@
-import { closeSync, existsSync, openSync, readSync } from "node:fs";
+import { closeSync, existsSync, openSync, readSync, statSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -14,38 +14,40 @@ const LONGEST_REFERENCE = 128;
 const CHUNK_BYTES = 1 << 20;
 const MOST_NAMED = 20;
 
-/** Puts the pictures and files that documents show beside them. */
+/** Puts the pictures and files that documents show beside them. Answers how many bytes they have. */
 export async function copyResources(
   context: ExportStageContext,
   destination: Destination,
   documents: readonly string[],
-): Promise<void> {
+): Promise<number> {
   // Most datastores have no files at all, which spares looking through all documents.
-  if (context.stages.transformation?.mentionsFiles === false) return;
+  if (context.stages.transformation?.mentionsFiles === false) return 0;
   const places = new Map(context.require("formatRendering").restoredFiles);
   const documentPaths = documents.map((name) => join(destination.path, name));
   for (const name of findResourceNames(documentPaths)) places.set(`${RESOURCES_FOLDER}/${name}`, name);
-  if (places.size === 0) return;
+  if (places.size === 0) return 0;
+  let bytes = 0;
   const find = createStoredFileFinder(context);
   const missing: string[] = [];
   for (const [place, name] of places) {
     context.cancellationToken.throwIfCancelled();
     try {
       const source = await find(name);
-      await copyResource(openTo(source, context), source, destination, place);
+      bytes += await copyResource(openTo(source, context), source, destination, place);
     } catch (error) {
       destination.giveUpIfLost(error);
       context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });
       missing.push(basename(place));
     }
   }
-  if (missing.length === 0) return;
+  if (missing.length === 0) return bytes;
   context.pushWarning({
     stage: "packaging",
     code: RESOURCES_MISSING,
     message: `${missing.length} of ${places.size} attachment(s) could not be copied`,
     details: { missing: missing.length, filenames: missing.slice(0, MOST_NAMED) },
   });
+  return bytes;
 }
 
 /** What an import has left in its place lies outside of the vault. */
@@ -59,13 +61,14 @@ async function copyResource(
   source: string,
   destination: Destination,
   name: string,
-): Promise<void> {
+): Promise<number> {
   const place = destination.placeOf(name);
   // An earlier export may have left the same file in a folder that somebody chose.
   const isNew = !existsSync(place);
   await fsApi.copyFile(source, place);
   if (isNew) destination.noteNew(place);
   await makeWritable(place);
+  return statSync(place).size;
 }
 
 // Documents are many or huge, and this thread has nothing else to do.

@@ -73,7 +73,8 @@ it("puts documents with their pictures into a new folder, and describes it", asy
     package: { files: ["a.md", "b.md", "_package.json"] },
     projection: { templates: [{ id: "document", artifactCount: 2 }] },
   });
-  expect(totalSizeBytes).toBe(text.length + 2 + sidecarText.length - String(totalSizeBytes).length + 1);
+  const filesBytes = text.length + Buffer.byteLength("é") + "pixels".length;
+  expect(totalSizeBytes).toBe(filesBytes + sidecarText.length - String(totalSizeBytes).length + 1);
   expect(context.warnings).toMatchObject([
     { code: "RESOURCES_MISSING", details: { filenames: [LOST] } },
     { code: "PROJECTION_ARTIFACT_NOT_PACKAGED", details: { filenames: ["lost.md"] } },

@@ -72,13 +72,14 @@ export class PackagingStage implements ExportPipelineStage {
     builder: PackageBuilder | undefined,
   ): Promise<PackagingMetadata> {
     const { cancellationToken, logger, targetFormat } = context;
-    const delivered = builder
+    const documents = builder
       ? await buildPackage(builder, context, destination)
       : copyRenderedFiles(context, destination);
-    failIfNothingArrived(context, delivered);
-    if (FORMATS_WITH_FILES.has(builder?.format ?? targetFormat)) {
-      await copyResources(context, destination, delivered.files);
-    }
+    failIfNothingArrived(context, documents);
+    const resourceBytes = FORMATS_WITH_FILES.has(builder?.format ?? targetFormat)
+      ? await copyResources(context, destination, documents.files)
+      : 0;
+    const delivered = { ...documents, totalSizeBytes: documents.totalSizeBytes + resourceBytes };
     if (builder) {
       const sidecar = this.#describe(context, delivered);
       writePieces(join(destination.path, PACKAGE_SIDECAR_FILENAME), serializeSidecar(sidecar));
