@@ -34,7 +34,7 @@ export interface InboxImportsParts
   readonly afterFailure: (artifactName: string) => void;
 }
 
-const TOLD_AT_ONCE = 50;
+const TOLD_AT_ONCE = 5;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.imports");
 

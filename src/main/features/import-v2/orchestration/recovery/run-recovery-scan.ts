@@ -51,9 +51,9 @@ interface Tally {
 
 const SOURCE = "import-v2.recovery-scan";
 
-/** As many as the window takes in at a time. Thousands may have been waiting. */
-const TOLD_AT_ONCE = 50;
-const PAUSE_MS = 500;
+/** As fast as the window and the history take it in. Thousands may have been waiting. */
+const TOLD_AT_ONCE = 10;
+const PAUSE_MS = 100;
 
 /** For the history alone: what such an import has brought stands in the vault. */
 const COMPLETION_EVENT = "import.completed";
