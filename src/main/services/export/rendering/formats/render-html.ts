@@ -32,6 +32,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     table { border-collapse: collapse; }
     td { border: 1px solid silver; padding: 0 0.5em; vertical-align: top; }
     pre { margin: 0; overflow-x: auto; }
+    img, video { max-width: 100%; }
     .depth-0 { font-size: 1.5em; font-weight: bold; }
   </style>
 </head>
