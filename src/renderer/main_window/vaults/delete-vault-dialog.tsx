@@ -44,8 +44,8 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
         className="flex flex-col gap-3"
       >
         <Choice autoFocus value="entry" label="Remove it from the list">
-          Its entries and files stay on this computer, and you can add it again under Vaults. Its schedules
-          end with that.
+          Its schedules end with that. Its entries and files stay on this computer: you can add it again under
+          Vaults.
         </Choice>
         <Choice value="everything" label="Delete everything in it">
           Its entries, searches, conversations and imported files are deleted for good. Your own files in its

@@ -1,0 +1,62 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginChatGptImport } from "./support/begin-import.ts";
+import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+it("A vault that is deleted while its drive is unplugged leaves nothing on it", {
+  timeout: 120_000,
+}, async () => {
+  const computer = tempFolder();
+  const drive = join(computer, "USB");
+  const folder = join(drive, "Letters");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, "mine.txt"), "Dear Ada");
+  const dialogs = join(computer, "dialogs.json");
+  const choose = (path: string) => writeFileSync(dialogs, JSON.stringify({ "Select Folder": [path] }));
+  const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
+  const first = startApplication({ environment });
+  let ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  await ada.click("button", "Vault: My Vault");
+  await ada.click("menuitem", "New vault");
+  await ada.fill("Name", "Letters");
+  choose(folder);
+  await ada.click("button", "Choose folder");
+  await ada.read(folder);
+  await ada.click("button", "Create vault");
+  await ada.find("button", "Vault: Letters");
+  choose(join(computer, "export"));
+  writeChatGptExport(join(computer, "export"), 3);
+  await beginChatGptImport(ada);
+  await ada.click("button", "Choose folder");
+  await ada.click("button", "Import");
+  await ada.read("and 1 file");
+  expect(readdirSync(join(folder, "datastores"))).toHaveLength(1);
+
+  renameSync(drive, `${drive}, unplugged`);
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/vaults";
+  });
+  await ada.click("button", "More about Letters");
+  await ada.click("menuitem", "Delete");
+  await ada.read("Its schedules end with that.");
+  await ada.click("radio", "Delete everything in it");
+  await ada.click("textbox", /Letters/);
+  await ada.type("Letters");
+  await ada.click("button", "Delete vault");
+  await ada.read(`Deleted “Letters”, but for its files in ${folder}, which can’t be reached.`);
+  expect(existsSync(drive)).toBe(false);
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  renameSync(`${drive}, unplugged`, drive);
+  const { userDataFolder } = first;
+  ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
+  await ada.find("button", "Vault: My Vault");
+  await expect.poll(() => readdirSync(folder)).toEqual(["mine.txt"]);
+});
