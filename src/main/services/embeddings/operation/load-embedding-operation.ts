@@ -33,7 +33,6 @@ const OCCASIONS = [
   // What was being embedded is cut off.
   DatastoreEventType.REWIND_COMPLETED,
   SettingsEventType.FLAGS_CHANGED,
-  SecretEventType.STORED,
   EmbeddingEventType.MODEL_CHOSEN,
   DatastoreEventType.AI_ACCESS_UPDATED,
   DatastoreEventType.DATASOURCE_AI_ACCESS_UPDATED,
@@ -42,6 +41,7 @@ const OCCASIONS = [
 /** Each time, all that was derived is gone through. */
 const DERIVED_TEXTS_PAUSE_MS = 60_000;
 
+const StoredSecretSchema = z.object({ service: z.string() });
 const DeletedDatastoreSchema = z.object({ datastoreGuid: z.string() });
 
 /**
@@ -77,6 +77,9 @@ export async function loadEmbeddingOperation(
   const eventBus = container.resolve(ServiceTokens.CentralEventBus);
   const subscriptions = OCCASIONS.map((type) => eventBus.subscribe(type, () => embedder.begin()));
   subscriptions.push(
+    eventBus.subscribe(SecretEventType.STORED, ({ data }) =>
+      embedder.onKeyEntered(StoredSecretSchema.parse(data).service),
+    ),
     eventBus.subscribe(DatastoreEventType.DELETE_COMPLETED, ({ data }) => {
       const deleted = DeletedDatastoreSchema.safeParse(data);
       if (deleted.success) void embedder.onDatastoreDeleted(deleted.data.datastoreGuid);

@@ -76,12 +76,11 @@ export class VaultEmbedder {
   readonly #attempted = new Set<string>();
   /** Whether derived texts are to be tried again. */
   #hasNewTexts = false;
+  #serviceWithNewKey: string | undefined;
   readonly #modelFiles: KnownModelFiles;
   #running: Promise<void> = Promise.resolve();
   /** Vaults whose unfinished changes of the model are known by now. */
   readonly #reconciled = new Set<string>();
-  /** Vaults whose sources have vectors of their own, or are about to get them. */
-  readonly #separated = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #wakesAt = 0;
   /** In a row. */
@@ -97,6 +96,12 @@ export class VaultEmbedder {
   begin(): void {
     this.#parts.trouble.forget();
     this.catchUp();
+  }
+
+  /** To be called when the user has entered a key for whichever service. */
+  onKeyEntered(service: string): void {
+    this.#serviceWithNewKey = service;
+    this.begin();
   }
 
   /** To be called when an import could not be embedded. */
@@ -279,10 +284,16 @@ export class VaultEmbedder {
     }
   }
 
-  /** Jobs that wait for a key wait for the user, who may have entered it just now. */
+  /**
+   * Jobs that wait for a key wait for the user, who may have entered it just now. With a new one, those go on too for which
+   * the service took no more with the old one.
+   */
   async #resumeWithKey(vaultId: string, { provider }: ChosenEmbeddingModel): Promise<void> {
+    const { CREDENTIALS_EXPIRED, WAIT_FOR_QUOTA } = AugmentationPauseReason;
+    const isNew = this.#serviceWithNewKey === provider;
+    this.#serviceWithNewKey = undefined;
     const waiting = this.#listJobs(vaultId).filter(
-      ({ pauseReason }) => pauseReason === AugmentationPauseReason.CREDENTIALS_EXPIRED,
+      ({ pauseReason }) => pauseReason === CREDENTIALS_EXPIRED || (isNew && pauseReason === WAIT_FOR_QUOTA),
     );
     if (waiting.length === 0 || !(await this.#hasKey(provider))) return;
     for (const { jobId } of waiting) {
@@ -303,7 +314,7 @@ export class VaultEmbedder {
       return;
     }
     await this.#discountLostVectors(vaultId);
-    await this.#separateVectors(vaultId, model);
+    await this.#oweSharedVectors(vaultId, model);
     if (this.#hasNewTexts) {
       for (const guid of listDerivedDatastores(this.#connect(vaultId))) this.#attempted.delete(guid);
       this.#hasNewTexts = false;
@@ -331,12 +342,11 @@ export class VaultEmbedder {
     await registry.discountCompletedJobs(vaultId, "embedding", "There are no vectors any more");
   }
 
-  /** Vectors that don't name their source are left alone. */
-  async #separateVectors(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
+  async #oweSharedVectors(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
     const { vectors } = this.#parts;
-    if (this.#separated.has(vaultId) || !(await vectors.nameDatastores(vaultId))) return;
-    await oweSharedVectors(() => this.#connect(vaultId), modelKey, await vectors.findVectorsSince(vaultId));
-    this.#separated.add(vaultId);
+    const vectorsSince = await vectors.findVectorsSince(vaultId);
+    const countVectors = () => vectors.countByDatastore(vaultId);
+    await oweSharedVectors(() => this.#connect(vaultId), countVectors, modelKey, vectorsSince);
   }
 
   /** All that ways back to earlier states owed is in a datastore that was embedded whole since. */

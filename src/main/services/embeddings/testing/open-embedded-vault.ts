@@ -83,9 +83,9 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       getFlagCache().update(USER_ID, flags);
       publish(EmbeddingEventType.MODEL_CHOSEN);
     },
-    enterKey(key: string): void {
+    enterKey(key: string, service = "openai"): void {
       application.key = key;
-      publish(SecretEventType.STORED);
+      publish(SecretEventType.STORED, { service });
     },
     setAiAccess(access: "allowed" | "denied"): void {
       client.db.run("UPDATE datastore SET ai_access = ?", access);
