@@ -43,7 +43,6 @@ export type CollectionTask =
   | { readonly deleteGuids: readonly string[] }
   | { readonly deleteDatastoreId: string }
   | { readonly listDatastoreIds: true }
-  | { readonly countByDatastore: true }
   | { readonly readCollection: true }
   | { readonly dropCollection: true }
   | {
@@ -88,8 +87,6 @@ export interface EmbedTaskResult {
   readonly datastorePredicateSupported?: boolean;
   readonly datastoreEnumerationSupported?: boolean;
   readonly datastoreIds?: readonly string[];
-  /** Null for older collections. */
-  readonly vectorCounts?: ReadonlyMap<string, number> | null;
   readonly optimizeOk?: true;
   readonly optimizeStats?: VectorOptimizeStats;
 }

@@ -142,14 +142,14 @@ it("embeds all sources again when the vectors are lost", async () => {
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(["mail", "notes"]));
 });
 
-it("embeds what once shared its vector with another source, also if that is gone, and nothing else", async () => {
+it("embeds what has lost its vector to a block of the same name in another source, and nothing else", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
-  vault.addEmbeddedSources("first", "second", "third");
+  vault.addEmbeddedSources("first", "second");
   const { connectionManager } = vault.application.database;
   const database = connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
-  const texts = { "We sell the boat": "Weekly.txt", "Taxes are due": "Weekly.txt", "Dear Ann": "Letter.docx" };
-  for (const [index, [content, source_uid]] of Object.entries(texts).entries()) {
+  const source_uid = "Weekly.txt";
+  for (const [index, content] of ["We sell the boat", "Taxes are due"].entries()) {
     const block = { source_uid, content, annotations_text: "", datastore: index + 1, id_path: "[]" };
     addRow(database, "block", { _id: index + 10, ...block });
   }
@@ -163,15 +163,15 @@ it("embeds what once shared its vector with another source, also if that is gone
       records: [{ ...textRecord(uid), ...names, embedding: Array(768).fill(1) }],
     });
   };
-  for (const guid of ["first", "second", "third"]) await store(guid, guid, "{}");
-  await store("second", "Weekly.txt", "Taxes are due");
+  for (const guid of ["first", "second"]) await store(guid, guid, "{}");
+  await store("second", source_uid, "Taxes are due");
   await vault.choose(ON, OPENAI);
   await vault.application.start();
-  const all = ["Letter.docx", "Weekly.txt", "Weekly.txt", "first", "second", "third"];
+  const all = [source_uid, source_uid, "first", "second"];
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(all));
-  await vault.waitForJobs(...Array(5).fill("completed"));
+  await vault.waitForJobs("completed", "completed", "completed", "completed");
   const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
-  expect(sent).toEqual(["We sell the boat", "Dear Ann"]);
+  expect(sent).toEqual(["We sell the boat"]);
 });
 
 it("keeps the vectors that a vault has in its semantic database when it gets others", async () => {
