@@ -78,7 +78,7 @@ export function OneImport({ importId }: { importId: string }) {
         </ul>
       )}
       {!isActive(run) && run.state !== "completed" && (
-        <Mishap run={run} isOpen={isOpen(run, runs) && !(inbox?.enabled && isLeftToInbox(run))} />
+        <Mishap run={run} isOpen={isOpen(run, runs) && !(inbox?.enabled !== false && isLeftToInbox(run))} />
       )}
       {run.state === "completed" && !datastore && !datastores.isPending && (
         <p className="text-text-secondary">{describeOutcome(run)}. The source has been deleted since.</p>

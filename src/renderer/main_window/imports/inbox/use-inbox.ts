@@ -24,7 +24,8 @@ export function useInbox() {
 
 /** Tells which imports the inbox makes good: those that it begins anew, and those whose failure it lists. */
 export function useMattersOfInbox(): (run: ImportRun) => boolean {
-  const { enabled, entries = [] } = useInbox().data ?? {};
+  // Until it is known, an import that comes again by itself would seem to be lost.
+  const { enabled = true, entries = [] } = useInbox().data ?? {};
   if (!enabled) return () => false;
   const failed = new Set(entries.filter(({ status }) => status === "failed").map(({ importId }) => importId));
   return (run) => failed.has(run.importId) || isLeftToInbox(run);
