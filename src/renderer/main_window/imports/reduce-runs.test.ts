@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { ImportRunEventType, ImportV2EventType } from "../../../../shared/channels/import.ts";
 import { emptyImportStatistics } from "../../../../shared/imports/import-statistics.ts";
+import { isLeftToInbox } from "./import-run.ts";
 import { applyEvent, applyStatus, type ImportRuns } from "./reduce-runs.ts";
 
 type News = readonly [channel: string, at: number, data?: Record<string, unknown>];
@@ -94,6 +95,14 @@ it("takes a later word on how an import has ended", () => {
   expect(hear([interrupted], guessed)).toMatchObject([
     { state: "interrupted", datastoreName: "Letters", keptBlocks: 12 },
   ]);
+});
+
+it("leaves to the inbox what was cut off before it had brought anything", () => {
+  const cutOff = (more: object) =>
+    hear([STARTED, [IMPORT_FAILED, 9, { reason: "interrupted", ...more }]])[0]!;
+  expect(isLeftToInbox(cutOff({ inboxDispatched: true }))).toBe(true);
+  expect(isLeftToInbox(cutOff({ inboxDispatched: true, datastoreId: 7 }))).toBe(false);
+  expect(isLeftToInbox(cutOff({}))).toBe(false);
 });
 
 it("learns from a status what an import waits for, unless it has ended", () => {
