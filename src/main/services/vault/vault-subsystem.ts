@@ -107,6 +107,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       places: {
         ...this.#places,
         closeOldDatabase: (vaultId) => this.#closeDatabase(vaultId),
+        findInbox: (vaultId, dataPath) => this.#findInbox(vaultId, dataPath),
         forgetOldRows: (vaultId) => this.#removeVectors(vaultId),
       },
       logger: this.#logger,
@@ -433,6 +434,12 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     this.#refuseDuringImport(vaultId);
     const isInUse = this.#activeVault.id === vaultId && (await this.#databases.isWhole(vaultId));
     return isInUse ? "The open vault has all its records. It needs no rebuild." : undefined;
+  }
+
+  async #findInbox(vaultId: string, dataPath: string): Promise<string> {
+    const { locateInbox } = await import("../inbox/inbox-runtime.ts");
+    const config = this.#resolve("InboxSubsystem")?.getManager()?.getConfig(vaultId).config ?? null;
+    return locateInbox({ path: dataPath }, config);
   }
 
   async #closeDatabase(vaultId: string): Promise<void> {

@@ -16,6 +16,7 @@ import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import { countWrittenRecords } from "./count-written-records.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
+import { listImportedFiles } from "./list-imported-files.ts";
 import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
 import { planRebuild, type RebuildPlan } from "./plan-rebuild.ts";
 import {
@@ -34,6 +35,8 @@ export interface RehydrationPlaces {
   readonly userId: string;
   /** Lets go of the vault's old database, which nobody opens again. */
   readonly closeOldDatabase?: (vaultId: string) => Promise<void>;
+  /** Where files are put that the vault is to import by itself. */
+  readonly findInbox?: (vaultId: string, dataFolder: string) => Promise<string>;
   /** Removes what refers to the rows of the old database, just before the new one takes its place. */
   readonly forgetOldRows?: (vaultId: string) => Promise<void>;
 }
@@ -141,7 +144,7 @@ class Rehydration {
     const lastGuid = datastores.at(-1)?.guid ?? "";
     this.#onProgress(datastores.length - 1, datastores.length, lastGuid, "finishing", 100);
     await this.#runInThread(COMPLETION_WORKER, this.#database.path);
-    return this.#takePlace(new Set(datastores.map(({ guid }) => guid)), vaultName);
+    return this.#takePlace(plan, vaultName);
   }
 
   async #loadDatastore(
@@ -206,15 +209,16 @@ class Rehydration {
     }
   }
 
-  async #takePlace(rebuilt: ReadonlySet<string>, vaultName: string): Promise<RehydrationResult> {
+  async #takePlace(plan: RebuildPlan, vaultName: string): Promise<RehydrationResult> {
     const { closeOldDatabase, forgetOldRows } = this.#places;
     const vaultId = this.#vaultId;
+    const rebuilt = new Set(plan.datastores.map(({ guid }) => guid));
     const folders = await listDatastoreFolders(this.#dataFolder);
     this.#database.keepFolders(folders.filter((name) => !rebuilt.has(name)));
     this.#throwIfCancelled(rebuilt.size);
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
-      const result = this.#summarize(await this.#takeOver());
+      const result = this.#summarize(await this.#takeOver(plan));
       this.#database.recordRehydration(result, vaultName);
       await this.#database.flush();
       this.#throwIfCancelled(rebuilt.size);
@@ -226,14 +230,21 @@ class Rehydration {
   }
 
   /** Answers what stays behind. */
-  async #takeOver(): Promise<RecordCount[]> {
-    if (!existsSync(this.#oldDatabasePath)) return [];
+  async #takeOver(plan: RebuildPlan): Promise<RecordCount[]> {
+    const hasOld = existsSync(this.#oldDatabasePath);
     const databases: DatabasePair = { path: this.#database.path, oldPath: this.#oldDatabasePath };
-    const leftBehind = await this.#runInThread<RecordCount[]>(TAKEOVER_WORKER, databases);
+    const leftBehind = hasOld ? await this.#runInThread<RecordCount[]>(TAKEOVER_WORKER, databases) : [];
     if (leftBehind.length > 0) {
       logger.warn("Not everything could be read in the vault's old database", { leftBehind });
     }
+    if (!hasOld || leftBehind.some(({ record }) => record === "inboxFiles"))
+      await this.#findImportedFiles(plan);
     return leftBehind;
+  }
+
+  async #findImportedFiles(plan: RebuildPlan): Promise<void> {
+    const inbox = await this.#places.findInbox?.(this.#vaultId, this.#dataFolder);
+    if (inbox !== undefined) this.#database.addImportedFiles(await listImportedFiles(inbox, plan));
   }
 
   /** A vault that is registered stays as its record says. */
