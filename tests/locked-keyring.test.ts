@@ -89,6 +89,6 @@ it.skipIf(!Keyring.isInstalled)(
     await ada.click("button", "Unlock");
     await until(() => keyring.isAsking());
     application.process.kill();
-    await application.ended;
+    expect(await application.ended).toBe(0);
   },
 );

@@ -143,9 +143,12 @@ async function readOrCreateKey(entry: KeyringEntry): Promise<Buffer> {
   return key;
 }
 
-/** The runtime would only end when its user has answered the keyring's question. */
-function endDespiteQuestion(): void {
-  process.kill(process.pid, "SIGKILL");
+/**
+ * The runtime would only end when its user has answered the keyring's question. So another program takes its place, and ends
+ * as it was about to. On Windows nobody is asked.
+ */
+function endDespiteQuestion(exitCode: number): void {
+  if (process.platform !== "win32") process.execve?.("/bin/sh", ["sh", "-c", `exit ${exitCode}`], {});
 }
 
 const isLocked = ({ code }: KeyringError): boolean => code === "NoStorageAccess";
