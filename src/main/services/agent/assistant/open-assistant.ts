@@ -38,7 +38,11 @@ export async function openAssistant(parts: AssistantParts, memory: QueryConnecti
     database: createSystemDatabaseAPI(),
     receiptStore: findService(ServiceTokens.ReceiptStore),
     collectionServiceProvider: findCollections,
-    whenSecretsOpen: async () => findService(ServiceTokens.EncryptionService)?.whenEncryptionAvailable(),
+    whenSecretsOpen: async () => {
+      const encryption = findService(ServiceTokens.EncryptionService);
+      await encryption?.openSilently();
+      await encryption?.whenEncryptionAvailable();
+    },
     openAttachmentServices: openAttachments,
     workflows: createWorkflows(registry.getProviderManager()),
   });

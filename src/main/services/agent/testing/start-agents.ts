@@ -18,6 +18,7 @@ export async function startAgents() {
   bind(ServiceTokens.SecretStore, { hasSecret: () => false, retrieveSecret: () => null });
   bind(ServiceTokens.EncryptionService, {
     isEncryptionAvailable: () => true,
+    openSilently: async () => true,
     whenEncryptionAvailable: async () => {},
   });
   const dbInfra = container.resolve(ServiceTokens.DatabaseInfra);

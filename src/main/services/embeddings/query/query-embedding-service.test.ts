@@ -108,6 +108,20 @@ describe("A search", () => {
     await expect(service.embedQuery(VAULT, "a")).rejects.toThrow(failure);
   });
 
+  it("uses the key of an open keyring without a click", async () => {
+    await using services = await startEmbeddingServices();
+    let isReady = false;
+    const { service, index } = start({
+      isCloudSecretAccessReady: () => isReady,
+      openSilently: async () => {
+        isReady = true;
+      },
+    });
+    index(["bread"], "openai:small");
+    await service.embedQuery(VAULT, "a");
+    expect(services.requests).toHaveLength(1);
+  });
+
   it("goes to a model on this machine without a look at the keyring", async () => {
     let modelPath: string | undefined;
     const { service, index, folder } = start({

@@ -91,7 +91,7 @@ export class QueryEmbeddingService {
     if (isCloudModel(model) && (await this.#services.maySend?.(modelKey)) === false) {
       throw new Error(`Searches are not to be sent to '${model.provider}' any more`);
     }
-    const apiKey = resolveEmbeddingApiKey(model.provider, this.#services);
+    const apiKey = await resolveEmbeddingApiKey(model.provider, this.#services);
     const provider = await this.#getOrCreateProvider(model, apiKey, dimensions);
     this.#logger.debug("Embedding query", { vaultId, modelKey, dimensions, queryLength: query.length });
     const vector = await this.#services.retryHandler.executeWithContext(() => provider.embedQuery(query), {

@@ -19,15 +19,17 @@ const SECRET_NAMES = new Map<EmbeddingProviderName, string>([
   ["openai", "api-token:openai"],
 ]);
 
-export const needsApiKey = (provider: EmbeddingProviderName): boolean => SECRET_NAMES.has(provider);
-
-/** The key of a service on the internet. Local models need none. */
-export function resolveEmbeddingApiKey(
+/**
+ * The key of a service on the internet. Local models need none. A keyring that is open already is used without a question; a
+ * locked one stays locked.
+ */
+export async function resolveEmbeddingApiKey(
   provider: EmbeddingProviderName,
-  { secretStore, getSecretStore, isCloudSecretAccessReady }: EmbeddingSecretAccess,
-): string | undefined {
+  { secretStore, getSecretStore, isCloudSecretAccessReady, openSilently }: EmbeddingSecretAccess,
+): Promise<string | undefined> {
   const secretName = SECRET_NAMES.get(provider);
   if (!secretName) return undefined;
+  await openSilently?.();
   if (isCloudSecretAccessReady?.() !== true) throw new SecureStorageLockedError(provider, secretName);
   const store = secretStore ?? getSecretStore?.();
   if (!store) {
