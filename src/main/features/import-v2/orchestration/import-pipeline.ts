@@ -70,6 +70,7 @@ export class ImportPipeline {
       const { datastoreId } = active.input;
       // Not in the import's turn: to repair the datastore may take one as well.
       if (datastoreId) await openDatastore(vault, datastoreId);
+      await this.#unlockCredentials(active);
       const { regionScope } = active.input;
       const regionStore = regionScope && resolveDatastoreNumericIdForRegionReconcile(active, vault, logger);
       result = await runUnderRegionReconcileWriteLock({ regionScope, datastoreId: regionStore }, () =>
@@ -81,6 +82,14 @@ export class ImportPipeline {
       return;
     }
     await this.#complete(active, result);
+  }
+
+  /** The user may take hours to do so. Neither the vault nor who cancels the import waits for that. */
+  async #unlockCredentials({ input, cancellationToken }: ActiveImport): Promise<void> {
+    const cancellation = Promise.withResolvers<void>();
+    const unlink = cancellationToken.onCancel(() => cancellation.resolve());
+    await Promise.race([resolveCredentialsForPlugin(input), cancellation.promise]).finally(unlink);
+    cancellationToken.throwIfCancelled();
   }
 
   async #runInTurn(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {

@@ -244,6 +244,21 @@ it("lets imports wait in order, tells their places and never starts one that is 
   expect(begun).toEqual([expect.any(String), automatic.importId]);
 });
 
+it("lets other imports into the vault while one waits for the user to unlock its key", async () => {
+  const started = await startImports();
+  const { imports } = started;
+  const fetchSecret = vi.fn(() => new Promise<string>(() => {}));
+  bind(ServiceTokens.SecretStore, { fetchSecret });
+  const { importId } = await imports.handleStartImport(importRequest({ datasourceName: "readwise" }));
+  await expect.poll(() => fetchSecret.mock.calls.length, PATIENCE).toBe(1);
+  const other = await imports.handleStartImport(importRequest());
+  await expect
+    .poll(() => typesOf(started, other.importId), PATIENCE)
+    .toContain("import:v2:operation-completed");
+  await imports.handleCancelImport({ importId });
+  await expect.poll(() => imports.isImportingInto(VAULT)).toBe(false);
+});
+
 it("fails an import whose source has gone while it waited, and goes on with the next", async () => {
   const started = await startImports({ maxConcurrentImports: 1 });
   const { imports, events } = started;
