@@ -25,11 +25,14 @@ export class TasksAwaitingKeys {
     return [...this.#taskIds];
   }
 
-  /** Whether the task has to wait. */
+  /** Whether the task is not to run now: it has to wait, or the run for which it had waited goes on. */
   async add(task: ScheduledTaskConfig): Promise<boolean> {
     const { check } = this;
     // Where nobody can tell, the run itself does.
-    if (!check || !(await check.isLocked(task).catch(() => false))) return false;
+    if (!check || !(await check.isLocked(task).catch(() => false))) {
+      this.#taskIds.delete(task.id);
+      return this.#runs.has(task.id);
+    }
     const isFirst = this.#taskIds.size === 0;
     this.#taskIds.add(task.id);
     if (isFirst) void check.whenUnlocked().then(() => this.#release());

@@ -116,6 +116,8 @@ it("has updates from a service wait for locked keys, and run once when those can
   invoke.mockReturnValueOnce(run.promise);
   opening.resolve();
   await vi.waitFor(() => expect(countRuns()).toBe(1));
+  // It may be due again at that very moment.
+  expect(await scheduler.triggerScheduledRun("highlights")).toBe("");
   // Who has unlocked them to have it run now gets the same run.
   const asked = scheduler.triggerTaskNow("highlights");
   run.resolve({ success: true, data: {} });
