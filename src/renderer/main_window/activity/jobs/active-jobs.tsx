@@ -10,8 +10,8 @@ import { useCoverage } from "../../meaning/use-coverage.ts";
 import { PackageRow } from "../../packages/package-row.tsx";
 import { isAtWork, usePackages } from "../../packages/packages.ts";
 import { useDatastores } from "../../queries/datastores.ts";
-import { datastoreGuidOf, nameTask } from "../../settings/schedules/scheduled-source.ts";
 import { useLockedTasks } from "../../settings/schedules/tasks.ts";
+import { useTaskNames } from "../../settings/schedules/use-task-names.ts";
 import { isUnderWay } from "./describe-text-job.ts";
 import { isActiveJob } from "./job.ts";
 import { JobRow } from "./job-row.tsx";
@@ -32,6 +32,7 @@ export function ActiveJobs() {
   const { data: scan } = useLatestScan();
   const scans = scan?.status === "scanning" ? [scan] : [];
   const updates = useLockedTasks();
+  const taskNames = useTaskNames();
   if ([active, imports, exports, packages, textJobs, scans, updates].every(({ length }) => length === 0))
     return null;
   return (
@@ -57,13 +58,7 @@ export function ActiveJobs() {
           <TextJobRow key={job.jobId} job={job} />
         ))}
         {updates.map((task) => (
-          <LockedUpdate
-            key={task.id}
-            name={nameTask(
-              task,
-              datastores.find(({ guid }) => guid === datastoreGuidOf(task)),
-            )}
-          />
+          <LockedUpdate key={task.id} name={taskNames.get(task.id) ?? task.name} />
         ))}
         {active.map((job) => (
           <JobRow

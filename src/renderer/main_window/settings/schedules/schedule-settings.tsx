@@ -2,16 +2,14 @@ import { CalendarClock } from "lucide-react";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
-import { useAccount } from "../../queries/account.ts";
 import { useDatastores } from "../../queries/datastores.ts";
-import { useVault } from "../../queries/vault-context.ts";
-import { useVaults } from "../../queries/vaults.ts";
 import { placeOfAbout } from "../../reading/place-of-block.ts";
 import { isSchedulingPossible } from "../../sources/scheduling.ts";
 import { SettingGroup, SettingsPage } from "../setting-list.tsx";
-import { canRun, datastoreGuidOf, isUpkeep, nameTask, vaultIdOf } from "./scheduled-source.ts";
+import { canRun, datastoreGuidOf, isUpkeep } from "./scheduled-source.ts";
 import { TaskRow } from "./task-row.tsx";
 import { type Task, useTasks } from "./tasks.ts";
+import { useTaskNames } from "./use-task-names.ts";
 
 export function ScheduleSettings() {
   const { data: tasks, error, refetch } = useTasks();
@@ -49,14 +47,12 @@ interface TaskGroupProps {
 
 function TaskGroup({ tasks, ...heading }: TaskGroupProps) {
   const { data: datastores = [] } = useDatastores();
-  const { id: openVaultId } = useVault();
-  const { data: vaults = [] } = useVaults(useAccount().user.id);
+  const names = useTaskNames();
   return (
     <SettingGroup {...heading}>
       {tasks.map((task) => {
         const datastore = datastores.find(({ guid }) => guid === datastoreGuidOf(task));
-        const elsewhere = vaults.find(({ id }) => id === vaultIdOf(task) && id !== openVaultId);
-        const name = `${nameTask(task, datastore)}${elsewhere ? ` in “${elsewhere.name}”` : ""}`;
+        const name = names.get(task.id) ?? task.name;
         return (
           <TaskRow
             key={task.id}
