@@ -5,6 +5,7 @@ import { SourceExport } from "../exports/source-export.tsx";
 import { lazyPart } from "../primitives/lazy-part.ts";
 import { Section } from "../primitives/section.tsx";
 import { useVault } from "../queries/vault-context.ts";
+import { CrowdedNotice } from "../storage/crowded-notice.tsx";
 import { SourceSpace } from "../storage/source-space.tsx";
 import { AssistantAccess } from "./assistant-access.tsx";
 import { describeSource } from "./change-source.ts";
@@ -44,6 +45,7 @@ export default function AboutSource({ datastore }: { readonly datastore: UiDatas
         />
       </div>
       <StateNotice datastore={datastore} />
+      <CrowdedNotice datastore={datastore} />
       <div className="grid gap-x-14 gap-y-10 lg:grid-cols-[minmax(0,1fr)_18rem]">
         <div className="flex flex-col gap-8 lg:order-last">
           <Section title="Facts">

@@ -3,23 +3,25 @@ import { formatBytes } from "../formats/numbers.ts";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import { freeSnapshots, freeUndone } from "./freeing.ts";
+import { freeCopies, freeUndone } from "./freeing.ts";
 import { type MeasuredSource, sumSpare } from "./storage-use.ts";
 
-interface FreeSnapshotsDialogProps {
+interface FreeCopiesDialogProps {
   readonly sources: readonly MeasuredSource[];
   readonly onClose: () => void;
 }
 
-/** Says what is lost, which is nothing that a person would miss, and asks for those sources where it could be. */
-export function FreeSnapshotsDialog({ sources, onClose }: FreeSnapshotsDialogProps) {
+/** Says what is lost, and asks where a person could miss it. */
+export function FreeCopiesDialog({ sources, onClose }: FreeCopiesDialogProps) {
   const { id: vaultId } = useVault();
-  const { spareBytes, gatedBytes } = sumSpare(sources);
+  const { spareBytes, gatedBytes, copyBytes } = sumSpare(sources);
   const [hasOptedIn, setOptedIn] = useState(false);
-  const bytes = spareBytes + (hasOptedIn ? gatedBytes : 0);
+  const [withOlderCopies, setWithOlderCopies] = useState(copyBytes > 0);
+  const bytes = spareBytes + (hasOptedIn ? gatedBytes : 0) + (withOlderCopies ? copyBytes : 0);
   const gated = sources.filter(
     ({ snapshots }) => snapshots.needsOptIn && snapshots.readyBytes + snapshots.unverifiedBytes > 0,
   );
+  const consent = { manifestOnlyOptIn: hasOptedIn, withOlderCopies };
   return (
     <ConfirmDialog
       title="Clear the copies of earlier states?"
@@ -39,9 +41,17 @@ export function FreeSnapshotsDialog({ sources, onClose }: FreeSnapshotsDialogPro
       confirmLabel={bytes > 0 ? `Free up to ${formatBytes(bytes)}` : "Free space"}
       isReady={bytes > 0}
       failure="The space could not be freed."
-      onConfirm={async () => void freeSnapshots(vaultId, sources, hasOptedIn)}
+      onConfirm={async () => void freeCopies(vaultId, sources, consent)}
       onClose={onClose}
     >
+      {copyBytes > 0 && (
+        <CheckboxField
+          label={`${spareBytes > 0 ? "Also the" : "The"} older copies of what you imported: ${formatBytes(copyBytes)}`}
+          hint="You can still go back to those states, but not repair them: Kestrune can’t read them anew without these copies. The newest one stays, and so does each that alone holds something of your vault."
+          checked={withOlderCopies}
+          onChange={setWithOlderCopies}
+        />
+      )}
       {gatedBytes > 0 && (
         <CheckboxField
           label={`${spareBytes > 0 ? "Also those of" : "Clear those of"} ${gated.map(({ name }) => `“${name}”`).join(", ")}: ${formatBytes(gatedBytes)}`}

@@ -1,6 +1,7 @@
-import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { DatastoreIpcChannel, NO_REWIND } from "../../../../shared/channels/datastore.ts";
 import type {
   ExecutePruneResponse,
+  ExecuteTailPruneRequest,
   ExecuteTailPruneResponse,
   VerifyChainsNowResponse,
 } from "../../../main/services/datastore/retention/retention-records.ts";
@@ -19,32 +20,64 @@ interface Freeing {
 /** Space is freed in one place at a time, whatever screen is shown. */
 export const freeingStore = new Store<Freeing | null>(null);
 
+const NOT_ALL = "Not everything could be cleared. Kestrune’s log says why.";
 const BUSY = "Something else is at work in the vault. Try again when that is done.";
 
+interface FreeingConsent {
+  /** Whether earlier states may go of which there are no files. */
+  readonly manifestOnlyOptIn: boolean;
+  /** Whether the files of earlier imports may go, too. */
+  readonly withOlderCopies: boolean;
+}
+
+/** How much was freed, or why that wasn't done. Nothing for somebody who has stopped it. */
+type Outcome = number | string | undefined;
+
 /** Removes the copies of earlier states that can be put together from the later ones, once that is proven. */
-export async function freeSnapshots(
+export async function freeCopies(
+  vaultId: string,
+  sources: readonly MeasuredSource[],
+  { manifestOnlyOptIn, withOlderCopies }: FreeingConsent,
+): Promise<void> {
+  const ofStates = sources.filter(
+    ({ snapshots: { needsOptIn, readyBytes, unverifiedBytes } }) =>
+      readyBytes + unverifiedBytes > 0 && (manifestOnlyOptIn || !needsOptIn),
+  );
+  const ofFiles = sources.filter(({ spareCopyBytes }) => withOlderCopies && spareCopyBytes > 0);
+  await free(vaultId, async () => {
+    const outcomes: Outcome[] = [];
+    if (ofStates.length > 0) outcomes.push(await clearSnapshots(vaultId, ofStates, manifestOnlyOptIn));
+    for (const { guid: datastoreGuid } of ofFiles) {
+      if (freeingStore.value?.isStopping) break;
+      freeingStore.set({ step: "clearing", isStopping: false });
+      outcomes.push(await clearFiles({ vaultId, datastoreGuid, rewindTipSequence: NO_REWIND }));
+    }
+    const problem = outcomes.find((outcome) => typeof outcome === "string");
+    if (problem) return problem;
+    const freedBytes = outcomes.reduce<number>((sum, bytes) => sum + Number(bytes ?? 0), 0);
+    if (freedBytes > 0 || outcomes.includes(undefined)) return freedBytes || undefined;
+    return "Nothing was cleared: the copies that are left are still needed.";
+  });
+}
+
+async function clearSnapshots(
   vaultId: string,
   sources: readonly MeasuredSource[],
   manifestOnlyOptIn: boolean,
-): Promise<void> {
-  const wanted = sources.filter(({ snapshots }) => manifestOnlyOptIn || !snapshots.needsOptIn);
-  await free(vaultId, async () => {
-    if (wanted.some(({ snapshots }) => snapshots.unverifiedBytes > 0)) {
-      freeingStore.set({ step: "checking", isStopping: false });
-      const check = await ask<VerifyChainsNowResponse>(DatastoreIpcChannel.VERIFY_CHAINS_NOW, {});
-      if (check.skippedBusy) return BUSY;
-    }
-    if (freeingStore.value?.isStopping) return undefined;
-    freeingStore.set({ step: "clearing", isStopping: false });
-    const datastoreGuids = wanted.map(({ guid }) => guid);
-    const { success, prunedCount, reclaimedBytes, errorCount } = await ask<ExecutePruneResponse>(
-      DatastoreIpcChannel.EXECUTE_PRUNE,
-      { vaultId, datastoreGuids, manifestOnlyOptIn },
-    );
-    if (!success || errorCount > 0) return "Not everything could be cleared. Kestrune’s log says why.";
-    if (prunedCount === 0) return "Nothing was cleared: the copies that are left are still needed.";
-    return reclaimedBytes;
-  });
+): Promise<Outcome> {
+  if (sources.some(({ snapshots }) => snapshots.unverifiedBytes > 0)) {
+    freeingStore.set({ step: "checking", isStopping: false });
+    const check = await ask<VerifyChainsNowResponse>(DatastoreIpcChannel.VERIFY_CHAINS_NOW, {});
+    if (check.skippedBusy) return BUSY;
+  }
+  if (freeingStore.value?.isStopping) return undefined;
+  freeingStore.set({ step: "clearing", isStopping: false });
+  const datastoreGuids = sources.map(({ guid }) => guid);
+  const { success, reclaimedBytes, errorCount } = await ask<ExecutePruneResponse>(
+    DatastoreIpcChannel.EXECUTE_PRUNE,
+    { vaultId, datastoreGuids, manifestOnlyOptIn },
+  );
+  return success && errorCount === 0 ? reclaimedBytes : NOT_ALL;
 }
 
 /** Clears what a source no longer needs since it went back. */
@@ -53,15 +86,17 @@ export async function freeUndone(
   { guid: datastoreGuid }: MeasuredSource,
   { rewindSequence: rewindTipSequence, needsOptIn }: NonNullable<MeasuredSource["undone"]>,
 ): Promise<void> {
-  await free(vaultId, async () => {
-    const { success, refusal, errorCount, reclaimedBytes } = await ask<ExecuteTailPruneResponse>(
-      DatastoreIpcChannel.EXECUTE_TAIL_PRUNE,
-      { vaultId, datastoreGuid, rewindTipSequence, manifestOnlyOptIn: needsOptIn },
-    );
-    if (refusal) return REFUSALS[refusal] ?? BUSY;
-    if (!success || errorCount > 0) return "Not everything could be cleared. Kestrune’s log says why.";
-    return reclaimedBytes;
-  });
+  const request = { vaultId, datastoreGuid, rewindTipSequence, manifestOnlyOptIn: needsOptIn };
+  await free(vaultId, () => clearFiles(request));
+}
+
+async function clearFiles(request: ExecuteTailPruneRequest): Promise<Outcome> {
+  const { success, refusal, errorCount, reclaimedBytes } = await ask<ExecuteTailPruneResponse>(
+    DatastoreIpcChannel.EXECUTE_TAIL_PRUNE,
+    request,
+  );
+  if (refusal) return REFUSALS[refusal] ?? BUSY;
+  return success && errorCount === 0 ? reclaimedBytes : NOT_ALL;
 }
 
 /** What is cleared is gone; the rest stays. */
@@ -76,8 +111,7 @@ const REFUSALS: Readonly<Record<string, string>> = {
   "datastore-deleting": "The source is being deleted.",
 };
 
-/** The work gives how much it has freed, or why it hasn't. */
-async function free(vaultId: string, work: () => Promise<number | string | undefined>): Promise<void> {
+async function free(vaultId: string, work: () => Promise<Outcome>): Promise<void> {
   if (freeingStore.value) return;
   freeingStore.set({ step: "clearing", isStopping: false });
   try {

@@ -22,10 +22,7 @@ export function SpaceHint() {
     queryKey: [HINT, vaultId],
     enabled: isSettled,
     staleTime: Number.POSITIVE_INFINITY,
-    queryFn: async () => {
-      const { spareBytes, gatedBytes } = sumSpare((await fetchStorageUse(vaultId)).datastores);
-      return spareBytes + gatedBytes;
-    },
+    queryFn: async () => sumSpare((await fetchStorageUse(vaultId)).datastores).allBytes,
   });
   if (!data || data < LEAST_HINTED_BYTES) return null;
   return (

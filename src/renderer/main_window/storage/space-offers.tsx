@@ -3,7 +3,7 @@ import { useStore } from "../bridge/store.ts";
 import { countOf, formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { DeletePreviewsDialog } from "./delete-previews-dialog.tsx";
-import { FreeSnapshotsDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
+import { FreeCopiesDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
 import { freeingStore } from "./freeing.ts";
 import { FreeingNotice } from "./freeing-notice.tsx";
 import { type MeasuredLinkPreviews, type MeasuredSource, sumSpare } from "./storage-use.ts";
@@ -19,27 +19,26 @@ interface SpaceOffersProps {
 
 /** What could be freed, with a button for each kind of thing. */
 export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
-  const [asked, setAsked] = useState<"snapshots" | "previews" | MeasuredSource | null>(null);
+  const [asked, setAsked] = useState<"copies" | "previews" | MeasuredSource | null>(null);
   const isFreeing = useStore(freeingStore) !== null;
-  const { spareBytes, gatedBytes } = sumSpare(sources);
-  const snapshotBytes = spareBytes + gatedBytes;
+  const { allBytes: copyBytes } = sumSpare(sources);
   const undone = sources.flatMap((source) => {
     const bytes = (source.undone?.archiveBytes ?? 0) + (source.undone?.snapshotBytes ?? 0);
     return bytes >= LEAST_OFFERED_BYTES ? [{ source, bytes }] : [];
   });
   // However little they take: they tell where somebody has been.
   const { count: previewCount = 0, pictureBytes = 0 } = linkPreviews ?? {};
-  const isNothing = snapshotBytes < LEAST_OFFERED_BYTES && undone.length === 0 && previewCount === 0;
+  const isNothing = copyBytes < LEAST_OFFERED_BYTES && undone.length === 0 && previewCount === 0;
   return (
     <div className="flex flex-col gap-3">
       <FreeingNotice />
       {!isFreeing && isNothing && <p className="text-text-tertiary">There is nothing to clear.</p>}
-      {!isFreeing && snapshotBytes >= LEAST_OFFERED_BYTES && (
+      {!isFreeing && copyBytes >= LEAST_OFFERED_BYTES && (
         <Offer
-          title={`Up to ${formatBytes(snapshotBytes)} in copies of earlier states`}
+          title={`Up to ${formatBytes(copyBytes)} in copies of earlier states`}
           hint="You can still go back to each of them afterwards."
           label="Free space"
-          onAsk={() => setAsked("snapshots")}
+          onAsk={() => setAsked("copies")}
         />
       )}
       {!isFreeing &&
@@ -61,7 +60,7 @@ export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
         />
       )}
       {asked === "previews" && <DeletePreviewsDialog onClose={() => setAsked(null)} />}
-      {asked === "snapshots" && <FreeSnapshotsDialog sources={sources} onClose={() => setAsked(null)} />}
+      {asked === "copies" && <FreeCopiesDialog sources={sources} onClose={() => setAsked(null)} />}
       {typeof asked === "object" && asked?.undone && (
         <FreeUndoneDialog source={asked} undone={asked.undone} onClose={() => setAsked(null)} />
       )}

@@ -30,11 +30,21 @@ export async function remeasure(vaultId: string): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MATTER] });
 }
 
-/** What could go of these sources. Those that need the person's consent to it are counted apart. */
+/**
+ * What could go of these sources: earlier states that need the person's consent are counted apart from the others, and so
+ * are the older copies of what was imported.
+ */
 export function sumSpare(sources: readonly MeasuredSource[]) {
-  const sum = (needsOptIn: boolean) =>
-    sources
-      .filter(({ snapshots }) => snapshots.needsOptIn === needsOptIn)
-      .reduce((total, { snapshots }) => total + snapshots.readyBytes + snapshots.unverifiedBytes, 0);
-  return { spareBytes: sum(false), gatedBytes: sum(true) };
+  const sum = (read: (source: MeasuredSource) => number) =>
+    sources.reduce((total, source) => total + read(source), 0);
+  const sumStates = (needsOptIn: boolean) =>
+    sum(({ snapshots }) =>
+      snapshots.needsOptIn === needsOptIn ? snapshots.readyBytes + snapshots.unverifiedBytes : 0,
+    );
+  const spare = {
+    spareBytes: sumStates(false),
+    gatedBytes: sumStates(true),
+    copyBytes: sum(({ spareCopyBytes }) => spareCopyBytes),
+  };
+  return { ...spare, allBytes: spare.spareBytes + spare.gatedBytes + spare.copyBytes };
 }
