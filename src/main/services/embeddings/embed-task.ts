@@ -43,6 +43,7 @@ export type CollectionTask =
   | { readonly deleteGuids: readonly string[] }
   | { readonly deleteDatastoreId: string }
   | { readonly listDatastoreIds: true }
+  | { readonly countByDatastore: true }
   | { readonly readCollection: true }
   | { readonly dropCollection: true }
   | {
@@ -87,6 +88,8 @@ export interface EmbedTaskResult {
   readonly datastorePredicateSupported?: boolean;
   readonly datastoreEnumerationSupported?: boolean;
   readonly datastoreIds?: readonly string[];
+  /** Null for older collections. */
+  readonly vectorCounts?: ReadonlyMap<string, number> | null;
   readonly optimizeOk?: true;
   readonly optimizeStats?: VectorOptimizeStats;
 }

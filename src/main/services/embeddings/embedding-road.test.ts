@@ -142,14 +142,18 @@ it("embeds all sources again when the vectors are lost", async () => {
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(["mail", "notes"]));
 });
 
-it("embeds what has lost its vector to a block of the same name in another source, and nothing else", async () => {
+it("embeds what once shared its vector with another source, also if that is gone, and nothing else", async () => {
   await using services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
-  vault.addEmbeddedSources("first", "second");
+  vault.addEmbeddedSources("first", "second", "third");
   const { connectionManager } = vault.application.database;
   const database = connectionManager.getConnection(vaultDatabaseNames(vault.vaultId).blocks);
-  const source_uid = "Weekly.txt";
-  for (const [index, content] of ["We sell the boat", "Taxes are due"].entries()) {
+  const texts = {
+    "We sell the boat": "Weekly.txt",
+    "Taxes are due": "Weekly.txt",
+    "Dear Ann": "Letter.docx",
+  };
+  for (const [index, [content, source_uid]] of Object.entries(texts).entries()) {
     const block = { source_uid, content, annotations_text: "", datastore: index + 1, id_path: "[]" };
     addRow(database, "block", { _id: index + 10, ...block });
   }
@@ -163,15 +167,15 @@ it("embeds what has lost its vector to a block of the same name in another sourc
       records: [{ ...textRecord(uid), ...names, embedding: Array(768).fill(1) }],
     });
   };
-  for (const guid of ["first", "second"]) await store(guid, guid, "{}");
-  await store("second", source_uid, "Taxes are due");
+  for (const guid of ["first", "second", "third"]) await store(guid, guid, "{}");
+  await store("second", "Weekly.txt", "Taxes are due");
   await vault.choose(ON, OPENAI);
   await vault.application.start();
-  const all = [source_uid, source_uid, "first", "second"];
+  const all = ["Letter.docx", "Weekly.txt", "Weekly.txt", "first", "second", "third"];
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(all));
-  await vault.waitForJobs("completed", "completed", "completed", "completed");
+  await vault.waitForJobs(...Array(5).fill("completed"));
   const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
-  expect(sent).toEqual(["We sell the boat"]);
+  expect(sent).toEqual(["We sell the boat", "Dear Ann"]);
 });
 
 it("keeps the vectors that a vault has in its semantic database when it gets others", async () => {

@@ -1,8 +1,5 @@
 import type { VectorDistanceMetric } from "./vector-record.ts";
 
-/** Of collections whose vectors don't name their datastores. */
-export const LEGACY_SCHEMA_VERSION = 1;
-
 /** What a collection records about itself. */
 export interface VectorCollectionMetadata {
   readonly vaultId: string;

@@ -1,12 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
-
-interface EarlierDatastore {
-  readonly guid: string;
-  /** Whether another one has a block of the same name. */
-  readonly isShared: 0 | 1;
-}
+import { BLANKS, hasText } from "../runner/has-text.ts";
 
 // Those that pass for having embedded something, from before each datastore had vectors of its own.
 const EARLIER_JOB = `
@@ -14,37 +9,43 @@ const EARLIER_JOB = `
   AND json_extract(config_json, '$.modelKey') = ? AND created_at > ?
   AND json_extract(config_json, '$.isByDatastore') IS NULL`;
 
-const SHARES_NAMES = `EXISTS (
-  SELECT 1 FROM block AS own INDEXED BY idx_block_datastore_source_uid
-  CROSS JOIN block AS other INDEXED BY idx_block_source_uid ON other.source_uid = own.source_uid
-  WHERE own.datastore = datastore._id AND other._id <> own._id AND other.datastore <> own.datastore)`;
+const COUNT_TEXTS = `
+  SELECT guid, (
+    SELECT count(*) FROM block INDEXED BY idx_block_datastore
+    WHERE block.datastore = datastore._id AND ${hasText("block")}) AS textCount
+  FROM datastore WHERE guid IN (SELECT value FROM json_each(@guids))`;
 
 /**
- * Blocks of the same name in several datastores once had a single vector, that of the last one. Has these datastores gone
- * through again, once: what has a vector of its own keeps it.
+ * Blocks of the same name in several datastores once had a single vector, which went with any of them. Has the datastores
+ * that have fewer vectors than texts gone through again, once: what has a vector of its own keeps it. `countVectors` answers
+ * nothing where vectors don't tell whose they are.
  */
 export async function oweSharedVectors(
   connect: () => QueryConnection,
+  countVectors: () => Promise<ReadonlyMap<string, number> | null>,
   ...parameters: readonly [modelKey: string, vectorsSince: number]
 ): Promise<void> {
-  const earlier = await readInThread<EarlierDatastore>(
+  const earlier = await readInThread<{ guid: string }>(
     connect(),
-    `SELECT guid, ${SHARES_NAMES} AS isShared FROM datastore
-      WHERE guid IN (SELECT datastore_guid FROM augmentation_jobs WHERE ${EARLIER_JOB})`,
+    `SELECT DISTINCT datastore_guid AS guid FROM augmentation_jobs WHERE ${EARLIER_JOB}`,
     ...parameters,
   );
-  if (earlier.length === 0) return;
-  const list = (datastores: readonly EarlierDatastore[]) =>
-    JSON.stringify(datastores.map(({ guid }) => guid));
-  const shared = earlier.filter(({ isShared }) => isShared);
+  const vectorCounts = earlier.length > 0 ? await countVectors() : null;
+  // Without any, those of the semantic database are still to be taken over.
+  if (!vectorCounts?.size) return;
+  const guids = JSON.stringify(earlier.map(({ guid }) => guid));
+  const named = { guids, blanks: BLANKS };
+  const datastores = await readInThread<{ guid: string; textCount: number }>(connect(), COUNT_TEXTS, named);
+  const lacking = datastores.filter(({ guid, textCount }) => textCount > (vectorCounts.get(guid) ?? 0));
   await writeWithoutStalling(connect, (vault) => {
-    const update = (change: string, guids: string) =>
+    const update = (change: string, ofDatastores: string) =>
       vault.run(
         `UPDATE augmentation_jobs SET ${change}
           WHERE ${EARLIER_JOB} AND datastore_guid IN (SELECT value FROM json_each(?))`,
-        ...[...parameters, guids],
+        ...[...parameters, ofDatastores],
       );
-    update("error_summary = 'Some texts shared their vectors with another source'", list(shared));
-    update("config_json = json_set(config_json, '$.isByDatastore', json('true'))", list(earlier));
+    const lackingGuids = JSON.stringify(lacking.map(({ guid }) => guid));
+    update("error_summary = 'Some texts shared their vectors with another source'", lackingGuids);
+    update("config_json = json_set(config_json, '$.isByDatastore', json('true'))", guids);
   });
 }

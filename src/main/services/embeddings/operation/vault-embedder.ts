@@ -81,8 +81,6 @@ export class VaultEmbedder {
   #running: Promise<void> = Promise.resolve();
   /** Vaults whose unfinished changes of the model are known by now. */
   readonly #reconciled = new Set<string>();
-  /** Vaults whose sources have vectors of their own, or are about to get them. */
-  readonly #separated = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #wakesAt = 0;
   /** In a row. */
@@ -316,7 +314,7 @@ export class VaultEmbedder {
       return;
     }
     await this.#discountLostVectors(vaultId);
-    await this.#separateVectors(vaultId, model);
+    await this.#oweSharedVectors(vaultId, model);
     if (this.#hasNewTexts) {
       for (const guid of listDerivedDatastores(this.#connect(vaultId))) this.#attempted.delete(guid);
       this.#hasNewTexts = false;
@@ -344,12 +342,11 @@ export class VaultEmbedder {
     await registry.discountCompletedJobs(vaultId, "embedding", "There are no vectors any more");
   }
 
-  /** Vectors that don't name their source are left alone. */
-  async #separateVectors(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
+  async #oweSharedVectors(vaultId: string, { modelKey }: ChosenEmbeddingModel): Promise<void> {
     const { vectors } = this.#parts;
-    if (this.#separated.has(vaultId) || !(await vectors.nameDatastores(vaultId))) return;
-    await oweSharedVectors(() => this.#connect(vaultId), modelKey, await vectors.findVectorsSince(vaultId));
-    this.#separated.add(vaultId);
+    const vectorsSince = await vectors.findVectorsSince(vaultId);
+    const countVectors = () => vectors.countByDatastore(vaultId);
+    await oweSharedVectors(() => this.#connect(vaultId), countVectors, modelKey, vectorsSince);
   }
 
   /** All that ways back to earlier states owed is in a datastore that was embedded whole since. */

@@ -6,7 +6,7 @@ import type { ConnectionManager } from "../../../database/connection/connection-
 import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { resolveLanceDbRootPath } from "../../vectors/resolve-lance-db-root-path.ts";
-import { LEGACY_SCHEMA_VERSION, type VectorCollectionInfo } from "../../vectors/vector-collection.ts";
+import type { VectorCollectionInfo } from "../../vectors/vector-collection.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import type { VectorStoreTarget } from "../../vectors/workers/vector-store-target.ts";
 import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
@@ -17,6 +17,7 @@ import {
 import { readStoredModelKey } from "../query/embedding-model-key.ts";
 import {
   activeContextSnapshotForWorker,
+  countVectorsViaWorker,
   getVectorCollectionViaWorker,
 } from "../query/lance-db-worker-tasks.ts";
 import { peekCollectionState } from "../switch/peek-collection-state.ts";
@@ -69,10 +70,10 @@ export class VaultVectors {
     return modelKey ? readLastSwitchTime(this.semanticDbPath(vaultId)) : Date.now();
   }
 
-  /** Whether each vector tells whose it is: not in the semantic database, nor in collections of older versions. */
-  async nameDatastores(vaultId: string): Promise<boolean> {
-    const collection = this.#isLanceDb ? await this.#findCollection(vaultId) : undefined;
-    return collection !== undefined && collection.metadata.schemaVersion > LEGACY_SCHEMA_VERSION;
+  /** Null where vectors don't tell whose they are: in the semantic database, and in collections of older versions. */
+  async countByDatastore(vaultId: string): Promise<ReadonlyMap<string, number> | null> {
+    if (!this.#isLanceDb) return null;
+    return countVectorsViaWorker(this.#parts, vaultId, this.#collectionNameOf(vaultId));
   }
 
   forgetModelKey(vaultId: string): void {

@@ -65,6 +65,19 @@ export async function getVectorCollectionViaWorker(
   return result.collection ?? undefined;
 }
 
+/** How many vectors each datastore has. Null where they don't name it. */
+export async function countVectorsViaWorker(
+  services: LanceDbWorkerServices,
+  vaultId: string,
+  collectionName: string,
+): Promise<ReadonlyMap<string, number> | null> {
+  const result = await runLanceDbWorkerTask(services, vaultId, collectionName, { countByDatastore: true });
+  if (result?.vectorCounts === undefined) {
+    throw new Error(`Worker could not count the vectors of '${collectionName}' (vault ${vaultId})`);
+  }
+  return result.vectorCounts;
+}
+
 export async function activeContextSnapshotForWorker(): Promise<WorkerExecutionContext> {
   try {
     const contexts = findService(ServiceTokens.ContextInfra);

@@ -2,6 +2,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import {
   type LanceCollection,
+  lanceCountByDatastore,
   lanceDeleteByDatastoreId,
   lanceDeleteCollection,
   lanceGetCollection,
@@ -64,6 +65,7 @@ async function operate(task: CollectionTaskData, collection: LanceCollection): P
       ? { datastoreEnumerationSupported: false }
       : { datastoreEnumerationSupported: true, datastoreIds };
   }
+  if ("countByDatastore" in task) return { vectorCounts: await lanceCountByDatastore(collection) };
   if ("readCollection" in task) return { collection: await lanceGetCollection(collection) };
   if ("dropCollection" in task) return { collectionDropped: await lanceDeleteCollection(collection) };
   return {};

@@ -4,12 +4,11 @@ import type { OptimizeStats, Table } from "@lancedb/lancedb";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { chunksOf } from "../../../libs/chunks-of.ts";
 import { parseCollectionName } from "../collection-manager.ts";
-import {
-  LEGACY_SCHEMA_VERSION,
-  type VectorCollectionInfo,
-  type VectorCollectionMetadata,
-  type VectorOptimizeOptions,
-  type VectorOptimizeStats,
+import type {
+  VectorCollectionInfo,
+  VectorCollectionMetadata,
+  VectorOptimizeOptions,
+  VectorOptimizeStats,
 } from "../vector-collection.ts";
 import { VectorAPIError } from "../vector-errors.ts";
 import type { VectorRecord } from "../vector-record.ts";
@@ -29,6 +28,8 @@ import { takeTurns } from "./take-turns.ts";
 import { tidyTable } from "./tidy-table.ts";
 
 const SCHEMA_VERSION = 2;
+/** Of tables that don't name datastores. */
+const LEGACY_SCHEMA_VERSION = 1;
 /** The time that a condition takes grows faster than the number of its values. */
 const VALUES_PER_CONDITION = 1_000;
 
@@ -173,8 +174,10 @@ export class LanceCollection {
     return this.read(false, async (table) => {
       const known = await recallIds(table, this.#path);
       const { namesDatastores } = await readShape(table);
-      const groups = Map.groupBy(records, ({ metadata }) => namesDatastores && Boolean(metadata.datastoreId));
-      for (const [isByDatastore, some] of groups) await upsertRows(table, some, isByDatastore, known);
+      const groups = Map.groupBy(records, ({ metadata }) =>
+        namesDatastores ? metadata.datastoreId : undefined,
+      );
+      for (const [datastoreId, some] of groups) await upsertRows(table, some, datastoreId, known);
       await this.#tidy(table);
       const ids = records.map(({ id }) => id);
       await rememberIds(table, this.#path, known, ids);
@@ -285,35 +288,42 @@ function metadataFrom([first]: readonly VectorRecord[]): Partial<VectorCollectio
   return { vaultId: first.metadata.vaultId, embeddingDimension: first.embedding.length };
 }
 
-/** Records replace those of the same id: with `isByDatastore`, only within their own datastores. */
+/** Records replace those of the same id: of their datastore, where there is one given. */
 async function upsertRows(
   table: Table,
   records: readonly VectorRecord[],
-  isByDatastore: boolean,
+  datastoreId: string | undefined,
   known: IdMarks | undefined,
 ): Promise<void> {
-  const keyOf = ({ id, metadata }: VectorRecord) => (isByDatastore ? `${metadata.datastoreId} ${id}` : id);
   // Of records with the same id the last one holds.
-  const latest = [...new Map(records.map((record) => [keyOf(record), record])).values()];
-  const rows = toRows(latest, await table.schema());
+  const latest = new Map(records.map((record) => [record.id, record]));
+  const rows = toRows([...latest.values()], await table.schema());
+  const possible = [...latest.keys()].filter((id) => known?.mayHave(id) ?? true);
+  const owners = await findOwners(table, possible, datastoreId);
   // Merging compares them with all others, so it is kept for those that replace something.
-  const possible = known ? latest.filter(({ id }) => known.mayHave(id)) : latest;
-  if (possible.length === 0 || (await table.countRows(matchRecords(possible, isByDatastore))) === 0) {
+  if (!owners.has(datastoreId)) {
     await table.add(rows);
-  } else {
-    // In this order, since most ids are those of a single vector.
-    const merge = table.mergeInsert(isByDatastore ? ["id", "datastoreId"] : "id");
-    // An index only makes it slower.
-    await merge.whenMatchedUpdateAll().whenNotMatchedInsertAll().useIndex(false).execute(rows);
+    return;
   }
+  // Comparing ids alone takes less time, and is enough unless other datastores have some of them too.
+  const merge = table.mergeInsert(owners.size === 1 ? "id" : ["id", "datastoreId"]);
+  // An index only makes it slower.
+  await merge.whenMatchedUpdateAll().whenNotMatchedInsertAll().useIndex(false).execute(rows);
 }
 
-function matchRecords(records: readonly VectorRecord[], isByDatastore: boolean): string {
-  const withIds = matchValues(
-    "id",
-    records.map(({ id }) => id),
-  );
-  if (!isByDatastore) return withIds;
-  const datastoreIds = new Set(records.map(({ metadata }) => metadata.datastoreId!));
-  return `${withIds} AND ${matchValues("datastoreId", [...datastoreIds])}`;
+/** The datastores that have rows with some of these ids. Without `datastoreId`, all count as the same. */
+async function findOwners(
+  table: Table,
+  ids: readonly string[],
+  datastoreId: string | undefined,
+): Promise<ReadonlySet<string | undefined>> {
+  if (ids.length === 0) return new Set();
+  const column = datastoreId === undefined ? "id" : "datastoreId";
+  const rows: { datastoreId?: string | null }[] = await table
+    .query()
+    .where(matchValues("id", ids))
+    .select([column])
+    .toArray();
+  // Nobody else would ever replace those that name none.
+  return new Set(rows.map((row) => row.datastoreId ?? datastoreId));
 }

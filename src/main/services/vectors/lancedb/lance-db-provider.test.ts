@@ -65,6 +65,7 @@ describe("A collection", () => {
   it("replaces a record that is written again, also within one call", async () => {
     await provider.upsert(BLOCKS, [record("a", [1, 0]), record("b", [1, 0])]);
     await provider.upsert(BLOCKS, [record("a", [-1, 0]), record("c", [1, 0]), record("a", [0, 1])]);
+    await provider.upsert(BLOCKS, [record("b", [1, 0], "mail")]);
     const found = await search([0, 1]);
     expect(found).toHaveLength(3);
     expect(found[0]).toBe("a");

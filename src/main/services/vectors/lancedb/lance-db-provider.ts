@@ -107,14 +107,20 @@ export class LanceDBProvider extends VectorProviderBase {
     return namesDatastores ? collection.deleteRows("datastoreId", [datastoreId]) : null;
   }
 
-  override listDatastoreIds(name: string): Promise<string[] | null> {
-    return this.#collection(name).read<string[] | null>([], async (table) => {
+  override async listDatastoreIds(name: string): Promise<string[] | null> {
+    const counts = await this.countByDatastore(name);
+    return counts && [...counts.keys()];
+  }
+
+  /** How many vectors each datastore has, or null where they don't name it. */
+  countByDatastore(name: string): Promise<Map<string, number> | null> {
+    return this.#collection(name).read<Map<string, number> | null>(new Map(), async (table) => {
       if (!(await readShape(table)).namesDatastores) return null;
-      const ids = new Set<string>();
+      const counts = new Map<string, number>();
       for await (const batch of table.query().select(["datastoreId"])) {
-        for (const id of batch.getChildAt(0) ?? []) if (id) ids.add(id);
+        for (const id of batch.getChildAt(0) ?? []) if (id) counts.set(id, (counts.get(id) ?? 0) + 1);
       }
-      return [...ids];
+      return counts;
     });
   }
 

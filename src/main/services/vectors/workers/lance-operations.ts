@@ -138,6 +138,13 @@ export function lanceListDatastoreIds(collection: LanceCollection): Promise<stri
   return withProvider(collection, (provider) => provider.listDatastoreIds(collection.collectionName));
 }
 
+/** Null where vectors don't name their datastore. */
+export function lanceCountByDatastore(
+  collection: LanceCollection,
+): Promise<ReadonlyMap<string, number> | null> {
+  return withProvider(collection, (provider) => provider.countByDatastore(collection.collectionName));
+}
+
 export function lanceGetCollection(collection: LanceCollection): Promise<VectorCollectionInfo | null> {
   return withProvider(collection, (provider) => provider.getCollection(collection.collectionName));
 }
