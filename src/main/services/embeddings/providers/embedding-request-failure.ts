@@ -19,9 +19,6 @@ const Refusal = z.object({
   error: z.object({ details: z.array(z.object({ retryDelay: z.string().optional() })) }),
 });
 
-/** The service gave no answer. */
-export class UnansweredRequestError extends Error {}
-
 /** How a request to an embedding service failed. */
 export class EmbeddingRequestFailure {
   /** May hold secrets. */
@@ -50,8 +47,7 @@ export class EmbeddingRequestFailure {
 
   /** Only what may pass by itself becomes an error that callers repeat the request for. */
   toError(): Error {
-    if (this.status === undefined) return new UnansweredRequestError(this.message);
-    if (this.#isTemporary) return this.#toHttpError(this.status);
+    if (this.status !== undefined && this.#isTemporary) return this.#toHttpError(this.status);
     return this.#refusesKey ? new AuthenticationError(this.message, "invalid") : new Error(this.message);
   }
 

@@ -36,7 +36,7 @@ export class GeminiAllowance {
   #closedUntil = 0;
   #textsPerRequest = MOST_TEXTS_PER_REQUEST;
 
-  constructor(clock: () => number = Date.now) {
+  constructor(clock = () => performance.now()) {
     this.#clock = clock;
   }
 

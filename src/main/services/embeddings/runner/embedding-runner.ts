@@ -170,16 +170,17 @@ export class EmbeddingRunner implements AugmentationRunner {
     work: EmbedRecordsTask & { readonly apiKey: string },
   ): Promise<WorkerAnswer | undefined> {
     const allowance = this.#services.allowances.of(work.apiKey);
-    const totals = { embedded: 0, failed: 0 };
+    const totals = { embedded: 0, deleted: 0, failed: 0 };
     let textCount = work.records.length;
     while (true) {
       const answer = await allowance.send(textCount, (textLimit) =>
         this.#run(context, task, "embed", { ...work, textLimit }),
       );
-      const { embedded = 0, failed = 0, unsent = 0 } = answer ?? {};
+      const { embedded = 0, deleted = 0, failed = 0, unsent = 0 } = answer ?? {};
       // Where nothing of a request can be kept, the next ones would fare no better.
       if (unsent > 0 && embedded === 0) return answer;
       totals.embedded += embedded;
+      totals.deleted += deleted;
       totals.failed += failed;
       if (unsent === 0) return answer && { ...answer, ...totals };
       textCount = unsent;

@@ -14,7 +14,6 @@ import type { SemanticTextRecord } from "../../vectors/workers/semantic-vector-r
 import type { EmbedRecordsTask, EmbedTaskResult } from "../embed-task.ts";
 import { createEmbeddingProvider } from "../providers/create-embedding-provider.ts";
 import type { EmbeddingProvider } from "../providers/embedding-provider.ts";
-import { UnansweredRequestError } from "../providers/embedding-request-failure.ts";
 import { l2Normalize } from "../providers/l2-normalize.ts";
 import { classifyEmbedWorkerError } from "./classify-embed-worker-error.ts";
 import { findUnembedded } from "./find-unembedded.ts";
@@ -104,10 +103,8 @@ export async function embedCloudRecords(
       abortSignal.throwIfAborted();
       workingKeys.delete(keyId);
       if (isTextRefusal(error, provider)) throw error;
-      // Without a trial of the key, nobody has found out before.
-      if (isPaced && error instanceof UnansweredRequestError) {
-        throw new RateLimitError(error.message, UNREACHABLE_PAUSE_MS, name);
-      }
+      // Nobody has found out before whether the service is there at all.
+      if (isPaced) await tryKey(provider, logger);
       totals.failed += batch.length;
       if (isHttpError(error) && error.isRateLimited) limiter?.recordRateLimitHit(name, error.retryAfterMs);
       logger.error(`Batch ${batchNum}/${totalBatches} failed`, {

@@ -158,19 +158,22 @@ describe("A task of records", () => {
     await expect(next).resolves.toMatchObject({ embedded: 1 });
   });
 
-  it("sends no more texts than it may, and puts off the rest while nobody answers", async () => {
+  it("sends no more texts than it may, and puts off the rest while the service is away", async () => {
     const limited = { provider: "gemini", modelKey: "gemini:small", batchSize: 100, textLimit: 2 };
-    const services = await startEmbeddingServices();
-    const address = process.env.KESTRUNE_GEMINI_EMBEDDING_URL;
+    let isAway = false;
+    await using services = await startEmbeddingServices(({ texts }) =>
+      isAway || texts.includes("bad") ? refusal(503, "Overloaded") : undefined,
+    );
     const outcome = await runEmbedTask(task(["a", "b", "c"], limited), logger);
     expect(outcome).toMatchObject({ embedded: 2, failed: 0, unsent: 1 });
     expect(services.requests.map(({ texts }) => texts)).toEqual([["a", "b"]]);
-    await services.close();
-    vi.stubEnv("KESTRUNE_GEMINI_EMBEDDING_URL", address);
-    await expect(runEmbedTask(task(["a", "b", "c"], limited), logger)).resolves.toMatchObject({
+    await expect(runEmbedTask(task(["bad"], limited), logger)).resolves.toMatchObject({
+      serializedError: { name: "HttpError", message: "HTTP 503: Overloaded" },
+    });
+    isAway = true;
+    await expect(runEmbedTask(task(["c"], limited), logger)).resolves.toMatchObject({
       serializedError: { name: "RateLimitError", retryAfterMs: 60_000 },
     });
-    vi.unstubAllEnvs();
   });
 
   it("stops when it is cancelled, whatever it waits for", async () => {
