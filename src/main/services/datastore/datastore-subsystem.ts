@@ -334,7 +334,7 @@ export class DatastoreSubsystem
       (await upkeep.load()).tailPrunes.previewTailPrune(request),
     );
     this.onIpcEvent(DatastoreIpcChannel.EXECUTE_TAIL_PRUNE, async ({ vaultId, ...options }) =>
-      (await upkeep.load()).tailPrunes.executeTailPrune(vaultId, options),
+      (await upkeep.load()).tailPrunes.executeTailPrune(vaultId, { ...options, signal: wanted.signal }),
     );
     this.onIpcEvent(DatastoreIpcChannel.VERIFY_CHAINS_NOW, async () =>
       (await upkeep.load()).maintenance.verifyDatastoreChains({}, wanted.signal),

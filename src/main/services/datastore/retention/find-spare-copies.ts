@@ -30,10 +30,10 @@ const MetadataSchema = z.object({
     .optional(),
 });
 
-const IMPORTS = ["event_import", "event_update"]
-  .map((table) => `SELECT event_sequence AS sequence FROM ${table} WHERE datastore_guid = $guid`)
-  .join(" UNION ");
-const SELECT_IMPORTS = `SELECT sequence FROM (${IMPORTS}) WHERE sequence <= $newest ORDER BY sequence DESC`;
+const findLast = (table: "event_import" | "event_update") =>
+  `SELECT max(event_sequence) AS sequence FROM ${table} WHERE datastore_guid = $guid AND event_sequence < $before`;
+const FIND_IMPORT_BEFORE = `
+  SELECT max(sequence) AS sequence FROM (${findLast("event_import")} UNION ALL ${findLast("event_update")})`;
 
 /** As the archive has renamed it to keep it apart from another one. */
 const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
@@ -44,16 +44,31 @@ const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
  */
 export async function findSpareCopies(datastore: PrunedDatastore): Promise<readonly number[]> {
   const { datastoreDir } = datastore;
-  const origins = await listOrigins(datastore);
-  const needed = origins && pickNeeded(origins, datastore);
-  if (!needed) return [];
-  const newest = Math.max(...needed);
+  const needed = await findNeededCopies(datastore);
   const spare: number[] = [];
-  for (const sequence of await listEventSequences(datastoreDir)) {
-    if (sequence >= newest || needed.has(sequence)) continue;
+  for (const sequence of needed ? await listEventSequences(datastoreDir) : []) {
+    if (!isOlderAndSpare(sequence, needed)) continue;
     if (await readArchivedManifest(datastoreDir, sequence)) spare.push(sequence);
   }
   return spare;
+}
+
+/** The same for one of them, at this moment. */
+export async function isSpareCopy(datastore: PrunedDatastore, sequence: number): Promise<boolean> {
+  return isOlderAndSpare(sequence, await findNeededCopies(datastore));
+}
+
+const isOlderAndSpare = (sequence: number, needed: ReadonlySet<number> | undefined): boolean =>
+  needed !== undefined && sequence < Math.max(...needed) && !needed.has(sequence);
+
+/** Nothing when there may be more than those that are known. */
+async function findNeededCopies(datastore: PrunedDatastore): Promise<ReadonlySet<number> | undefined> {
+  const origins = await listOrigins(datastore);
+  if (!origins) return undefined;
+  const endsWhole = origins.at(-1)?.isWhole;
+  const isEnough = endsWhole && origins.length === 1;
+  const holders = isEnough ? undefined : pickHoldersOfFiles(origins, datastore);
+  return holders ?? (endsWhole ? new Set(origins.map(({ sequence }) => sequence)) : undefined);
 }
 
 /** From the newest copy back to the last one that was whole. Nothing when the newest isn't as it was. */
@@ -80,15 +95,17 @@ function isBehind(vaultDb: QueryConnection, guid: string): boolean {
   return !datastore || hasOutgrownArchive(vaultDb, datastore.id);
 }
 
-function listImportsOfPresent(
+/** The newest first. What a rewind has undone is left out. */
+function* listImportsOfPresent(
   { vaultDb, datastoreGuid: guid }: PrunedDatastore,
   newest: number,
-): readonly number[] {
+): Iterable<number> {
+  yield newest;
   const returns = traceReturns(listRewinds(vaultDb, guid), findReconstructableTip(vaultDb, guid) ?? 0);
-  const imports = vaultDb.all<{ sequence: number }>(SELECT_IMPORTS, { guid, newest });
-  return imports
-    .map(({ sequence }) => sequence)
-    .filter((sequence) => sequence === newest || !returns.some(isUndoneBy(sequence)));
+  for (let before: number | null = newest; before !== null; ) {
+    before = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, { guid, before })!.sequence;
+    if (before !== null && !returns.some(isUndoneBy(before))) yield before;
+  }
 }
 
 /** Nothing without a copy, or when that was given up. */
@@ -101,14 +118,6 @@ async function readOrigin(datastoreDir: string, sequence: number): Promise<Origi
   const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
   const isWhole = missingParts === undefined && !isDamaged;
   return { sequence, names: namesInArchive(manifest.archive), isWhole, isDamaged };
-}
-
-/** Nothing when there may be older ones that are needed, too. */
-function pickNeeded(origins: readonly Origin[], datastore: PrunedDatastore): ReadonlySet<number> | undefined {
-  const endsWhole = origins.at(-1)?.isWhole;
-  const isEnough = endsWhole && origins.length === 1;
-  const holders = isEnough ? undefined : pickHoldersOfFiles(origins, datastore);
-  return holders ?? (endsWhole ? new Set(origins.map(({ sequence }) => sequence)) : undefined);
 }
 
 /** The newest copy, and the newest of each other file from which the vault has entries. Nothing when these don't tell. */

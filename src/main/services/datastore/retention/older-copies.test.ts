@@ -48,9 +48,12 @@ const taskFor = (guid: string) => ({
   datastoreDir: join(vault.folder, "datastores", guid),
 });
 
-const clear = (guid: string) =>
+const STOPPED = new SharedArrayBuffer(4);
+new Int32Array(STOPPED)[0] = 2;
+
+const clear = (guid: string, signal?: SharedArrayBuffer) =>
   pruneTail({
-    ...taskFor(guid),
+    ...{ ...taskFor(guid), ...(signal && { signal }) },
     ...{ requestedRewindTipSequence: NO_REWIND, rewindDurable: true, manifestOnlyOptIn: false },
   });
 
@@ -81,13 +84,14 @@ it.each([
   expect(await clear(guid)).toMatchObject({ events: [] });
 });
 
-it("none goes while the newest has lost something, and each that went says so", async () => {
+it("none goes after a stop or while the newest has lost something, and each that went says so", async () => {
   const guid = await importNotebooks([[TRAVEL], [TRAVEL]]);
   const newest = join(eventsOf(guid), "2/data", TRAVEL);
   const content = readFileSync(newest, "utf8");
   rmSync(newest);
   expect(await clear(guid)).toMatchObject({ events: [] });
   writeFiles(join(eventsOf(guid), "2/data"), { [TRAVEL]: content });
+  expect(await clear(guid, STOPPED)).toMatchObject({ events: [] });
   expect(await clear(guid)).toMatchObject({ events: [{ sequence: 1, dataArchivePruned: true }] });
   const { dataArchivePruned } = JSON.parse(readFileSync(join(eventsOf(guid), "1/metadata.json"), "utf8"));
   expect(dataArchivePruned).toMatchObject({ rewindTipSequence: NO_REWIND });

@@ -1,6 +1,6 @@
 import { reconcilePendingPrunes } from "./reconcile-pending-prunes.ts";
 import { reconcilePendingTailPrunes } from "./reconcile-pending-tail-prunes.ts";
-import type { RetentionTask, TailPruneTask } from "./run-retention-task.ts";
+import type { RetentionTask, RunningTailPruneTask, TailPruneTask } from "./run-retention-task.ts";
 
 // What is needed to prune is loaded only when somebody does.
 const load = () => import("./run-retention-task.ts");
@@ -14,5 +14,5 @@ export const RETENTION_TASKS = {
     (await load()).pruneDatastore(task),
   reportReclaim: async (task: RetentionTask) => (await load()).reportReclaim(task),
   previewTailPrune: async (task: TailPruneTask) => (await load()).previewTailPrune(task),
-  pruneTail: async (task: TailPruneTask) => (await load()).pruneTail(task),
+  pruneTail: async (task: RunningTailPruneTask) => (await load()).pruneTail(task),
 };

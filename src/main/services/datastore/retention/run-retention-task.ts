@@ -6,7 +6,7 @@ import { resolveDatasourceArchivePolicy } from "../../../features/import-v2/pipe
 import type { ReclaimReportAnswer } from "../inspection/inspection-records.ts";
 import { readWorkSignal } from "../maintenance/work-signal.ts";
 import { createDatastorePruneDeps, type PruneRunResult, runDatastorePrune } from "./datastore-prune.ts";
-import { findSpareCopies } from "./find-spare-copies.ts";
+import { isSpareCopy } from "./find-spare-copies.ts";
 import { assembleOrphanedTailPlanInput } from "./orphaned-tail-plan.ts";
 import { buildPruneLinkInputs, type PrunedDatastore } from "./prune-link-inputs.ts";
 import { evaluatePrunePlan, type PrunePlan } from "./prune-plan.ts";
@@ -27,6 +27,10 @@ export interface RetentionTask extends Omit<PrunedDatastore, "vaultDb"> {
 export interface TailPruneTask extends RetentionTask {
   readonly requestedRewindTipSequence: number;
   readonly rewindDurable: boolean;
+}
+
+export interface RunningTailPruneTask extends TailPruneTask {
+  readonly signal?: SharedArrayBuffer;
 }
 
 export type TailPruneTaskResult = TailPruneRunResult | { readonly refusal: string };
@@ -64,7 +68,7 @@ export function previewTailPrune(task: TailPruneTask): Promise<PreviewTailPruneR
   );
 }
 
-export function pruneTail(task: TailPruneTask): Promise<TailPruneTaskResult> {
+export function pruneTail({ signal, ...task }: RunningTailPruneTask): Promise<TailPruneTaskResult> {
   return withVault(task, async (datastore) => {
     const { decisions, plan, prunable, refusal } = await buildTailPrunePlan({
       ...task,
@@ -81,9 +85,11 @@ export function pruneTail(task: TailPruneTask): Promise<TailPruneTaskResult> {
       reassemblePlanInput: () => assembleOrphanedTailPlanInput({ ...datastore, rewindDurable }),
     });
     if (requestedRewindTipSequence !== NO_REWIND) return runTailPrune(deps);
-    const revalidate: typeof deps.revalidate = async ({ sequence }) =>
-      (await findSpareCopies(datastore)).includes(sequence);
-    return runTailPrune({ ...deps, revalidate });
+    return runTailPrune({
+      ...deps,
+      revalidate: ({ sequence }) => isSpareCopy(datastore, sequence),
+      ...(signal && { isStopped: readWorkSignal(signal).isStopped }),
+    });
   });
 }
 

@@ -20,6 +20,8 @@ export interface TailPruneDeps {
   readonly rewindTipSequence: number;
   readonly decisions: readonly TailPruneDecision[];
   now(): number;
+  /** Only where there can be thousands of events: a rewind becomes permanent as a whole. */
+  isStopped?(): boolean;
   revalidate(decision: TailPruneDecision): Promise<boolean>;
   writeJournal(sequence: number): Promise<void>;
   deleteJournal(sequence: number): Promise<void>;
@@ -89,6 +91,7 @@ export function createTailPruneDeps({ reassemblePlanInput, ...target }: TailPrun
 export async function runTailPrune(deps: TailPruneDeps): Promise<TailPruneRunResult> {
   const events: TailPruneEventOutcome[] = [];
   for (const decision of deps.decisions) {
+    if (deps.isStopped?.()) break;
     const skipped = await findObjection(deps, decision);
     events.push(
       skipped === undefined ? await reclaimEvent(deps, decision) : { ...nothingReclaimed(decision), skipped },

@@ -3,6 +3,7 @@ import { openUserVault, type UserVault } from "../../../database/vault/open-user
 import { messageOf } from "../../../libs/message-of.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
+import { withWorkSignal } from "../maintenance/work-signal.ts";
 import { readAllRewindCommitMarkers } from "../rewind/rewind-journal.ts";
 import type { RewindThreads } from "../rewind/rewind-threads.ts";
 import { locateForThread, PruneAnnouncer, type PruneServices } from "./prune-services.ts";
@@ -18,7 +19,10 @@ export interface TailPrunesServices extends PruneServices {
   readonly rewindThreads: Pick<RewindThreads, "reconcile">;
 }
 
-type TailPruneOptions = Omit<ExecuteTailPruneRequest, "vaultId">;
+interface TailPruneOptions extends Omit<ExecuteTailPruneRequest, "vaultId"> {
+  /** Ends the removal of older copies between two of them. A rewind becomes permanent as a whole. */
+  readonly signal?: AbortSignal;
+}
 
 interface Target {
   readonly vault: UserVault;
@@ -148,14 +152,19 @@ export class TailPrunes {
     }
   }
 
-  async #prune({ vault, datastore }: Target, { rewindTipSequence, manifestOnlyOptIn }: TailPruneOptions) {
+  async #prune({ vault, datastore }: Target, options: TailPruneOptions) {
+    const { state, worker } = this.#services;
     const location = locateForThread(vault, datastore);
-    return this.#services.worker.run("pruneTail", {
+    const task = {
       ...location,
-      manifestOnlyOptIn: manifestOnlyOptIn === true,
-      requestedRewindTipSequence: rewindTipSequence,
+      manifestOnlyOptIn: options.manifestOnlyOptIn === true,
+      requestedRewindTipSequence: options.rewindTipSequence,
       rewindDurable: await this.#reconcileRewindAndCheckDurable(vault, location),
-    });
+    };
+    const isStopped = () => state.reconcilerStopped || options.signal?.aborted === true;
+    return withWorkSignal({ isBusy: () => false, isStopped }, (signal) =>
+      worker.run("pruneTail", { ...task, signal }),
+    );
   }
 
   /** Ends an interrupted rewind first. As long as one is left half done, nobody knows what it will have undone. */
