@@ -53,4 +53,12 @@ it("keeps from the AI what was derived from a source for as long as the source i
   setAccess("diary%", "allowed");
   announce();
   await expectHidden(ofLostEntry);
+  db.run("DELETE FROM block WHERE _id = ?", ofLostEntry);
+  setAccess("letters", "denied");
+  announce();
+  await expectHidden(ofLetter);
+  setAccess("letters", "allowed");
+  announce();
+  await expectHidden();
+  expect(db.get("SELECT 1 FROM datastore WHERE name = ?", CLOSED_TEXTS.name)).toBeUndefined();
 });

@@ -31,6 +31,10 @@ const MISPLACED_TEXTS = `
   SELECT text_id AS id, text.is_open AS isOpen FROM text JOIN store ON store._id = store_id
   WHERE iif(text.is_open, is_for_closed, store.is_open)`;
 
+const REMOVE_EMPTY_STORE = `
+  DELETE FROM datastore WHERE name = ? AND datasource = (SELECT _id FROM datasource WHERE name = ?)
+    AND NOT EXISTS (SELECT 1 FROM block WHERE block.datastore = datastore._id)`;
+
 /**
  * Who may not read a source may not read either what was derived from it. As rights go by datastore, such texts have one of
  * their own. Answers whether any text was in the wrong place.
@@ -40,6 +44,7 @@ export async function separateClosedTexts(connect: () => QueryConnection): Promi
   await writeWithoutStalling(connect, (vault) => {
     const texts = Map.groupBy(findMisplacedTexts(vault), ({ isOpen }) => isOpen);
     for (const [isOpen, moved] of texts) moveTexts(vault, moved, isOpen ? undefined : CLOSED_TEXTS);
+    vault.run(REMOVE_EMPTY_STORE, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
   });
   return true;
 }

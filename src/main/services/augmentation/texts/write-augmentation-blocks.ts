@@ -33,8 +33,9 @@ const OPEN_TEXTS: TextStore = {
 
 /** Those that came from sources which the AI may not read. */
 export const CLOSED_TEXTS: TextStore = {
-  name: "Derived texts kept from the assistant",
-  description: "App-generated augmentation blocks whose sources are kept from the assistant",
+  name: "Derived texts, kept out",
+  description:
+    "Derived from sources that the assistant may not read. Those of a source follow it when it is opened.",
 };
 
 const RENEW_NAMES = `
