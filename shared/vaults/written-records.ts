@@ -16,6 +16,10 @@ export const WRITTEN_RECORDS = [
 
 export type WrittenRecord = (typeof WRITTEN_RECORDS)[number];
 
-/** Null where nobody can tell how many there are. */
-export const RecordCountSchema = z.object({ record: z.enum(WRITTEN_RECORDS), count: z.int().nullable() });
+export const RecordCountSchema = z.object({
+  /** "entries": of a source that only the old database holds. */
+  record: z.enum([...WRITTEN_RECORDS, "entries"]),
+  /** Null where nobody can tell how many there are. */
+  count: z.int().nullable(),
+});
 export type RecordCount = z.infer<typeof RecordCountSchema>;

@@ -1,3 +1,3 @@
-import { takeOverWrittenRecords } from "../main/services/vault/rehydration/take-over-written-records.ts";
+import { takeOverFromOldDatabase } from "../main/services/vault/rehydration/take-over-from-old-database.ts";
 
-export default takeOverWrittenRecords;
+export default takeOverFromOldDatabase;

@@ -1,7 +1,8 @@
-import type { RecordCount, WrittenRecord } from "../../../../shared/vaults/written-records.ts";
+import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
 import { countOf } from "../formats/numbers.ts";
 
-const NAMES: Readonly<Record<WrittenRecord, readonly [one: string, many: string]>> = {
+const NAMES: Readonly<Record<RecordCount["record"], readonly [one: string, many: string]>> = {
+  entries: ["entry", "entries"],
   projects: ["project", "projects"],
   paragraphs: ["paragraph written in a project", "paragraphs written in projects"],
   collections: ["collection", "collections"],

@@ -20,9 +20,12 @@ export interface RebuildDescription {
 export async function describeRebuild(dataFolder: string, databasePath: string): Promise<RebuildDescription> {
   const plan = await planRebuild(dataFolder, databasePath);
   const names = nameDatastores(plan);
-  const sources = plan.datastores.map(({ guid, datasourceName, metadata }) => ({
-    ...{ guid, datasourceName, name: names.get(guid)! },
-    blockCount: metadata.stats?.totalBlocks ?? metadata.stats?.added ?? 0,
+  const packaged = plan.datastores.map(({ guid, datasourceName, metadata: { stats } }) => ({
+    ...{ guid, datasourceName, blockCount: stats?.totalBlocks ?? stats?.added ?? 0 },
+  }));
+  const sources = [...packaged, ...plan.unpackaged].map((source) => ({
+    ...source,
+    name: names.get(source.guid)!,
   }));
   return { sources, records: countWrittenRecords(databasePath) };
 }

@@ -49,7 +49,7 @@ export class LenientVaultReader {
 
   /** In the order in which they stand there. */
   *readRows<Row = VaultRow>(table: string, columns = this.listColumns(table)): Generator<Row> {
-    if (columns.length === 0) return;
+    if (!this.hasTable(table)) return;
     const sql = `SELECT rowid AS "${PLACE}", ${listNames(columns)} FROM "${table}" WHERE rowid > ? ORDER BY rowid`;
     const rows = this.#connection.raw.prepare<[number], VaultRow>(sql);
     const nextRow = this.#connection.raw.prepare<[number], VaultRow>(`${sql} LIMIT 1`);
@@ -92,9 +92,10 @@ export class LenientVaultReader {
   }
 
   /** Null where that can't be told. A table that the database lacks has no rows. */
-  count(query: string): number | null {
+  count(query: string, ...parameters: readonly unknown[]): number | null {
     try {
-      return this.#connection.get<{ count: number }>(`SELECT count(*) AS count FROM ${query}`)!.count;
+      const sql = `SELECT count(*) AS count FROM ${query}`;
+      return this.#connection.get<{ count: number }>(sql, ...parameters)!.count;
     } catch (error) {
       if (error instanceof Database.SqliteError && error.code === "SQLITE_ERROR") return 0;
       requireDamage(error);

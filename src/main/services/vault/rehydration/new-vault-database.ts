@@ -77,9 +77,9 @@ export class NewVaultDatabase {
     }
   }
 
-  /** Answers in the order of the datastores. */
-  addRecords(plan: RebuildPlan, now = Date.now()): DatastoreRecords[] {
-    const { datastores, notes, closedDatasources, deletions, numbers } = plan;
+  /** By the GUIDs of the datastores. */
+  addRecords(plan: RebuildPlan, now = Date.now()): ReadonlyMap<string, DatastoreRecords> {
+    const { datastores, unpackaged, notes, closedDatasources, deletions, numbers } = plan;
     const names = nameDatastores(plan);
     return this.#write((vault) => {
       if (numbers.lastBlock !== undefined) {
@@ -87,8 +87,8 @@ export class NewVaultDatabase {
         vault.run(sql, numbers.lastBlock + BLOCK_NUMBERS_LEFT_FREE);
       }
       for (const deletion of deletions) addDeletion(vault, deletion);
-      return datastores.map(({ guid, datasourceName: packagedName }) => {
-        const datasourceName = DATASOURCE_ALIASES.get(packagedName) ?? packagedName;
+      const records = [...datastores, ...unpackaged].map(({ guid, datasourceName: formerName }) => {
+        const datasourceName = DATASOURCE_ALIASES.get(formerName) ?? formerName;
         const datasourceId = addDatasource(vault, {
           oldId: numbers.datasources.get(datasourceName),
           name: datasourceName,
@@ -106,16 +106,17 @@ export class NewVaultDatabase {
         const eventId = addEvent(vault, randomUUID(), "import", now);
         // Should its blocks not come back, the next import begins anew, but not its history.
         settleOwedPackage(vault, datastoreId, { isOlderOwed: true });
-        return { datastoreId, datasourceId, datasourceName, eventId };
+        return [guid, { datastoreId, datasourceId, datasourceName, eventId }] as const;
       });
+      return new Map(records);
     });
   }
 
   /** All of it or nothing: a datastore that counts as failed must not be active. */
   activate(
     { datastoreId, eventId }: DatastoreRecords,
-    result: RehydrateResult,
-    { isOlderOwed, sequence }: Pick<OwedPackage, "isOlderOwed"> & { readonly sequence: number },
+    result: Omit<RehydrateResult, "success" | "durationMs">,
+    { isOlderOwed, sequence }: Pick<OwedPackage, "isOlderOwed"> & { readonly sequence?: number },
   ): void {
     const metadata = isOlderOwed ? null : JSON.stringify({ rebuiltFrom: sequence });
     const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;

@@ -1,12 +1,19 @@
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { readSourceNotes, type SourceNote } from "../manifest/source-notes.ts";
 import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
-import { type Deletion, type OldNumbers, readOldSources, toDeletion } from "./read-old-sources.ts";
+import {
+  type Deletion,
+  type OldNumbers,
+  readOldSources,
+  toDeletion,
+  type UnpackagedSource,
+} from "./read-old-sources.ts";
 
 /** What a vault's folder and its old database tell of its sources. */
 export interface RebuildPlan {
-  /** Those that come back. */
   readonly datastores: readonly RehydratableDatastore[];
+  /** These come back from the old database. */
+  readonly unpackaged: readonly UnpackagedSource[];
   /** By GUID. */
   readonly notes: ReadonlyMap<string, SourceNote>;
   /** The names of the datasources that are closed to the AI. */
@@ -18,7 +25,8 @@ export interface RebuildPlan {
 /** The old database knows better than the notes beside the packages, but what either calls closed to the AI stays so. */
 export async function planRebuild(dataFolder: string, databasePath: string): Promise<RebuildPlan> {
   const noted = await readSourceNotes(dataFolder);
-  const old = readOldSources(databasePath);
+  const found = await findRehydratableDatastores(dataFolder);
+  const old = readOldSources(databasePath, new Set(found.map(({ guid }) => guid)));
   const live = new Set(old.notes.datastores.map(({ guid }) => guid));
   const known = new Set(old.deletions.map(({ guid }) => guid));
   const deletions = [
@@ -28,9 +36,9 @@ export async function planRebuild(dataFolder: string, databasePath: string): Pro
       .map((guid) => toDeletion(guid)),
   ];
   const deleted = new Set(deletions.map(({ guid }) => guid));
-  const found = await findRehydratableDatastores(dataFolder);
   return {
     datastores: found.filter(({ guid }) => !deleted.has(guid)),
+    unpackaged: old.unpackaged,
     notes: joinNotes(noted.datastores, old.notes.datastores),
     closedDatasources: new Set(
       [noted, old.notes].flatMap(({ datasourceAiAccess }) =>

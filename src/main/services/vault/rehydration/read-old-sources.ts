@@ -1,4 +1,5 @@
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
+import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { type SourceNote, type SourceNotes, selectKept } from "../manifest/source-notes.ts";
 import { LenientVaultReader } from "./lenient-vault-reader.ts";
 
@@ -22,10 +23,18 @@ export interface Deletion {
   readonly metadata: string | null;
 }
 
+/** An imported source of which the vault's folder holds nothing that could be read. */
+export interface UnpackagedSource {
+  readonly guid: string;
+  readonly datasourceName: string;
+  readonly blockCount: number;
+}
+
 export interface OldSources {
   readonly numbers: OldNumbers;
   readonly notes: Omit<SourceNotes, "deletedDatastores">;
   readonly deletions: readonly Deletion[];
+  readonly unpackaged: readonly UnpackagedSource[];
 }
 
 interface DatasourceRow {
@@ -38,6 +47,7 @@ interface DatasourceRow {
 interface DatastoreRow extends Pick<SourceNote, "guid" | "name" | "description" | "ctime" | "mtime"> {
   readonly _id: number;
   readonly status: string;
+  readonly datasource: number;
   readonly source_domain?: string | null;
   readonly source_uri?: string | null;
   readonly ai_access?: string;
@@ -51,12 +61,12 @@ interface DeletionRow {
   readonly metadata?: string | null;
 }
 
-/** As far as the database can be read. */
-export function readOldSources(databasePath: string): OldSources {
+/** As far as the database can be read. The GUIDs are those of which the vault's folder holds an import. */
+export function readOldSources(databasePath: string, packaged: ReadonlySet<string>): OldSources {
   const old = LenientVaultReader.open(databasePath);
   if (!old) {
     const numbers = { datasources: new Map(), datastores: new Map() };
-    return { numbers, notes: { datastores: [], datasourceAiAccess: {} }, deletions: [] };
+    return { numbers, notes: { datastores: [], datasourceAiAccess: {} }, deletions: [], unpackaged: [] };
   }
   try {
     const datasources = [...old.readRows<DatasourceRow>("datasource")];
@@ -79,10 +89,29 @@ export function readOldSources(databasePath: string): OldSources {
         ),
       },
       deletions: listDeletions(old, datastores),
+      unpackaged: listUnpackaged(old, datasources, datastores, packaged),
     };
   } finally {
     old.close();
   }
+}
+
+/** Others hold what was written in projects, and kept texts. */
+function listUnpackaged(
+  old: LenientVaultReader,
+  datasources: readonly DatasourceRow[],
+  datastores: readonly DatastoreRow[],
+  packaged: ReadonlySet<string>,
+): UnpackagedSource[] {
+  const projects = [...old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
+  const ofProjects = new Set(projects.map((project) => project.datastore_id));
+  const names = new Map(datasources.map(({ _id, name }) => [_id, name]));
+  return datastores.flatMap(({ _id, guid, status, datasource }) => {
+    const datasourceName = names.get(datasource);
+    const isImported = datasourceName !== undefined && datasourceName !== DERIVED_DATASOURCE;
+    if (packaged.has(guid) || status !== "active" || ofProjects.has(_id) || !isImported) return [];
+    return { guid, datasourceName, blockCount: old.count("block WHERE datastore = ?", _id) ?? 0 };
+  });
 }
 
 /** By the numbers of the datastores. */

@@ -288,6 +288,24 @@ describe("the database that the vault has", () => {
     },
   );
 
+  it("gives back the sources of which no package can be read", async () => {
+    const { vault, notes, notesGuid, papers, papersGuid } = await importSources();
+    await placeDatabase(vault);
+    writeFileSync(join(packageOf(vault, notesGuid, 1), "blocks.csv"), 'sourceUid,content\na,Half of it\nb,"');
+    rmSync(join(vault.folder, "datastores", papersGuid), { recursive: true });
+    expect(await rehydrate(vault)).toMatchObject({ datastoresSucceeded: 2, errors: [], leftBehind: [] });
+    const rebuilt = await openRebuilt(vault);
+    const { schema: _, version, ...contents } = dumpVault(vault.client.db);
+    expect(dumpVault(rebuilt.client.db)).toMatchObject(contents);
+
+    const again = await importInThread(rebuilt, "markdown", notes, notesGuid);
+    expect(again.statistics.activity).toMatchObject(UNCHANGED);
+    writeFiles(papers, { "a.txt": "Another text" });
+    await importInThread(rebuilt, "filesystem", papers, papersGuid);
+    const rebuiltAgain = await rehydrate(vault);
+    expect(rebuiltAgain).toMatchObject({ datastoresSucceeded: 2, errors: [], leftBehind: [] });
+  });
+
   it("is enough for a vault without any source", async () => {
     const vault = await createTestVault();
     createProjectRows(vault.client.db, { name: "Moving" });
@@ -299,6 +317,7 @@ describe("the database that the vault has", () => {
 
   it("stays when a rebuild fails", async () => {
     const { vault, notesGuid, papersGuid } = await importSources();
+    vault.client.db.run("DELETE FROM datastore");
     const old = await placeDatabase(vault);
     for (const guid of [notesGuid, papersGuid])
       writeFileSync(join(packageOf(vault, guid, 1), "blocks.csv"), "");

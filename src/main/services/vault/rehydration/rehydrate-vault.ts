@@ -25,7 +25,8 @@ import {
   type RehydrationResult,
 } from "./rehydration-result.ts";
 import { runRehydrateWorker } from "./run-rehydrate-worker.ts";
-import type { DatabasePair } from "./take-over-written-records.ts";
+import type { DatabasePair, TakeOver } from "./take-over-from-old-database.ts";
+import type { TakenSource } from "./take-over-sources.ts";
 import { whileVaultIsClosed } from "./while-vault-is-closed.ts";
 
 export interface RehydrationPlaces {
@@ -83,7 +84,7 @@ class Rehydration {
   readonly #oldDatabasePath: string;
   readonly #database: NewVaultDatabase;
   readonly #startedAt = performance.now();
-  readonly #errors: RehydrationError[] = [];
+  #errors: RehydrationError[] = [];
   #succeeded = 0;
   #totalBlocks = 0;
 
@@ -110,7 +111,8 @@ class Rehydration {
     const manifest = await readExistingManifest(this.#dataFolder);
     const plan = await planRebuild(this.#dataFolder, this.#oldDatabasePath);
     const guids = plan.datastores.map(({ guid }) => guid);
-    if (guids.length === 0 && !holdsWrittenRecords(this.#oldDatabasePath)) {
+    const isEmpty = guids.length === 0 && plan.unpackaged.length === 0;
+    if (isEmpty && !holdsWrittenRecords(this.#oldDatabasePath)) {
       throw new Error("No datastores found in vault-data directory");
     }
     logger.info("Found datastores for rehydration", { count: guids.length, guids });
@@ -131,20 +133,18 @@ class Rehydration {
     await this.#database.create();
     logger.info("Created vault database", { path: this.#database.path });
     const records = this.#database.addRecords(plan);
-    logger.info("Created datasource/datastore/event records", { count: records.length });
+    logger.info("Created datasource/datastore/event records", { count: records.size });
     for (const [index, datastore] of datastores.entries()) {
       this.#throwIfCancelled(index);
-      await this.#loadDatastore(datastore, records[index]!, (stage, percent) =>
+      await this.#loadDatastore(datastore, records.get(datastore.guid)!, (stage, percent) =>
         this.#onProgress(index, datastores.length, datastore.guid, stage, percent),
       );
     }
     this.#throwIfCancelled(datastores.length);
-    // An empty vault is no better than the one that is there.
-    if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
     const lastGuid = datastores.at(-1)?.guid ?? "";
     this.#onProgress(datastores.length - 1, datastores.length, lastGuid, "finishing", 100);
     await this.#runInThread(COMPLETION_WORKER, this.#database.path);
-    return this.#takePlace(plan, vaultName);
+    return this.#takePlace(plan, records, vaultName);
   }
 
   async #loadDatastore(
@@ -209,7 +209,11 @@ class Rehydration {
     }
   }
 
-  async #takePlace(plan: RebuildPlan, vaultName: string): Promise<RehydrationResult> {
+  async #takePlace(
+    plan: RebuildPlan,
+    records: ReadonlyMap<string, DatastoreRecords>,
+    vaultName: string,
+  ): Promise<RehydrationResult> {
     const { closeOldDatabase, forgetOldRows } = this.#places;
     const vaultId = this.#vaultId;
     const rebuilt = new Set(plan.datastores.map(({ guid }) => guid));
@@ -218,7 +222,11 @@ class Rehydration {
     this.#throwIfCancelled(rebuilt.size);
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
-      const result = this.#summarize(await this.#takeOver(plan));
+      const { sources, leftBehind } = await this.#takeOver(plan);
+      this.#activateTaken(plan, records, sources);
+      // An empty vault is no better than the one that is there.
+      if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
+      const result = this.#summarize(leftBehind);
       this.#database.recordRehydration(result, vaultName);
       await this.#database.flush();
       this.#throwIfCancelled(rebuilt.size);
@@ -229,17 +237,40 @@ class Rehydration {
     });
   }
 
-  /** Answers what stays behind. */
-  async #takeOver(plan: RebuildPlan): Promise<RecordCount[]> {
-    const hasOld = existsSync(this.#oldDatabasePath);
+  async #takeOver(plan: RebuildPlan): Promise<TakeOver> {
     const databases: DatabasePair = { path: this.#database.path, oldPath: this.#oldDatabasePath };
-    const leftBehind = hasOld ? await this.#runInThread<RecordCount[]>(TAKEOVER_WORKER, databases) : [];
+    const takeOver = existsSync(this.#oldDatabasePath)
+      ? await this.#runInThread<TakeOver>(TAKEOVER_WORKER, databases)
+      : undefined;
+    const leftBehind = takeOver?.leftBehind ?? [];
     if (leftBehind.length > 0) {
       logger.warn("Not everything could be read in the vault's old database", { leftBehind });
     }
-    if (!hasOld || leftBehind.some(({ record }) => record === "inboxFiles"))
-      await this.#findImportedFiles(plan);
-    return leftBehind;
+    const knowsInbox = takeOver && !leftBehind.some(({ record }) => record === "inboxFiles");
+    if (!knowsInbox) await this.#findImportedFiles(plan);
+    return takeOver ?? { sources: [], leftBehind };
+  }
+
+  /** For sources that came from the old database, as their packages could not be read. */
+  #activateTaken(
+    { datastores, unpackaged }: RebuildPlan,
+    records: ReadonlyMap<string, DatastoreRecords>,
+    taken: readonly TakenSource[],
+  ): void {
+    const guids = [...datastores, ...unpackaged].map(({ guid }) => guid);
+    for (const source of taken) {
+      const { datastoreGuid: guid, blockCount } = source;
+      this.#database.activate(records.get(guid)!, source, { isOlderOwed: true });
+      this.#errors = this.#errors.filter(({ datastoreGuid }) => datastoreGuid !== guid);
+      this.#totalBlocks += blockCount;
+      this.#succeeded += 1;
+      this.#onProgress(guids.indexOf(guid), guids.length, guid, "completed", 100);
+      logger.info("Datastore taken from the old database", { guid, blockCount });
+    }
+    const isTaken = (guid: string) => taken.some(({ datastoreGuid }) => datastoreGuid === guid);
+    for (const { guid } of unpackaged) {
+      if (!isTaken(guid)) this.#errors.push({ datastoreGuid: guid, error: "Nothing of it could be read" });
+    }
   }
 
   async #findImportedFiles(plan: RebuildPlan): Promise<void> {

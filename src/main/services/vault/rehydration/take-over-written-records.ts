@@ -1,19 +1,11 @@
-import Database from "better-sqlite3";
-import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
-import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { RULES_FROM_MEMBERS } from "../../../database/vault/migrations/steps/organisation-steps.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
-import { countWrittenRecords } from "./count-written-records.ts";
-import { LenientVaultReader, type VaultRow } from "./lenient-vault-reader.ts";
+import type { LenientVaultReader } from "./lenient-vault-reader.ts";
 import { removeLooseRows } from "./remove-loose-rows.ts";
-
-export interface DatabasePair {
-  /** The new one, with all sources. */
-  readonly path: string;
-  readonly oldPath: string;
-}
+import type { RowCopier } from "./row-copier.ts";
 
 /** Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. */
 const COPIED_TABLES = [
@@ -38,34 +30,6 @@ const COPIED_TABLES = [
 /** As old vaults call them that were upgraded. */
 const FORMER_NAMES: Readonly<Record<string, string>> = { project_member: "project_member_deprecated" };
 
-/**
- * Copies from the old database what no import brings back: what people have written and marked. Nobody may write to either
- * of them. Takes long, so it is to be called in a thread. Answers what stays behind.
- */
-export function takeOverWrittenRecords({ path, oldPath }: DatabasePair): RecordCount[] {
-  const before = countWrittenRecords(oldPath);
-  const old = LenientVaultReader.open(oldPath);
-  if (!old) return before;
-  const raw = new Database(path);
-  try {
-    // Rows can come before those that they refer to.
-    raw.pragma("foreign_keys = OFF");
-    const vault = new QueryConnection(raw);
-    vault.transaction(() => new TakeOver(vault, old).run());
-  } finally {
-    raw.close();
-    old.close();
-  }
-  const after = new Map(countWrittenRecords(path).map(({ record, count }) => [record, count ?? 0]));
-  return before
-    .map(({ record, count }) => ({ record, count: count === null ? null : count - after.get(record)! }))
-    .filter(({ count }) => count === null || count > 0);
-}
-
-interface BlockRow extends VaultRow {
-  readonly metadata: string | null;
-}
-
 interface PlacedBlock {
   readonly source_uid: string;
   readonly datastore: number;
@@ -78,33 +42,36 @@ const RESTORE_TAGS = `
 const FORGET_RESTORED_TAGS = `
   DELETE FROM block_tag_tombstone WHERE EXISTS (
     SELECT 1 FROM block WHERE source_uid = block_source_uid AND datastore = datastore_id)`;
-const REMOVE_LOOSE_BLOCKS = `
-  DELETE FROM block WHERE datastore = ? AND container IS NOT NULL
-    AND NOT EXISTS (SELECT 1 FROM block AS parent WHERE parent._id = block.container)`;
 
-class TakeOver {
+/** Copies what people have written and marked, which no import brings back. */
+export function takeOverWrittenRecords(copier: RowCopier): void {
+  new WrittenRecords(copier).takeOver();
+}
+
+class WrittenRecords {
+  readonly #copier: RowCopier;
   readonly #vault: QueryConnection;
   readonly #old: LenientVaultReader;
-  /** By table. */
-  readonly #columns = new Map<string, ReadonlySet<string>>();
 
-  constructor(vault: QueryConnection, old: LenientVaultReader) {
-    this.#vault = vault;
-    this.#old = old;
+  constructor(copier: RowCopier) {
+    this.#copier = copier;
+    this.#vault = copier.vault;
+    this.#old = copier.old;
   }
 
-  run(): void {
+  takeOver(): void {
     for (const table of COPIED_TABLES) this.#copyTable(table);
     if (!this.#old.hasTable("project_scope_rule")) this.#vault.run(RULES_FROM_MEMBERS);
-    for (const datastoreId of this.#copyDatastores()) this.#copyBlocks(datastoreId);
+    for (const datastoreId of this.#copyDatastores()) {
+      this.#copier.copyBlocks(datastoreId, ({ metadata }) => ({ metadata: this.#renewOrigin(metadata) }));
+    }
     this.#copyTagsOfBlocks();
     removeLooseRows(this.#vault, [...COPIED_TABLES, "tag_item_block", "block_tag_tombstone"]);
   }
 
   #copyTable(table: string): void {
     const formerName = FORMER_NAMES[table];
-    const oldTable = formerName === undefined || this.#old.hasTable(table) ? table : formerName;
-    for (const row of this.#old.readRows(oldTable)) this.#insert(table, row);
+    this.#copier.copyTable(table, formerName && !this.#old.hasTable(table) ? formerName : table);
   }
 
   /** Those with what is written in projects, and with the texts that were kept. Answers their numbers. */
@@ -119,9 +86,9 @@ class TakeOver {
       const datasource = datasources.get(row.datasource);
       const isWritten = ofProjects.has(row._id) || datasource?.name === DERIVED_DATASOURCE;
       if (!datasource || !isWritten || row.status === "deleting") continue;
-      this.#insert("datasource", datasource);
+      this.#copier.insert("datasource", datasource);
       // One that was imported is there already.
-      if (this.#insert("datastore", row)) copied.push(row._id);
+      if (this.#copier.insert("datastore", row)) copied.push(row._id);
     }
     this.#copyNotes(new Set(copied));
     return copied;
@@ -142,15 +109,6 @@ class TakeOver {
     }
   }
 
-  #copyBlocks(datastoreId: number): void {
-    const columns = this.#old.listColumns("block");
-    for (const id of this.#old.listBlocks(datastoreId)) {
-      const row = this.#old.findRow<BlockRow>("block", id, columns);
-      if (row) this.#insert("block", { ...row, metadata: this.#renewOrigin(row.metadata) });
-    }
-    while (this.#vault.run(REMOVE_LOOSE_BLOCKS, datastoreId).changes > 0);
-  }
-
   /** A text that was derived from an imported entry names it by its number, which is another one now. */
   #renewOrigin(metadata: string | null): string | null {
     const described = parseRecord(metadata);
@@ -168,7 +126,7 @@ class TakeOver {
       const block = this.#findOldBlock(id);
       if (!block) continue;
       const identity = { datastore_id: block.datastore, block_source_uid: block.source_uid };
-      this.#insert("block_tag_tombstone", { ...row, ...identity, tombstoned_at: now });
+      this.#copier.insert("block_tag_tombstone", { ...row, ...identity, tombstoned_at: now });
     }
     this.#vault.run(RESTORE_TAGS);
     this.#vault.run(FORGET_RESTORED_TAGS);
@@ -178,23 +136,5 @@ class TakeOver {
 
   #findOldBlock(id: number): PlacedBlock | undefined {
     return this.#old.findRow<PlacedBlock>("block", id, ["source_uid", "datastore"]);
-  }
-
-  /** By the columns that both know. False where the new database has such a row, or could not make sense of it. */
-  #insert(table: string, row: VaultRow): boolean {
-    const known = this.#listColumns(table);
-    const columns = Object.keys(row).filter((name) => known.has(name));
-    const places = columns.map(() => "?").join(", ");
-    const sql = `INSERT OR IGNORE INTO ${table} (${columns.join(", ")}) VALUES (${places})`;
-    return this.#vault.run(sql, ...columns.map((name) => row[name])).changes > 0;
-  }
-
-  #listColumns(table: string): ReadonlySet<string> {
-    const sql = "SELECT name FROM pragma_table_info(?)";
-    const columns =
-      this.#columns.get(table) ??
-      new Set(this.#vault.all<{ name: string }>(sql, table).map(({ name }) => name));
-    this.#columns.set(table, columns);
-    return columns;
   }
 }

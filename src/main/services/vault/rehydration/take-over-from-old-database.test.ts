@@ -12,7 +12,7 @@ import {
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
-import { takeOverWrittenRecords } from "./take-over-written-records.ts";
+import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 
 const NOTES = { _id: 5, guid: "notes", datasource: 3, status: "active" };
 
@@ -38,7 +38,7 @@ function openVaults(version: number) {
   }
   const takeOver = () => {
     old.raw.close();
-    return takeOverWrittenRecords({ path, oldPath });
+    return takeOverFromOldDatabase({ path, oldPath }).leftBehind;
   };
   return { old, oldPath, fresh, takeOver };
 }

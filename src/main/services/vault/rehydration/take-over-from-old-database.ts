@@ -1,0 +1,53 @@
+import Database from "better-sqlite3";
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
+import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { countWrittenRecords } from "./count-written-records.ts";
+import { LenientVaultReader } from "./lenient-vault-reader.ts";
+import { RowCopier } from "./row-copier.ts";
+import { type TakenSource, takeOverSources } from "./take-over-sources.ts";
+import { takeOverWrittenRecords } from "./take-over-written-records.ts";
+
+export interface DatabasePair {
+  /** The new one, with all that the vault's folder holds. */
+  readonly path: string;
+  readonly oldPath: string;
+}
+
+export interface TakeOver {
+  readonly sources: readonly TakenSource[];
+  /** What could not be read. */
+  readonly leftBehind: readonly RecordCount[];
+}
+
+/**
+ * Copies from the old database what the vault's folder doesn't hold. Nobody may write to either of them. Takes long, so it
+ * is to be called in a thread.
+ */
+export function takeOverFromOldDatabase({ path, oldPath }: DatabasePair): TakeOver {
+  const before = countWrittenRecords(oldPath);
+  const old = LenientVaultReader.open(oldPath);
+  if (!old) return { sources: [], leftBehind: before };
+  const raw = new Database(path);
+  let sources: readonly TakenSource[];
+  try {
+    // Rows can come before those that they refer to.
+    raw.pragma("foreign_keys = OFF");
+    const vault = new QueryConnection(raw);
+    const copier = new RowCopier(vault, old);
+    sources = vault.transaction(() => {
+      const taken = takeOverSources(copier);
+      takeOverWrittenRecords(copier);
+      return taken;
+    });
+  } finally {
+    raw.close();
+    old.close();
+  }
+  const after = new Map(countWrittenRecords(path).map(({ record, count }) => [record, count ?? 0]));
+  const written = before.map(({ record, count }) => ({
+    ...{ record, count: count === null ? null : count - after.get(record)! },
+  }));
+  const lostEntries = sources.reduce((sum, { lostCount }) => sum + lostCount, 0);
+  const leftBehind: RecordCount[] = [{ record: "entries", count: lostEntries }, ...written];
+  return { sources, leftBehind: leftBehind.filter(({ count }) => count === null || count > 0) };
+}

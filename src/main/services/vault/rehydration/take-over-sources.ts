@@ -1,0 +1,79 @@
+import { clearReferences } from "../../../database/vault/clear-references.ts";
+import { propertyTextOf } from "../../../database/vault/property-text-of.ts";
+import { countWords } from "../../../libs/count-words.ts";
+import type { BlockRow, RowCopier } from "./row-copier.ts";
+
+/** A source whose entries were taken from the old database. */
+export interface TakenSource {
+  readonly datastoreGuid: string;
+  readonly blockCount: number;
+  readonly rootBlockCount: number;
+  readonly wordCount: number;
+  readonly charCount: number;
+  /** How many could not be read there either. */
+  readonly lostCount: number;
+}
+
+/** What lies beside the blocks, with the tables that name its types. */
+const TYPED_TABLES = [
+  ["block_dates", "block_date_types"],
+  ["annotation_block_index", "annotation_block_types"],
+  ["annotation_mark_index", "annotation_mark_types"],
+] as const;
+
+/** Fills the datastores that still wait for their blocks, since no import in the vault's folder holds them. */
+export function takeOverSources(copier: RowCopier): TakenSource[] {
+  const { vault, old } = copier;
+  const waiting = vault.all<{ id: number; guid: string }>(
+    "SELECT _id AS id, guid FROM datastore WHERE status = 'pending'",
+  );
+  if (waiting.length === 0) return [];
+  const rows = [...old.readRows<{ _id: number; guid: string; status: string }>("datastore")];
+  const taken = waiting
+    .filter(({ id, guid }) =>
+      rows.some((row) => row._id === id && row.guid === guid && row.status === "active"),
+    )
+    .map(({ id, guid }) => takeOverBlocks(copier, id, guid))
+    .filter(({ blockCount, lostCount }) => blockCount > 0 || lostCount === 0);
+  if (taken.length > 0) for (const [table, types] of TYPED_TABLES) copyTypedRows(copier, table, types);
+  return taken;
+}
+
+function takeOverBlocks(copier: RowCopier, id: number, datastoreGuid: string): TakenSource {
+  const { vault } = copier;
+  // Part of a damaged package may have been loaded.
+  clearReferences(vault, "block", { condition: "datastore = ?", parameters: [id] });
+  vault.run("DELETE FROM block WHERE datastore = ?", id);
+  const counts = { blockCount: 0, rootBlockCount: 0, wordCount: 0, charCount: 0 };
+  const lostCount = copier.copyBlocks(id, (row) => {
+    counts.blockCount += 1;
+    counts.rootBlockCount += Number(row.container === null);
+    counts.wordCount += countWords(row.content);
+    counts.charCount += row.content.length;
+    return completeBlock(row);
+  });
+  return { datastoreGuid, ...counts, lostCount };
+}
+
+/** The oldest vaults don't tell what is found beside the text, and what stands in lists. */
+function completeBlock({ property_text, is_entry, container, metadata }: BlockRow) {
+  return {
+    property_text: property_text ?? propertyTextOf(metadata),
+    is_entry: is_entry ?? Number(container === null),
+  };
+}
+
+/** Blocks that were loaded from packages have numbers that the old database never gave. */
+function copyTypedRows(copier: RowCopier, table: string, types: string): void {
+  const { vault, old } = copier;
+  const newIds = new Map<number, number>();
+  for (const { _id, type } of old.readRows<{ _id: number; type: string }>(types)) {
+    vault.run(`INSERT OR IGNORE INTO ${types} (type) VALUES (?)`, type);
+    newIds.set(_id, vault.get<{ id: number }>(`SELECT _id AS id FROM ${types} WHERE type = ?`, type)!.id);
+  }
+  const rows = old.readRows<{ _id?: number; block: number; type: number }>(table);
+  for (const { _id, ...row } of rows) {
+    const isTaken = vault.get("SELECT 1 FROM block WHERE _id = ?", row.block) !== undefined;
+    if (isTaken) copier.insert(table, { ...row, type: newIds.get(row.type) });
+  }
+}
