@@ -8,9 +8,12 @@ import { namesInArchive, type SourceManifest } from "../../../features/import-v2
 import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
 import type { PrunedDatastore } from "./prune-link-inputs.ts";
 
+/** Stands for whatever a copy holds: one always stays. */
+const ANYTHING = "";
+
 /**
  * Of events whose copies of the source could go, those that have to keep theirs: no other copy holds a file from which
- * entries of the vault came.
+ * entries of the vault came, or there is no other.
  */
 export async function findSoleCopies(
   { vaultDb, datastoreGuid, datastoreDir }: PrunedDatastore,
@@ -18,11 +21,10 @@ export async function findSoleCopies(
 ): Promise<ReadonlySet<number>> {
   const files = [...listFilesOfEntries({ vaultDb, datastoreGuid })].filter((name) => name !== null);
   const sole = new Set<number>();
-  if (files.length === 0) return sole;
   const holders = new Map<string, number>();
   for (const sequence of await listEventSequences(datastoreDir)) {
     const manifest = await readArchivedManifest(datastoreDir, sequence);
-    for (const name of manifest ? namesInArchive(manifest.archive) : []) {
+    for (const name of manifest ? [ANYTHING, ...namesInArchive(manifest.archive)] : []) {
       const holder = holders.get(name);
       // The newest copy counts, but none that could go if another one stays.
       if (holder === undefined || doomed.includes(holder) || !doomed.includes(sequence)) {
@@ -30,7 +32,7 @@ export async function findSoleCopies(
       }
     }
   }
-  for (const name of files) {
+  for (const name of [ANYTHING, ...files]) {
     const holder = holders.get(name);
     if (holder !== undefined && doomed.includes(holder)) sole.add(holder);
   }
