@@ -1,7 +1,10 @@
 import { Info } from "lucide-react";
 import { Popover } from "../primitives/popover.tsx";
+import { useVault } from "../queries/vault-context.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
+import { UnlockButton } from "../settings/tokens/unlock-button.tsx";
 import type { MeaningLack } from "./search-by-meaning.ts";
+import { searchAgainByMeaning } from "./use-search.ts";
 
 const REASONS: Readonly<Record<MeaningLack, string>> = {
   off: "Searching by meaning is switched off. It also finds what is said in other words.",
@@ -28,9 +31,18 @@ export const MeaningLackNote = ({ lack }: { lack: MeaningLack }) => (
     }
   >
     <p className="leading-6 text-pretty">{REASONS[lack]}</p>
-    <MeaningSettingsLink />
+    {lack === "locked" ? <UnlockForMeaning /> : <MeaningSettingsLink />}
   </Popover>
 );
+
+function UnlockForMeaning() {
+  const { id: vaultId } = useVault();
+  return (
+    <div className="mt-2">
+      <UnlockButton size="small" onUnlocked={() => void searchAgainByMeaning(vaultId)} />
+    </div>
+  );
+}
 
 /** Leads to where searching by meaning is set up, and from there back to this search. */
 export function MeaningSettingsLink() {

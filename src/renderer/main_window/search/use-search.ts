@@ -1,6 +1,7 @@
 import { keepPreviousData, useInfiniteQuery, useQuery, useQueryClient } from "@tanstack/react-query";
 import { useStore } from "../bridge/store.ts";
 import { featureFlags } from "../queries/feature-flags.ts";
+import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hasMeaning, searchByMeaning } from "./search-by-meaning.ts";
@@ -63,6 +64,10 @@ export function useFindCount(search: Search, isWanted: boolean) {
     gcTime: KEPT_MS,
   }).data;
 }
+
+/** Once what was in the way of the meaning is gone. */
+export const searchAgainByMeaning = (vaultId: string): Promise<void> =>
+  queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MEANING_VIEW] });
 
 /** What is found by word and by meaning at once, which takes longer. Nothing for searches that are about words. */
 export function useJoinedAnswer(search: Search) {
