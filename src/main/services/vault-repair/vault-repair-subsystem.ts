@@ -21,6 +21,7 @@ import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import type { RebuildPlan, VaultPlaces } from "../vault/rehydration/plan-rebuild.ts";
 import {
   type RebuildableVault,
   type VaultCondition,
@@ -34,6 +35,8 @@ export interface VaultRepairParts {
 }
 
 const IDLE_TIMEOUT_MS = 10_000;
+const CHECK_WORKER = locateWorkerScript("vault-check-worker.ts");
+const PLAN_WORKER = locateWorkerScript("rebuild-plan-worker.ts");
 /** More than a new vault has, and read within milliseconds. */
 const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 
@@ -41,8 +44,7 @@ const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairChannelConfig> {
   readonly #parts: VaultRepairParts;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.vault-repair");
-  readonly #thread = new Piscina<string, VaultFileState>({
-    filename: locateWorkerScript("vault-check-worker.ts"),
+  readonly #thread = new Piscina<unknown, unknown>({
     minThreads: 0,
     maxThreads: 1,
     idleTimeout: IDLE_TIMEOUT_MS,
@@ -104,14 +106,15 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     const { vaults } = this.#parts;
     if (!isValidVaultId(vaultId)) throw new Error(`Invalid vault ID format: ${vaultId}`);
     const vault = await vaults.getVault(vaultId);
-    const { describeRebuild } = await import("../vault/rehydration/describe-rebuild.ts");
-    const { sources, records } = await describeRebuild(
-      vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
-      vaults.getVaultDatabasePath(vaultId),
-    );
+    const plan = await this.#planRebuild({
+      dataFolder: vault?.path ?? join(vaults.config.appDataPath, "vaults-data", vaultId),
+      databasePath: vaults.getVaultDatabasePath(vaultId),
+    });
+    const { listRebuildableSources } = await import("../vault/rehydration/list-rebuildable-sources.ts");
+    const sources = listRebuildableSources(plan);
     const known = this.#listKnownDatastores(vaultId);
     const missing = known ? sources.filter(({ guid }) => !known.has(guid)) : [];
-    return { sources, missingCount: missing.length, records };
+    return { sources, missingCount: missing.length, records: [...plan.records] };
   }
 
   /** Nothing while a sound database has to stay closed. */
@@ -138,10 +141,17 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     return this.#parts.connections.getConnection(vaultDatabaseNames(vaultId).blocks);
   }
 
-  // Whoever opens a new vault should not have to wait for a thread.
   async #check(path: string): Promise<VaultFileState> {
-    const size = existsSync(path) ? statSync(path).size : 0;
-    return size <= CHECKED_AT_ONCE_BYTES ? examineVaultFile(path) : this.#thread.run(path);
+    if (isSmall(path)) return examineVaultFile(path);
+    return (await this.#thread.run(path, { filename: CHECK_WORKER })) as VaultFileState;
+  }
+
+  async #planRebuild(places: VaultPlaces): Promise<RebuildPlan> {
+    if (!isSmall(places.databasePath)) {
+      return (await this.#thread.run(places, { filename: PLAN_WORKER })) as RebuildPlan;
+    }
+    const { planRebuild } = await import("../vault/rehydration/plan-rebuild.ts");
+    return planRebuild(places);
   }
 
   /** The copy comes from before an upgrade, and only a start upgrades it before anybody reads it. */
@@ -164,6 +174,11 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     await this.#parts.connections.closeConnection(vaultDatabaseNames(vaultId).blocks);
     VaultConnectionManager.getInstance().closeConnection(databasePath);
   }
+}
+
+/** Whoever opens a new vault should not have to wait for a thread. */
+function isSmall(databasePath: string): boolean {
+  return !existsSync(databasePath) || statSync(databasePath).size <= CHECKED_AT_ONCE_BYTES;
 }
 
 function stateOf({ failure }: ClosedVault): VaultCondition["state"] {

@@ -1,5 +1,7 @@
+import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { readSourceNotes, type SourceNote } from "../manifest/source-notes.ts";
+import { countWrittenRecords } from "./count-written-records.ts";
 import { findRehydratableDatastores, type RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import {
   type Deletion,
@@ -20,10 +22,20 @@ export interface RebuildPlan {
   readonly closedDatasources: ReadonlySet<string>;
   readonly deletions: readonly Deletion[];
   readonly numbers: OldNumbers;
+  /** What there is in the old database beside the sources. */
+  readonly records: readonly RecordCount[];
 }
 
-/** The old database knows better than the notes beside the packages, but what either calls closed to the AI stays so. */
-export async function planRebuild(dataFolder: string, databasePath: string): Promise<RebuildPlan> {
+export interface VaultPlaces {
+  readonly dataFolder: string;
+  readonly databasePath: string;
+}
+
+/**
+ * The old database knows better than the notes beside the packages, but what either calls closed to the AI stays so. With a
+ * large database, the answer can take seconds: not for the main thread.
+ */
+export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Promise<RebuildPlan> {
   const noted = await readSourceNotes(dataFolder);
   const found = await findRehydratableDatastores(dataFolder);
   const old = readOldSources(databasePath, new Set(found.map(({ guid }) => guid)));
@@ -49,6 +61,7 @@ export async function planRebuild(dataFolder: string, databasePath: string): Pro
     ),
     deletions,
     numbers: old.numbers,
+    records: countWrittenRecords(databasePath),
   };
 }
 

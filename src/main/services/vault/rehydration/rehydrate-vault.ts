@@ -14,11 +14,10 @@ import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
-import { countWrittenRecords } from "./count-written-records.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { listImportedFiles } from "./list-imported-files.ts";
 import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
-import { planRebuild, type RebuildPlan } from "./plan-rebuild.ts";
+import type { RebuildPlan } from "./plan-rebuild.ts";
 import {
   RehydrationCancelledError,
   type RehydrationError,
@@ -55,6 +54,7 @@ export type OnRehydrationProgress = (
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration");
 const WORKER = locateWorkerScript("rehydrate-worker.ts");
+const PLAN_WORKER = locateWorkerScript("rebuild-plan-worker.ts");
 const COMPLETION_WORKER = locateWorkerScript("vault-completion-worker.ts");
 const TAKEOVER_WORKER = locateWorkerScript("vault-takeover-worker.ts");
 
@@ -109,10 +109,11 @@ class Rehydration {
     logger.info("Starting vault rehydration", { vaultId, dataFolder: this.#dataFolder });
     await requireFolder(this.#dataFolder);
     const manifest = await readExistingManifest(this.#dataFolder);
-    const plan = await planRebuild(this.#dataFolder, this.#oldDatabasePath);
+    const places = { dataFolder: this.#dataFolder, databasePath: this.#oldDatabasePath };
+    const plan = await this.#runInThread<RebuildPlan>(PLAN_WORKER, places);
     const guids = plan.datastores.map(({ guid }) => guid);
-    const isEmpty = guids.length === 0 && plan.unpackaged.length === 0;
-    if (isEmpty && !holdsWrittenRecords(this.#oldDatabasePath)) {
+    const hasRecords = plan.records.some(({ count }) => count !== null && count > 0);
+    if (guids.length === 0 && plan.unpackaged.length === 0 && !hasRecords) {
       throw new Error("No datastores found in vault-data directory");
     }
     logger.info("Found datastores for rehydration", { count: guids.length, guids });
@@ -313,6 +314,3 @@ async function requireFolder(path: string): Promise<void> {
   if (entry.isSymbolicLink()) throw new Error("Vault data path is a symlink");
   if (!entry.isDirectory()) throw new Error("Vault data path is not a directory");
 }
-
-const holdsWrittenRecords = (databasePath: string): boolean =>
-  countWrittenRecords(databasePath).some(({ count }) => count !== null && count > 0);
