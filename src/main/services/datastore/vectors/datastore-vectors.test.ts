@@ -173,7 +173,7 @@ it("has nothing to do in a vault without embedded texts", async () => {
 
 it("clears single blocks before it returns, wherever their vectors are", async () => {
   const blocks = addBlocks(2);
-  await workers.store(blocks);
+  await workers.store([...blocks, { blockId: "mail-0", datastoreId: NOTES.guid }]);
   const context = {
     vaultId: VAULT,
     datastoreGuid: MAIL.guid,
@@ -185,7 +185,7 @@ it("clears single blocks before it returns, wherever their vectors are", async (
     deferSemanticHardDelete: false,
   };
   expect(await clearBlockVectors(context, ["mail-0", "unknown"])).toBe(1);
-  expect(await workers.listBlocks()).toEqual(["mail-1", "notes-0", "notes-1"]);
+  expect(await workers.listBlocks()).toEqual(["mail-0", "mail-1", "notes-0", "notes-1"]);
   expect(await clearBlockVectors({ ...context, workerPool: undefined }, ["mail-1"])).toBe(0);
 
   const readRest = await embedInSemanticDatabase(blocks);
