@@ -71,7 +71,7 @@ async function findNeededCopies(datastore: PrunedDatastore): Promise<ReadonlySet
   return holders ?? (endsWhole ? new Set(origins.map(({ sequence }) => sequence)) : undefined);
 }
 
-/** From the newest copy back to the last one that was whole. Nothing when the newest isn't as it was. */
+/** From the newest copy back to the last one that was whole. Nothing when the newest can't be relied on. */
 async function listOrigins(datastore: PrunedDatastore): Promise<readonly Origin[] | undefined> {
   const { vaultDb, datastoreGuid, datastoreDir } = datastore;
   const { eventPackagePath = "" } = findNewestArchivedEvent(vaultDb, datastoreGuid) ?? {};
@@ -83,10 +83,9 @@ async function listOrigins(datastore: PrunedDatastore): Promise<readonly Origin[
   for (const sequence of listImportsOfPresent(datastore, newest)) {
     const origin = await readOrigin(datastoreDir, sequence);
     if (origin) origins.push(origin);
-    else if (sequence === newest) return undefined;
     if (origin?.isWhole) break;
   }
-  return origins;
+  return origins[0]?.sequence === newest ? origins : undefined;
 }
 
 /** Whether an interrupted import has brought what no copy holds. */
@@ -95,16 +94,16 @@ function isBehind(vaultDb: QueryConnection, guid: string): boolean {
   return !datastore || hasOutgrownArchive(vaultDb, datastore.id);
 }
 
-/** The newest first. What a rewind has undone is left out. */
+/** From this one back. What a rewind has undone is left out. */
 function* listImportsOfPresent(
   { vaultDb, datastoreGuid: guid }: PrunedDatastore,
   newest: number,
 ): Iterable<number> {
-  yield newest;
   const returns = traceReturns(listRewinds(vaultDb, guid), findReconstructableTip(vaultDb, guid) ?? 0);
-  for (let before: number | null = newest; before !== null; ) {
-    before = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, { guid, before })!.sequence;
-    if (before !== null && !returns.some(isUndoneBy(before))) yield before;
+  for (let sequence: number | null = newest; sequence !== null; ) {
+    if (!returns.some(isUndoneBy(sequence))) yield sequence;
+    const before: number = sequence;
+    sequence = vaultDb.get<{ sequence: number | null }>(FIND_IMPORT_BEFORE, { guid, before })!.sequence;
   }
 }
 
