@@ -362,6 +362,20 @@ it("nests lists in pages", async () => {
   );
 });
 
+it("keeps what belongs to an item of a message’s list in that item", async () => {
+  const piece = (...idPath: string[]) => ({ blockType: "listItem", idPath });
+  const { files } = await render(
+    [
+      { id: 1, content: "r" },
+      { id: 2, container: 1, content: "a", metadata: piece("1") },
+      { id: 3, container: 1, content: "b", metadata: piece("1", "2") },
+      { id: 4, container: 1, content: "c", metadata: piece("3") },
+    ],
+    "html",
+  );
+  expect(files[0]).toContain("<li>a</li>\n<ul>\n<li>b</li>\n</ul>\n<li>c</li>");
+});
+
 it("puts no paragraph of a note into another", async () => {
   const written = { transformed_content: "[cat]<p>a</p>" };
   const { files } = await render(

@@ -5,6 +5,7 @@ import { documentTitle } from "../document-title.ts";
 import { type DatedRow, readEntryFacts, writeTime } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
+import { nestItems } from "../nest-items.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -39,7 +40,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 <body>
 `);
   const outline = new PageOutline(output);
-  const rows = rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n"));
+  const rows = nestItems(rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n")));
   for (const row of leaveOutTitle(rows, escapeHtml(title), toMarkup)) {
     outline.moveTo(row);
     const text = toMarkup(row);

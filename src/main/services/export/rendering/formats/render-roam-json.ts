@@ -3,6 +3,7 @@ import type { DocumentRow } from "../../working-database/rows.ts";
 import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
+import { nestItems } from "../nest-items.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { TurnFiles } from "../turn-files.ts";
@@ -18,7 +19,7 @@ export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
   for (const [index, file] of new TurnFiles(root).links.entries()) {
     blocks.add(1, `${root.source_uid}-file-${index + 1}`, file);
   }
-  for (const row of leaveOutTitle(rowsToShow(tree), title)) {
+  for (const row of leaveOutTitle(nestItems(rowsToShow(tree)), title)) {
     if (row.depth > 0) blocks.add(row.depth, row.source_uid, textOf(row), keptFieldsOf(row));
   }
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);
