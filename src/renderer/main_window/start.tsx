@@ -21,6 +21,7 @@ import { activeVaultQuery } from "./queries/vaults.ts";
 import { followQuestions } from "./questions/use-questions.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import { followPlaces } from "./routing/places.ts";
+import { followTasks } from "./settings/schedules/tasks.ts";
 import { followRebuilds } from "./vaults/vault-rebuilds.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
@@ -36,6 +37,7 @@ followAnswers();
 followLostDrafts();
 followImports();
 followExports();
+followTasks();
 followRebuilds();
 followLinks();
 followPlaces();

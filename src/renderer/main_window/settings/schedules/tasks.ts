@@ -3,14 +3,14 @@ import { SchedulerEventType, SchedulerIpcChannel } from "../../../../../shared/c
 import type { ScheduledTaskConfig } from "../../../../main/services/scheduler/scheduled-task-config.ts";
 import type { TaskExecutionRecord } from "../../../../main/services/scheduler/scheduler-channel-config.ts";
 import { ask } from "../../bridge/ask.ts";
-import { usePushed } from "../../bridge/use-pushed.ts";
+import { bridge } from "../../bridge/bridge.ts";
 import { queryClient } from "../../queries/query-client.ts";
 
 export type Task = ScheduledTaskConfig;
 export type TaskRun = TaskExecutionRecord;
 
 const QUERY_KEY = ["schedules"];
-/** While none of them are shown, nobody hears of changes. */
+/** Not all changes are told of. */
 const ASKED_WHEN_SHOWN = { staleTime: 0 };
 const SHOWN_RUNS = 50;
 
@@ -18,6 +18,11 @@ const { SERVICE_INITIALIZED: _, SERVICE_ERROR: __, ...TASK_EVENTS } = SchedulerE
 
 /** The main part says nothing of new times. */
 export const refetchTasks = () => queryClient.invalidateQueries({ queryKey: QUERY_KEY });
+
+/** Has the window know what becomes of scheduled tasks. */
+export function followTasks(): void {
+  for (const event of Object.values(TASK_EVENTS)) bridge.on(event, () => void refetchTasks());
+}
 
 interface TaskList {
   readonly tasks: readonly Task[];
@@ -37,7 +42,6 @@ export function useLockedTasks({ enabled = true } = {}): readonly Task[] {
 }
 
 function useTaskList(select: (list: TaskList) => readonly Task[], enabled = true) {
-  usePushed(Object.values(TASK_EVENTS), () => void refetchTasks());
   return useQuery({
     ...ASKED_WHEN_SHOWN,
     queryKey: [...QUERY_KEY, "tasks"],
