@@ -6,8 +6,8 @@ import { bridge } from "../bridge/bridge.ts";
 import { Store } from "../bridge/store.ts";
 import type { PushedEvent } from "../bridge/use-pushed.ts";
 import { notify } from "../notifications/notify.ts";
+import { queryClient } from "../queries/query-client.ts";
 import { openVaultDialog, vaultDialog } from "./vault-dialog-state.ts";
-import { refetchVaults } from "./vault-requests.ts";
 
 type Sources = RebuildableVault["sources"];
 
@@ -57,7 +57,8 @@ export function followRebuilds(): void {
   bridge.on<PushedEvent<RunOfRebuild & Pick<VaultRebuild, "leftBehind"> & { totalBlocks: number }>>(
     VaultRendererChannel.REHYDRATION_COMPLETED,
     ({ data: { totalBlocks: blockCount, leftBehind, ...run } }) => {
-      void refetchVaults();
+      // What was asked while the databases changed places has failed.
+      void queryClient.invalidateQueries();
       change(run, (rebuild) => ({ ...rebuild, state: "done", progress: 100, blockCount, leftBehind }));
       tellEnd(run);
     },
