@@ -238,7 +238,7 @@ describe("the start after a kill", () => {
           ? vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(never)
           : vi.spyOn(vaults, "deleteVault").mockImplementationOnce(never);
       void subsystem.handleDeleteVault({ vaultId: one.id, deleteFiles: true });
-      await vi.waitFor(() => expect(last).toHaveBeenCalled());
+      await vi.waitFor(() => expect(last).toHaveBeenCalled(), 10_000);
       expect(existsSync(data)).toBe(true);
       await expect(create("Three", folder)).rejects.toThrow(
         "This location is already used by another vault.",

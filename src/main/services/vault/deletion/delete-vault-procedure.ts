@@ -13,7 +13,7 @@ import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.t
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 import { DeletionNotes } from "./deletion-notes.ts";
 import { dropVaultVectorCollections } from "./drop-vault-vector-collections.ts";
-import { LeftFiles } from "./left-files.ts";
+import { LeftFiles, type LeftFilesNote } from "./left-files.ts";
 import {
   describeRunningTask,
   findVaultTasks,
@@ -84,6 +84,7 @@ class VaultDeletion {
   #tasks: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
   #databaseDeleted = false;
   #metadataDeleted = false;
+  #files: LeftFilesNote | undefined;
   #filesLeft: FilesLeft | undefined;
 
   constructor(vaults: VaultService, vaultId: string, deleteFiles: boolean, services: VaultDeletionServices) {
@@ -111,11 +112,11 @@ class VaultDeletion {
       await this.#notes.write({ vaultId, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
       await this.#services.cancelImports?.();
-      const removeFiles = await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
+      await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
       await this.#unregisterTasks(scheduler, taskIds);
       await (deleteFiles ? this.#notes.write({ vaultId, isGone: true }) : this.#notes.remove(vaultId));
       // There can be many files, so nobody waits for them.
-      void removeFiles?.();
+      void this.#removeFiles();
     } catch (error) {
       await this.#releaseTasks(scheduler);
       await this.#notes.remove(vaultId);
@@ -128,23 +129,21 @@ class VaultDeletion {
   }
 
   /** Whoever waits for his turn meanwhile finds no vault any more. */
-  async #whileNobodyWrites<Result>(work: () => Promise<Result>): Promise<Result> {
+  async #whileNobodyWrites(work: () => Promise<void>): Promise<void> {
     const gate = getVaultCommitGate();
     await gate.acquire(this.#vaultId, "manual");
     try {
-      return await work();
+      await work();
     } finally {
       gate.release(this.#vaultId);
     }
   }
 
-  /** Gives what removes the files, if there are any that can be reached. */
-  async #deleteData(
-    databasePath: string,
-    dataPath: string | undefined,
-  ): Promise<(() => Promise<void>) | undefined> {
+  async #deleteData(databasePath: string, dataPath: string | undefined): Promise<void> {
     // Which files are whose is known only as long as there is a database.
-    const removeFiles = this.#deleteFiles && dataPath ? await this.#findFiles(dataPath) : undefined;
+    if (this.#deleteFiles && dataPath) await this.#findFiles(dataPath);
+    // An earlier attempt may have been to delete them.
+    else await this.#leftFiles.forget(this.#vaultId);
     await this.#closeConnections(databasePath);
     if (this.#deleteFiles) {
       await this.#dropVectors();
@@ -152,7 +151,6 @@ class VaultDeletion {
       await this.#deleteDatabase();
     }
     await this.#deleteRecord();
-    return removeFiles;
   }
 
   #finish(error?: string): DeleteVaultResult {
@@ -175,17 +173,20 @@ class VaultDeletion {
     }
   }
 
-  async #findFiles(dataPath: string): Promise<(() => Promise<void>) | undefined> {
+  async #findFiles(dataPath: string): Promise<void> {
     const keptDatastores = this.#readKeptDatastores();
-    const note = await this.#leftFiles.remember({ vaultId: this.#vaultId, dataPath, keptDatastores });
-    if (!(await this.#leftFiles.areFound(note))) {
+    const files = await this.#leftFiles.remember({ vaultId: this.#vaultId, dataPath, keptDatastores });
+    if (!(await this.#leftFiles.areFound(files))) {
       this.#filesLeft = { dataPath, reason: "unreachable" };
-      return undefined;
+      return;
     }
-    if (await this.#leftFiles.areUnknown(note)) this.#filesLeft = { dataPath, reason: "unknown" };
-    return async () => {
-      if (!(await this.#leftFiles.remove(note))) this.#services.onFilesStuck?.(dataPath);
-    };
+    this.#files = files;
+    if (await this.#leftFiles.areUnknown(files)) this.#filesLeft = { dataPath, reason: "unknown" };
+  }
+
+  async #removeFiles(): Promise<void> {
+    if (!this.#files || (await this.#leftFiles.remove(this.#files))) return;
+    this.#services.onFilesStuck?.(this.#files.dataPath);
   }
 
   #readKeptDatastores(): string[] | undefined {

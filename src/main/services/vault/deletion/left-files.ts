@@ -15,7 +15,7 @@ const LeftFilesNoteSchema = z.object({
   /** Datastore folders in it that aren't the vault's, as only its database knows. Without these names, all of them stay. */
   keptDatastores: z.array(z.string()).optional(),
 });
-type LeftFilesNote = z.infer<typeof LeftFilesNoteSchema>;
+export type LeftFilesNote = z.infer<typeof LeftFilesNoteSchema>;
 
 /** The files of deleted vaults, remembered until they are gone: their drive may be unplugged. Nothing here fails. */
 export class LeftFiles {
