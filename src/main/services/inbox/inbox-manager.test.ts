@@ -14,7 +14,10 @@ import { expect, it, vi } from "vitest";
 import { InboxEventType } from "../../../../shared/channels/inbox.ts";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { SSEventType } from "../../core/event-bus/ss-event-type.ts";
+import { keepDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
+import { addRow, tempVault } from "../../database/vault/testing/temp-vault.ts";
 import { pack } from "../../features/import-v2/archives/testing/pack.ts";
+import { saveSourceNotes } from "../vault/manifest/source-notes.ts";
 import { addDatastore, startInbox, VAULT } from "./testing/start-inbox.ts";
 
 /** Machines may be busy. */
@@ -310,6 +313,21 @@ it.each([
     folderPath: inbox,
   });
   expect(existsSync(dirname(inbox))).toBe(isThere);
+});
+
+it("imports nothing again while its vault can still be rebuilt", async () => {
+  const { imports, inbox, put, settled, start, vaults } = startInbox();
+  const { connect, path } = vaults.get(VAULT)!;
+  mkdirSync(join(path, "datastores/tea"), { recursive: true });
+  const lost = tempVault();
+  const source = { guid: "tea", source_uri: join(inbox, "Tea.md"), ctime: Date.now() + 60_000 };
+  addRow(lost, "datastore", { ...source, datasource: addRow(lost, "datasource", {}) });
+  await saveSourceNotes(path, lost);
+  keepDatastoreFolders(connect(), ["tea"]);
+  put("Tea.md", "Green tea");
+  put("New.md", "Black tea");
+  await settled(start(), { "Tea.md": "imported", "New.md": "pending" });
+  expect(imports).toHaveLength(1);
 });
 
 it("says when its folder is gone", async () => {

@@ -4,8 +4,11 @@ import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
 import type { InboxEntry, InboxStatus } from "../../../../shared/inbox/inbox-status.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { listLostDatastoreFolders } from "../../database/vault/kept-datastore-folders.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { readSourceNotes } from "../vault/manifest/source-notes.ts";
+import { addImportedFiles, listImportedFiles } from "../vault/rehydration/imported-files.ts";
 import { removeStagingOfVault, stagingRootOf } from "./archives/sweep-staging.ts";
 import type { InboxConfigStorage } from "./config/inbox-config-storage.ts";
 import { InboxImports } from "./inbox-imports.ts";
@@ -202,6 +205,7 @@ export class InboxManager {
   async #follow(vault: InboxVault, config: InboxConfig, imports: InboxImports): Promise<void> {
     const runtime = new InboxRuntime(vault, config, imports, this.#deps);
     this.#active = runtime;
+    await rememberLostImports(vault, runtime.folderPath);
     await runtime.start();
     const { vaultId, folderPath, problem } = runtime;
     if (problem !== null) return;
@@ -288,4 +292,16 @@ function toEntry(row: CandidateRow): InboxEntry {
     importId: row.import_id,
     at: row.imported_at_ms ?? row.last_seen_ms,
   };
+}
+
+/** A vault that has lost its database can be rebuilt: until then, its files must not come in anew. */
+async function rememberLostImports(vault: InboxVault, folderPath: string): Promise<void> {
+  const lost = new Set(listLostDatastoreFolders(vault.connect()));
+  if (lost.size === 0) return;
+  const { datastores } = await readSourceNotes(vault.path);
+  const files = await listImportedFiles(
+    folderPath,
+    datastores.filter(({ guid }) => lost.has(guid)),
+  );
+  await vault.write((connection) => addImportedFiles(connection, files));
 }

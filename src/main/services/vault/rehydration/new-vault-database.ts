@@ -17,7 +17,7 @@ import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasourc
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import type { SourceNote } from "../manifest/source-notes.ts";
 import { flushFile } from "./complete-vault-database.ts";
-import type { ImportedFile } from "./list-imported-files.ts";
+import { addImportedFiles, type ImportedFile } from "./imported-files.ts";
 import { nameDatastores } from "./name-datastores.ts";
 import type { RebuildPlan } from "./plan-rebuild.ts";
 import type { Deletion } from "./read-old-sources.ts";
@@ -147,18 +147,8 @@ export class NewVaultDatabase {
     });
   }
 
-  /** So that the inbox does not import them again. */
-  addImportedFiles(files: readonly ImportedFile[], now = Date.now()): void {
-    this.#write((vault) => {
-      for (const { artifactPath, sizeBytes, mtimeMs, datastoreGuid } of files) {
-        vault.run(
-          `INSERT INTO inbox_candidate (content_sha256, artifact_path, size_bytes, mtime_ms, status, datastore_guid,
-             first_seen_ms, last_seen_ms, imported_at_ms)
-           VALUES ('', ?, ?, ?, 'imported', ?, ?, ?, ?)`,
-          ...[artifactPath, sizeBytes, mtimeMs, datastoreGuid, now, now, now],
-        );
-      }
-    });
+  addImportedFiles(files: readonly ImportedFile[]): void {
+    this.#write((vault) => addImportedFiles(vault, files));
   }
 
   /** What none of the vault's datastores owns may be the only copy of something. */

@@ -15,7 +15,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
-import { listImportedFiles } from "./list-imported-files.ts";
+import { listImportedFiles } from "./imported-files.ts";
 import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
 import type { RebuildPlan } from "./plan-rebuild.ts";
 import {
@@ -274,9 +274,11 @@ class Rehydration {
     }
   }
 
-  async #findImportedFiles(plan: RebuildPlan): Promise<void> {
+  async #findImportedFiles({ datastores, notes }: RebuildPlan): Promise<void> {
     const inbox = await this.#places.findInbox?.(this.#vaultId, this.#dataFolder);
-    if (inbox !== undefined) this.#database.addImportedFiles(await listImportedFiles(inbox, plan));
+    if (inbox === undefined) return;
+    const sources = datastores.flatMap(({ guid }) => notes.get(guid) ?? []);
+    this.#database.addImportedFiles(await listImportedFiles(inbox, sources));
   }
 
   /** A vault that is registered stays as its record says. */

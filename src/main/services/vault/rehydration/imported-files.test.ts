@@ -4,19 +4,16 @@ import { expect, it } from "vitest";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import type { SourceNote } from "../manifest/source-notes.ts";
-import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
-import { listImportedFiles } from "./list-imported-files.ts";
+import { listImportedFiles } from "./imported-files.ts";
 
 it("knows a file of the inbox by the source that names it, unless it has changed since", async () => {
   const inbox = tempFolder();
   writeFiles(inbox, { "Tea.md": "# Tea", "Coffee.md": "# Coffee", "New.md": "# New" });
   const importedAt = Date.now() - 60_000;
   utimesSync(join(inbox, "Tea.md"), importedAt / 1000 - 5, importedAt / 1000 - 5);
-  const sources = ["Tea", "Coffee"].map((guid) => ({ guid }) as RehydratableDatastore);
-  const notes = sources.map(({ guid }) => {
-    const note = { guid, sourceUri: join(inbox, `${guid}.md`), ctime: importedAt } as SourceNote;
-    return [guid, note] as const;
-  });
-  const files = await listImportedFiles(inbox, { datastores: sources, notes: new Map(notes) });
+  const sources = ["Tea", "Coffee"].map(
+    (guid) => ({ guid, sourceUri: join(inbox, `${guid}.md`), ctime: importedAt }) as SourceNote,
+  );
+  const files = await listImportedFiles(inbox, sources);
   expect(files).toMatchObject([{ artifactPath: join(inbox, "Tea.md"), sizeBytes: 5, datastoreGuid: "Tea" }]);
 });
