@@ -70,13 +70,8 @@ export class LazyQueryEmbedding implements QueryEmbeddings {
       ...parts,
       ...embeddingSecretAccess(),
       retryHandler: new RetryHandler(RETRIES, OTelLoggerFactory.getLogger("kestrune.startup")),
-      maySend: async (modelKey) => {
-        const isWanted = await choice.isWanted(modelKey);
-        if (isWanted) {
-          findService(ServiceTokens.EmbeddingSubsystem)?.announceSending(modelKey.split(":")[0]!);
-        }
-        return isWanted;
-      },
+      maySend: (modelKey) => choice.isWanted(modelKey),
+      announceSending: (provider) => findService(ServiceTokens.EmbeddingSubsystem)?.announceSending(provider),
       resolveLocalLlamaModelPath: () =>
         local.resolveLocalEmbeddingModelPath(settingsStorage, getFlagCache().getCurrentUserId()),
     });

@@ -103,9 +103,11 @@ describe("A search", () => {
     ["a change of mind", { maySend: async () => false }, "not to be sent to 'openai'"],
     ["a missing store", { secretStore: undefined }, "SecretStore not available for provider 'openai'"],
   ])("tells %s from other obstacles", async (_case, services, failure) => {
-    const { service, index } = start(services);
+    const announceSending = vi.fn();
+    const { service, index } = start({ ...services, announceSending });
     index(["bread"], "openai:small");
     await expect(service.embedQuery(VAULT, "a")).rejects.toThrow(failure);
+    expect(announceSending).not.toHaveBeenCalled();
   });
 
   it("uses the key of an open keyring without a click", async () => {

@@ -42,6 +42,8 @@ export interface QueryEmbeddingServices extends EmbeddingSecretAccess {
   readonly resolveLocalLlamaModelPath?: (() => MaybePromise<string | undefined>) | undefined;
   /** Is asked before a search goes to a service on the internet, with "provider:model". */
   readonly maySend?: ((modelKey: string) => Promise<boolean>) | undefined;
+  /** Hears of each search that goes to a service on the internet. */
+  readonly announceSending?: ((provider: string) => void) | undefined;
 }
 
 export interface CollectionModelInfo {
@@ -92,6 +94,7 @@ export class QueryEmbeddingService {
       throw new Error(`Searches are not to be sent to '${model.provider}' any more`);
     }
     const apiKey = await resolveEmbeddingApiKey(model.provider, this.#services);
+    if (isCloudModel(model)) this.#services.announceSending?.(model.provider);
     const provider = await this.#getOrCreateProvider(model, apiKey, dimensions);
     this.#logger.debug("Embedding query", { vaultId, modelKey, dimensions, queryLength: query.length });
     const vector = await this.#services.retryHandler.executeWithContext(() => provider.embedQuery(query), {
