@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
+import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
@@ -75,7 +75,12 @@ it("shows the texts and files that an update changed, one page after the other",
   expect((await read({ cursor: single.nextCursor! })).changes.map(inShort)).toEqual([
     ["removed", "old:Shopping", "Shopping"],
   ]);
-  expect((await read({ eventSequence: 1 })).changes).toHaveLength(3);
+  const first = await read({ eventSequence: 1 });
+  expect(first).toMatchObject({ isFirst: true, changes: [{ kind: "added" }, {}, {}] });
+  rmSync(join(datastoreDir, "events/1/blocks.csv"));
+  const { changes: firstAfterPrune, isFirst: isStillFirst } = await read({ eventSequence: 1 });
+  expect(isStillFirst).toBe(true);
+  expect(firstAfterPrune.map(inShort)).toEqual(first.changes.map(inShort));
 
   expect(await readFileChanges({ datastoreDir, eventSequence: 2 })).toMatchObject({
     arrived: { count: 1, files: [{ name: "menu.png", sizeBytes: 4 }] },
