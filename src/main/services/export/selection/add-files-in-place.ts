@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFile, stat } from "node:fs/promises";
+import { readFileSync, statSync } from "node:fs";
 import { extname } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
@@ -53,7 +53,7 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
     for (const row of rows) {
       cancellationToken.throwIfCancelled();
       try {
-        const content = await readContent(row, findPlace, tempDb);
+        const content = readContent(row, findPlace, tempDb);
         if (content) blocks.push(toBlock(content, row, lastId + added + blocks.length + 1));
       } catch (error) {
         logger.warn("Failed to read a file", { file: row.source_uid, error: messageOf(error) });
@@ -83,11 +83,11 @@ type Content = Pick<
   "content" | "annotations_text" | "annotations_blocks" | "annotations_marks" | "metadata"
 >;
 
-async function readContent(
+function readContent(
   { source_uid, content: filename, metadata }: FileRow,
-  findPlace: (uri: string) => Promise<string>,
+  findPlace: (uri: string) => string,
   tempDb: ExportStageContext["tempDb"],
-): Promise<Content | undefined> {
+): Content | undefined {
   const { entity, processed_data: processed } = parseRecord(metadata) ?? {};
   const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
   const { location, hash, readable } = properties;
@@ -98,12 +98,12 @@ async function readContent(
   const renderers: readonly unknown[] = Array.isArray(previewRenderers) ? previewRenderers : [];
   if (READ_WHOLE.has(fileKind) && renderers.includes("blockified")) return undefined;
   if (readable === false) throw new Error("It could not be read when it was imported");
-  const path = await findPlace(location.uri);
-  const { size } = await stat(path);
+  const path = findPlace(location.uri);
+  const { size } = statSync(path);
   if (size === 0) return undefined;
   const extension = extname(filename).slice(1).toLowerCase();
   if (renderers.includes("text") && fileKind !== "svg-text" && size <= MOST_TEXT_BYTES) {
-    const text = decodeText(await readFile(path));
+    const text = decodeText(readFileSync(path));
     if (!text.includes("\0")) return describeText(text, PLAIN_TEXTS.has(fileKind) ? undefined : extension);
   }
   const name = typeof hash === "string" ? hash : createHash("sha256").update(source_uid).digest("hex");
