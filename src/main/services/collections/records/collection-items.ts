@@ -38,9 +38,7 @@ const APPEND_MISSING_ITEMS = `
   )
   ${ON_KNOWN_ITEM}`;
 
-const RENUMBER = `
-  UPDATE vault_collection_item SET position = wanted.key FROM json_each(?) AS wanted
-  WHERE vault_collection_item._id = wanted.value AND position <> wanted.key`;
+type PlacedItem = Pick<ItemRow, "_id" | "position">;
 
 /** In their order, the vanished ones among them. */
 export function readItems(vault: QueryConnection, collectionId: number): CollectionItem[] {
@@ -87,7 +85,7 @@ export function appendMissingItems(
 export function deleteItem(vault: QueryConnection, collectionId: number, blockUid: string): void {
   const sql = "DELETE FROM vault_collection_item WHERE collection_id = ? AND block_source_uid = ?";
   vault.run(sql, collectionId, blockUid);
-  renumberPositions(vault, listLiveItemIds(vault, collectionId));
+  renumberPositions(vault, listLiveItems(vault, collectionId));
 }
 
 export function deleteItemsExcept(
@@ -103,23 +101,30 @@ export function deleteItemsExcept(
 
 /** The places count the live items, from 0. One beyond them stands for the last. Tells whether anything has moved. */
 export function moveItem(vault: QueryConnection, collectionId: number, from: number, to: number): boolean {
-  const ids = listLiveItemIds(vault, collectionId);
-  const last = ids.length - 1;
+  const items = listLiveItems(vault, collectionId);
+  const last = items.length - 1;
   const [place, target] = [from, to].map((wanted) => Math.min(Math.max(wanted, 0), last)) as [number, number];
-  if (ids.length <= 1 || place === target) return false;
-  const moved = ids.splice(place, 1);
-  ids.splice(target, 0, ...moved);
-  renumberPositions(vault, ids);
+  if (items.length <= 1 || place === target) return false;
+  const moved = items.splice(place, 1);
+  items.splice(target, 0, ...moved);
+  renumberPositions(vault, items);
   return true;
 }
 
-/** Those that have vanished keep their positions. */
-function renumberPositions(vault: QueryConnection, orderedIds: readonly number[]): void {
-  vault.run(RENUMBER, JSON.stringify(orderedIds));
+/**
+ * Those that have vanished keep their positions. Each item is found by its id: a single statement for all of them could
+ * make SQLite look through the whole list for every item, and a long one would take minutes.
+ */
+function renumberPositions(vault: QueryConnection, orderedItems: readonly PlacedItem[]): void {
+  for (const [place, { _id, position }] of orderedItems.entries()) {
+    if (position === place) continue;
+    vault.run("UPDATE vault_collection_item SET position = ? WHERE _id = ?", place, _id);
+  }
 }
 
-function listLiveItemIds(vault: QueryConnection, collectionId: number): number[] {
+function listLiveItems(vault: QueryConnection, collectionId: number): PlacedItem[] {
   const sql = `
-    SELECT _id FROM vault_collection_item WHERE collection_id = ? AND state = 'live' ORDER BY position, _id`;
-  return vault.all<{ _id: number }>(sql, collectionId).map(({ _id }) => _id);
+    SELECT _id, position FROM vault_collection_item
+    WHERE collection_id = ? AND state = 'live' ORDER BY position, _id`;
+  return vault.all<PlacedItem>(sql, collectionId);
 }
