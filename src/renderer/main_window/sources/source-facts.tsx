@@ -15,6 +15,7 @@ import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
 import { describeEntries, useEntryCounts } from "./entry-counts.ts";
 import { useLastChange } from "./history/source-history.tsx";
+import { useTimeline } from "./history/timeline.ts";
 
 /** What it is, where it came from, and when. */
 export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
@@ -52,9 +53,12 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
 );
 
 /** What the latest import could not bring, with the way to why. */
-function LeftOut({ datastore: { guid, datasourceName } }: { datastore: UiDatastore }) {
-  const { data: latest } = useLatestLeftOut(guid);
-  // What older versions left out stands in the report alone.
+function LeftOut({ datastore }: { datastore: UiDatastore }) {
+  const { guid, datasourceName } = datastore;
+  const hasGoneBack = useHasGoneBack(datastore);
+  const { data: newest } = useLatestLeftOut(guid);
+  const latest = hasGoneBack ? undefined : newest;
+  // What older versions left out stands in the report alone, and so does what the import did that a source has gone back to.
   const { data: report } = useLatestReport(guid);
   const importId = latest?.importId ?? report?.importId ?? "";
   const told = describeLeftOut(latest?.count ?? report?.leftOutFiles, datasourceName)?.split(": ");
@@ -69,6 +73,12 @@ function LeftOut({ datastore: { guid, datasourceName } }: { datastore: UiDatasto
       </a>
     </Fact>
   );
+}
+
+/** Whether the latest import is not what the source comes from. */
+function useHasGoneBack(datastore: UiDatastore): boolean {
+  const [latestPage] = useTimeline(datastore).data?.pages ?? [];
+  return latestPage?.events.find(({ type }) => type !== "reparse")?.type === "rewind";
 }
 
 /** Of sources that are updated by themselves. */

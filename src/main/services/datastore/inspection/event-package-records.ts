@@ -42,7 +42,7 @@ export const GetEventPackageManifestResponseSchema = z.object({
 export type EventPackageManifest = z.infer<typeof GetEventPackageManifestResponseSchema>;
 
 export const GetEvaluationReportRequestSchema = OfDatastoreGuidSchema.extend({
-  /** Without it, that of the newest event. */
+  /** Without it, that of the newest import that was not taken back. */
   eventSequence: z.int().nullish(),
   /** Leaves out the importer's lists, which hold a number for each message or the like. */
   isBrief: z.boolean().optional(),

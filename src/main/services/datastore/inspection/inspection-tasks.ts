@@ -3,6 +3,7 @@ import type { EvaluationReport } from "../../../../../shared/imports/evaluation-
 import type { ExecutionContextState } from "../../../database/context/execution-context-state.ts";
 import { WorkerFileSystemAPI } from "../../../filesystem/worker/worker-file-system-api.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
+import type { StoredRewind } from "../retention/prune-link-inputs.ts";
 import type { GetEvaluationReportRequest, GetEventPackageManifestRequest } from "./event-package-records.ts";
 import { inspectEventPackageManifest } from "./inspect-event-package-manifest.ts";
 import { readEvaluationReport } from "./read-evaluation-report.ts";
@@ -11,6 +12,11 @@ interface InspectionTask<Request> {
   /** Who asks. */
   readonly actor: ExecutionContextState;
   readonly request: Request;
+}
+
+interface ReportTask extends InspectionTask<GetEvaluationReportRequest> {
+  /** Those of the datastore. */
+  readonly rewinds: readonly StoredRewind[];
 }
 
 const { encode } = createBridgeCodec();
@@ -22,11 +28,9 @@ export const INSPECTION_TASKS = {
     const files = new WorkerFileSystemAPI(actor);
     return toMessage(await inspectEventPackageManifest(files, vaultId, datastoreGuid, eventSequence));
   },
-  async readEvaluationReport({ actor, request }: InspectionTask<GetEvaluationReportRequest>) {
-    const { vaultId, datastoreGuid, eventSequence, isBrief } = request;
-    const files = new WorkerFileSystemAPI(actor);
-    const report = await readEvaluationReport(files, vaultId, datastoreGuid, eventSequence);
-    return toMessage({ report: report && isBrief ? withoutLists(report) : report });
+  async readEvaluationReport({ actor, request, rewinds }: ReportTask) {
+    const report = await readEvaluationReport(new WorkerFileSystemAPI(actor), request, rewinds);
+    return toMessage({ report: report && request.isBrief ? withoutLists(report) : report });
   },
 };
 

@@ -1,9 +1,12 @@
 import { EncodedAnswer } from "../../../../../shared/encoded-answer.ts";
+import type { ExecutionContextState } from "../../../database/context/execution-context-state.ts";
+import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { buildEventPath } from "../../../filesystem/paths/event-package-paths.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
 import type { PackageWorker } from "../packages/package-worker.ts";
+import { listRewinds } from "../retention/prune-link-inputs.ts";
 import type {
   EventPackageManifest,
   GetEvaluationReportRequest,
@@ -12,7 +15,7 @@ import type {
 
 /** Shows the window what imports have left in the folders of their datastores. Never fails: what can't be read isn't there. */
 export class PackageInspection {
-  readonly #services: Pick<DatastoreServices, "contextService" | "logger">;
+  readonly #services: Pick<DatastoreServices, "contextService" | "dbInfra" | "logger">;
   readonly #worker: PackageWorker;
 
   constructor(services: DatastoreServices, worker: PackageWorker) {
@@ -22,20 +25,32 @@ export class PackageInspection {
 
   async readEvaluationReport(request: GetEvaluationReportRequest): Promise<EncodedAnswer | { report: null }> {
     this.#services.logger.debug("[DatastoreSubsystem] Evaluation report request", { ...request });
-    return (await this.#inspect("readEvaluationReport", request, "evaluation report")) ?? { report: null };
+    const answer = await this.#inspect(request, "evaluation report", async (actor, vaultId) =>
+      this.#worker.run("readEvaluationReport", {
+        ...{ actor, request: { ...request, vaultId }, rewinds: await this.#listRewinds(request) },
+      }),
+    );
+    return answer ?? { report: null };
   }
 
   async inspectEventPackage(
     request: GetEventPackageManifestRequest,
   ): Promise<EncodedAnswer | EventPackageManifest> {
-    const answer = await this.#inspect("inspectEventPackage", request, "event package manifest");
+    const answer = await this.#inspect(request, "event package manifest", (actor, vaultId) =>
+      this.#worker.run("inspectEventPackage", { actor, request: { ...request, vaultId } }),
+    );
     return answer ?? describeMissingPackage(request);
   }
 
+  async #listRewinds({ vaultId, datastoreGuid }: GetEvaluationReportRequest) {
+    const { connect } = await openUserVault(vaultId, this.#services);
+    return listRewinds(connect(), datastoreGuid);
+  }
+
   async #inspect(
-    task: "readEvaluationReport" | "inspectEventPackage",
     request: GetEvaluationReportRequest | GetEventPackageManifestRequest,
     subject: string,
+    inspect: (actor: ExecutionContextState, vaultId: string) => Promise<Uint8Array>,
   ): Promise<EncodedAnswer | undefined> {
     const { contextService, logger } = this.#services;
     if (!contextService) {
@@ -48,9 +63,7 @@ export class PackageInspection {
         logger.warn(`[DatastoreSubsystem] No active user context for ${subject}`);
         return undefined;
       }
-      const vaultId = vaultDatabaseName(request.vaultId);
-      const input = { actor: context.getSnapshot(), request: { ...request, vaultId } };
-      return new EncodedAnswer(await this.#worker.run(task, input));
+      return new EncodedAnswer(await inspect(context.getSnapshot(), vaultDatabaseName(request.vaultId)));
     } catch (error) {
       const details = { ...request, error: messageOf(error) };
       logger.warn(`[DatastoreSubsystem] Failed to read ${subject}`, details);

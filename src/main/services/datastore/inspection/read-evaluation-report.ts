@@ -12,22 +12,34 @@ import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { WorkerFiles } from "../../../filesystem/worker/worker-files.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
+import type { StoredRewind } from "../retention/prune-link-inputs.ts";
+import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
+import type { GetEvaluationReportRequest } from "./event-package-records.ts";
 
 type Files = Pick<WorkerFiles, "exists" | "readFile" | "readdir">;
 
 const log = OTelLoggerFactory.getLogger("kestrune.services.datastore");
 
-/** What an import has written about itself, by default the newest one. Null where there is nothing that can be read. */
+/**
+ * What an import has written about itself, by default the newest one that the datastore's present state comes from. Null
+ * where there is nothing that can be read.
+ */
 export async function readEvaluationReport(
   fsApi: Files,
-  vaultId: string,
-  datastoreGuid: string,
-  eventSequence: number | null | undefined,
+  { vaultId, datastoreGuid, eventSequence }: GetEvaluationReportRequest,
+  rewinds: readonly StoredRewind[],
 ): Promise<EvaluationReport | null> {
-  const sequence = eventSequence ?? (await findNewestEvent(fsApi, vaultId, datastoreGuid));
-  if (sequence === undefined) return null;
-  const path = buildVaultUri(vaultId, buildEvaluationReportPath(datastoreGuid, sequence));
-  if (!(await fsApi.exists(path))) return null;
+  const locate = (sequence: number) =>
+    buildVaultUri(vaultId, buildEvaluationReportPath(datastoreGuid, sequence));
+  const sequences =
+    eventSequence == null
+      ? selectLasting(await listEvents(fsApi, vaultId, datastoreGuid), rewinds)
+      : [eventSequence];
+  for (const path of sequences.map(locate)) if (await fsApi.exists(path)) return readReport(fsApi, path);
+  return null;
+}
+
+async function readReport(fsApi: Files, path: string): Promise<EvaluationReport | null> {
   const record = parseRecord(await fsApi.readFile(path));
   if (!record) {
     log.warn("[DatastoreSubsystem] Invalid JSON in evaluation report", { path });
@@ -40,13 +52,20 @@ export async function readEvaluationReport(
   return null;
 }
 
-async function findNewestEvent(fsApi: Files, vaultId: string, datastoreGuid: string) {
+async function listEvents(fsApi: Files, vaultId: string, datastoreGuid: string): Promise<readonly number[]> {
   const events = `${buildDatastoreUri(vaultId, datastoreGuid)}/events`;
   try {
     const sequences = (await fsApi.readdir(events)).map((name) => Number.parseInt(name, 10));
-    return sequences.filter((sequence) => !Number.isNaN(sequence)).toSorted((one, other) => other - one)[0];
+    return sequences.filter((sequence) => !Number.isNaN(sequence));
   } catch (error) {
     log.debug("[DatastoreSubsystem] Could not list events directory", { events, error: messageOf(error) });
-    return undefined;
+    return [];
   }
+}
+
+/** Of the events those that were not taken back, the newest first. */
+function selectLasting(sequences: readonly number[], rewinds: readonly StoredRewind[]): readonly number[] {
+  const newestFirst = sequences.toSorted((one, other) => other - one);
+  const returns = traceReturns(rewinds, newestFirst[0] ?? 0);
+  return newestFirst.filter((sequence) => !returns.some(isUndoneBy(sequence)));
 }
