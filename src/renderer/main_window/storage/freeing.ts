@@ -73,10 +73,11 @@ async function clearSnapshots(
   if (freeingStore.value?.isStopping) return undefined;
   freeingStore.set({ step: "clearing", isStopping: false });
   const datastoreGuids = sources.map(({ guid }) => guid);
-  const { success, reclaimedBytes, errorCount } = await ask<ExecutePruneResponse>(
+  const { success, reclaimedBytes, errorCount, skippedCount } = await ask<ExecutePruneResponse>(
     DatastoreIpcChannel.EXECUTE_PRUNE,
     { vaultId, datastoreGuids, manifestOnlyOptIn },
   );
+  if (skippedCount > 0) return BUSY;
   return success && errorCount === 0 ? reclaimedBytes : NOT_ALL;
 }
 

@@ -39,6 +39,7 @@ export interface DatastorePruneTarget extends PrunedDatastore, WorkSignal {
 
 export interface PruneRunResult {
   readonly ran: boolean;
+  /** Whether something was left because others worked in the vault. */
   readonly skippedBusy: boolean;
   readonly skippedStopped: boolean;
   readonly prunedSequences: readonly number[];
@@ -101,6 +102,7 @@ async function pruneInTurn(
   const { logger } = deps;
   const prunedSequences: number[] = [];
   const refusedAtExecution: PruneRefusal[] = [];
+  let skippedBusy = false;
   let reclaimedBytes = 0;
   let errorCount = 0;
   for (const candidate of candidates) {
@@ -113,6 +115,7 @@ async function pruneInTurn(
     // An import or a deletion that has begun since then goes first. The next run takes up the rest.
     if (deps.isBusy()) {
       logger.info("Prune run stopping mid-pass (the vault is in use)", progress);
+      skippedBusy = true;
       break;
     }
     const proof = await proveRedundant(deps, sequence);
@@ -131,7 +134,8 @@ async function pruneInTurn(
       logger.warn("Prune failed mid-sequence; journal marker preserved for recovery", details);
     }
   }
-  return { ...NOTHING_DONE, ran: true, prunedSequences, reclaimedBytes, refusedAtExecution, errorCount };
+  const outcome = { prunedSequences, reclaimedBytes, refusedAtExecution, errorCount };
+  return { ...NOTHING_DONE, ran: true, skippedBusy, ...outcome };
 }
 
 async function proveRedundant(

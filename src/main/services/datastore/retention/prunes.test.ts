@@ -68,7 +68,7 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
   conditions.isImporting = true;
   expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT, datastoreGuids: ["notes"] })).toMatchObject(
     {
-      ...nothing,
+      ...{ ...nothing, skippedCount: 1 },
       perDatastore: [{ guid: "notes", prunedCount: 0, reclaimedBytes: 0 }],
     },
   );
@@ -80,7 +80,7 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
   publish.mockClear();
   const first = snapshotPrunes.handlePruneAction({ vaultId: VAULT });
   expect(await snapshotPrunes.handlePruneAction({ vaultId: VAULT })).toMatchObject({
-    ...nothing,
+    ...{ ...nothing, skippedCount: 2 },
     perDatastore: [],
   });
   expect(await first).toMatchObject({
@@ -88,6 +88,7 @@ it("prunes the datastores of a vault one by one, and only once at a time", async
     prunedCount: 2,
     reclaimedBytes: 2 * BYTES,
     errorCount: 0,
+    skippedCount: 0,
   });
   expect(publish.mock.calls).toMatchObject([
     [

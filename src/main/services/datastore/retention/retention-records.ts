@@ -37,6 +37,8 @@ export const ExecutePruneResponseSchema = z.object({
   refusedCount: Count,
   reclaimedBytes: Count,
   errorCount: Count,
+  /** Datastores that were passed over, at least in part, because others worked in the vault. */
+  skippedCount: Count,
   perDatastore: z.array(ExecutePruneDatastoreSchema),
 });
 export type ExecutePruneResponse = z.infer<typeof ExecutePruneResponseSchema>;

@@ -20,6 +20,7 @@ const NOTHING_PRUNED: ExecutePruneResponse = {
   refusedCount: 0,
   reclaimedBytes: 0,
   errorCount: 0,
+  skippedCount: 0,
   perDatastore: [],
 };
 
@@ -54,7 +55,11 @@ export class SnapshotPrunes {
   ): Promise<ExecutePruneResponse> {
     const { state, storage } = this.#services;
     const isStopped = () => state.reconcilerStopped || signal?.aborted === true;
-    if (isStopped() || state.prunePassInFlight || !storage.isSound(vaultId)) return NOTHING_PRUNED;
+    if (isStopped() || !storage.isSound(vaultId)) return NOTHING_PRUNED;
+    if (state.prunePassInFlight) {
+      const { length: skippedCount } = await this.#listWanted(vaultId, options.datastoreGuids);
+      return { ...NOTHING_PRUNED, skippedCount };
+    }
     state.prunePassInFlight = true;
     try {
       return await this.#executeDatastorePruneInner(vaultId, options, isStopped);
@@ -95,6 +100,7 @@ export class SnapshotPrunes {
           result.refusedCount += run.refusedAtExecution.length;
           result.reclaimedBytes += run.reclaimedBytes;
           result.errorCount += run.errorCount;
+          if (run.skippedBusy) result.skippedCount += 1;
           result.perDatastore.push({ guid, prunedCount, reclaimedBytes: run.reclaimedBytes });
         } catch (error) {
           result.errorCount += 1;
@@ -156,11 +162,15 @@ export class SnapshotPrunes {
     guids: readonly string[] | undefined,
     visit: (vault: UserVault, datastore: DatastoreListRow) => Promise<void>,
   ): Promise<void> {
-    if (!(await this.#services.contextService?.getActiveUserContext())) return;
-    const datastores = await listAllDatastores(this.#services.datastores, vaultId);
-    const wanted = guids ? datastores.filter(({ guid }) => guids.includes(guid)) : datastores;
+    const wanted = await this.#listWanted(vaultId, guids);
     if (wanted.length === 0) return;
     const vault = await openUserVault(vaultId, this.#services);
     for (const datastore of wanted) await visit(vault, datastore);
+  }
+
+  async #listWanted(vaultId: string, guids: readonly string[] | undefined): Promise<DatastoreListRow[]> {
+    if (!(await this.#services.contextService?.getActiveUserContext())) return [];
+    const datastores = await listAllDatastores(this.#services.datastores, vaultId);
+    return guids ? datastores.filter(({ guid }) => guids.includes(guid)) : datastores;
   }
 }
