@@ -362,19 +362,29 @@ it("nests lists in pages", async () => {
   );
 });
 
-it("keeps what belongs to an item of a message’s list in that item", async () => {
-  const piece = (...idPath: string[]) => ({ blockType: "listItem", idPath });
-  const { files } = await render(
-    [
-      { id: 1, content: "r" },
-      { id: 2, container: 1, content: "a", metadata: piece("1") },
-      { id: 3, container: 1, content: "b", metadata: piece("1", "2") },
-      { id: 4, container: 1, content: "c", metadata: piece("3") },
-    ],
-    "html",
-  );
-  expect(files[0]).toContain("<li>a</li>\n<ul>\n<li>b</li>\n</ul>\n<li>c</li>");
-});
+it.each([
+  ["html", '<li>a</li>\n<ul>\n<li>b</li>\n</ul>\n<li class="quote"><blockquote><ul>\n<li>c</li>'],
+  ["enex", "<ul><li>a<ul><li>b</li></ul></li></ul>\n<blockquote>\n<p>c</p>"],
+])(
+  "keeps in an item of a message’s list what belongs to it, and nothing else: %s",
+  async (format, expected) => {
+    const piece = (blockType: string, ...idPath: string[]) => ({ blockType, idPath });
+    const item = (text: string) => ({
+      transformed_content: format === "enex" ? `<ul><li>${text}</li></ul>` : text,
+    });
+    const { files } = await render(
+      [
+        { id: 1, content: "r" },
+        { id: 2, container: 1, content: "a", metadata: piece("listItem", "2"), written: item("a") },
+        { id: 3, container: 1, content: "b", metadata: piece("listItem", "2", "3"), written: item("b") },
+        { id: 4, container: 1, content: "c", metadata: piece("blockquote", "4") },
+        { id: 5, container: 4, content: "c", metadata: piece("paragraph", "4", "5") },
+      ],
+      format,
+    );
+    expect(files[0]).toContain(expected);
+  },
+);
 
 it("puts no paragraph of a note into another", async () => {
   const written = { transformed_content: "[cat]<p>a</p>" };

@@ -1,5 +1,5 @@
-import type { DocumentRow } from "../working-database/rows.ts";
-import { textDepthOf } from "./projection/outline-writer.ts";
+import type { QuotedRow } from "./open-quotes.ts";
+import { listDepthOf } from "./text-depth.ts";
 
 interface Item {
   /** In its tree, and as it is shown. */
@@ -11,12 +11,12 @@ interface Item {
 const ITEM = /"blockType":"listItem"/;
 
 /** The pieces of a message all lie directly in it. What belongs to an item of a list is put into that item. */
-export function* nestItems<Row extends DocumentRow>(rows: Iterable<Row>): Generator<Row> {
+export function* nestItems(rows: Iterable<QuotedRow>): Generator<QuotedRow> {
   const around: Item[] = [];
   for (const row of rows) {
     const { depth, metadata } = row;
     const isItem = metadata !== null && ITEM.test(metadata);
-    const textDepth = isItem || around.length > 0 ? textDepthOf(row) : 0;
+    const textDepth = isItem || around.length > 0 ? listDepthOf(row) : 0;
     const isOutside = (item: Item) =>
       depth < item.depth || (depth === item.depth && textDepth <= item.textDepth);
     while (around.length > 0 && isOutside(around.at(-1)!)) around.pop();

@@ -1,5 +1,5 @@
 import type { QuotedRow } from "../open-quotes.ts";
-import { textDepthOf } from "../projection/outline-writer.ts";
+import { listDepthOf } from "../text-depth.ts";
 
 interface OpenElement {
   readonly depth: number;
@@ -23,7 +23,7 @@ export class NoteOutline {
   add(row: QuotedRow, element: string): void {
     const { depth, quotes = [] } = row;
     const [, end] = ITEM.exec(element) ?? [];
-    const textDepth = end !== undefined || this.#open.length > 0 ? textDepthOf(row) : 0;
+    const textDepth = end !== undefined || this.#open.length > 0 ? listDepthOf(row) : 0;
     const isLeft = (around: OpenElement) =>
       around.quote === undefined
         ? depth < around.depth || (depth === around.depth && textDepth <= around.textDepth)
