@@ -81,6 +81,15 @@ it.each<[string, number[], Rewind[], number]>([
     3,
   ],
   ["an import after a rewind", [1, 2, 3, 5], [[1, 3]], 5],
+  [
+    "a rewind to when the source had been parsed anew after another rewind",
+    [1, 2, 3, 6],
+    [
+      [1, 3],
+      [5, 6],
+    ],
+    1,
+  ],
 ])("after %s, takes the newest import that still counts", async (_, sequences, rewinds, expected) => {
   for (const sequence of sequences) {
     addEvent(sequence === 1 ? "event_import" : "event_update", sequence);
