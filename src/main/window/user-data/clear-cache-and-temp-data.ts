@@ -1,9 +1,13 @@
 import type { ClearCategoryResult } from "../../../../shared/channels/system.ts";
+import { DIContainer } from "../../core/container/di-container.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
+import { deleteOldFiles } from "../../core/platform/delete-old-files.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
+import { createTempDbGuard } from "../../database/vault/awaited-temp-dbs.ts";
 import { createSystemFileSystemAPI } from "../../filesystem/api/create-system-file-system-api.ts";
 import { messageOf } from "../../libs/message-of.ts";
 
-/** Nothing in them is missed: whoever needs one creates it anew. */
+/** The running application works with what it has put there. What earlier runs have left is of no use any more. */
 export const CACHE_TEMP_DIRECTORIES = [
   { name: "temp", path: "app://config/temp" },
   { name: "inventories", path: "app://config/database/temp" },
@@ -18,7 +22,7 @@ export async function clearCacheAndTempData(): Promise<ClearCategoryResult> {
     try {
       const files = createSystemFileSystemAPI();
       if (await files.exists(path)) {
-        await files.deleteDirectory(path, { recursive: true });
+        await empty(await files.resolveToPhysicalPath(path));
         directoriesDeleted += 1;
       } else {
         directoriesSkipped += 1;
@@ -34,6 +38,18 @@ export async function clearCacheAndTempData(): Promise<ClearCategoryResult> {
     ...(failed.length > 0 && { error: `Failed to clear: ${failed.join(", ")}` }),
     details: { browserCacheCleared, directoriesDeleted, directoriesSkipped, failures, targets },
   };
+}
+
+/** Also leaves what search by meaning has not read yet. */
+async function empty(folder: string): Promise<void> {
+  const { connectionManager } = DIContainer.getInstance().resolve(ServiceTokens.DatabaseInfra);
+  const failures: unknown[] = [];
+  await deleteOldFiles(folder, {
+    changedBefore: performance.timeOrigin,
+    isAwaited: createTempDbGuard(connectionManager),
+    onFailure: (error) => failures.push(error),
+  });
+  if (failures.length > 0) throw failures[0];
 }
 
 async function clearHttpCache(failures: Record<string, string>): Promise<boolean> {

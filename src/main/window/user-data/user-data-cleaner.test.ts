@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { CLEAR_DATA_CATEGORIES } from "../../../../shared/user-data/clear-data-categories.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
@@ -165,22 +166,29 @@ describe("clearing by category", () => {
     expect(existsSync(`${secrets}-wal`)).toBe(true);
   });
 
-  it("empties caches without a restart", async () => {
+  it("empties caches without a restart, but leaves what is still in use", async () => {
     const clearHttpCache = vi.fn();
     const window = { isDestroyed: () => false, page: { clearHttpCache } };
     providePlatformShell({ windows: { all: () => [window] } } as unknown as Shell);
-    write(inConfig("temp/upload.png"));
-    const first = await clear("cacheAndTemp");
-    expect(first).toMatchObject({ success: true, restartRequired: false });
-    expect(first.results.cacheAndTemp?.details).toMatchObject({
+    const { id } = await installation.create("One");
+    const [awaited, ofEarlierRun, ofThisRun] = ["awaited.sqlite", "imports/mail.mbox", "new.png"].map(
+      (name) => inConfig("temp", name),
+    ) as [string, string, string];
+    addRow(installation.api.vault(id), "tempdb_registration", { import_id: "1", tempdb_path: awaited });
+    for (const path of [awaited, ofEarlierRun]) write(path);
+    await setTimeout(20);
+    vi.spyOn(performance, "timeOrigin", "get").mockReturnValue(Date.now());
+    await setTimeout(20);
+    write(ofThisRun);
+
+    const answer = await clear("cacheAndTemp");
+    expect(answer).toMatchObject({ success: true, restartRequired: false });
+    expect(answer.results.cacheAndTemp?.details).toMatchObject({
       directoriesDeleted: 1,
       directoriesSkipped: 1,
     });
     expect(clearHttpCache).toHaveBeenCalledOnce();
-    expect(existsSync(inConfig("temp"))).toBe(false);
-    expect((await clear("cacheAndTemp")).results.cacheAndTemp?.details).toMatchObject({
-      directoriesSkipped: 2,
-    });
+    expect([awaited, ofEarlierRun, ofThisRun].map(existsSync)).toEqual([true, false, true]);
   });
 
   it("refuses what is no request, and does nothing for unknown categories", async () => {
