@@ -24,6 +24,9 @@ const TEXT_RULE = /^text(?:-to-|$)/;
 /** Stands for a line end inside of code, so that nobody takes what follows for the beginning of a line. */
 const CODE_LINE_END = "\uFDD1";
 
+/** Two blanks, a backslash or a tag. */
+const MARKDOWN_BREAK = /(?: {2}|\\)\r?\n(?=[ \t]*\S)|<br\s*\/?>/i;
+
 const LIST_ITEM = vendorAnnotationType("list_item");
 const LIST_TYPES = new Set(["bullet_list", "ordered_list"].map(vendorAnnotationType));
 /** Their text never stands at the beginning of a line. */
@@ -47,10 +50,12 @@ export class AnnotationWriter {
   readonly #meansLineEnds: boolean;
   #lossinessScore = 0;
 
-  constructor(registry: ExportTransformerRegistry, context: TransformContext) {
+  /** `source` is the text as it was imported, with its marks. */
+  constructor(registry: ExportTransformerRegistry, context: TransformContext, source = "") {
     this.#registry = registry;
     this.#context = context;
-    this.#meansLineEnds = meansLineEnds(context.currentBlock.metadata, context.sourceFormat);
+    this.#meansLineEnds =
+      meansLineEnds(context.currentBlock.metadata, context.sourceFormat) || MARKDOWN_BREAK.test(source);
   }
 
   /** Text in blocks, each of which is set apart from its neighbours. */

@@ -159,6 +159,26 @@ it("keeps the lines of a message as they were typed", () => {
 });
 
 it.each([
+  ["Roses  \nare red", "Roses  \nare red"],
+  ["Roses<br>are red", "Roses  \nare red"],
+  ["Roses\nare red", "Roses\nare red"],
+])("keeps the breaks between the lines of an answer: %j", (content, expected) => {
+  const parts = {
+    targetFormat: "markdown",
+    sourceFormat: "chatgpt",
+    options: {},
+    config: {},
+    datastoreId: "7",
+  };
+  const { output } = renderAnnotatedText({
+    ...{ content, annotationsText: "\uFFFCRoses\nare red", annotationsBlocks: JSON.stringify([paragraph]) },
+    registry: createDefaultTransformerRegistry(["markdown"]),
+    context: createTransformContextFactory(parts).createMinimal(),
+  });
+  expect(output).toBe(expected);
+});
+
+it.each([
   ["3.", "3. Rent"],
   ["(a)", "- (a) Rent"],
   ["•", "- Rent"],

@@ -68,7 +68,7 @@ function renderAnnotations(
   { text, blocks, marks }: AnnotatedText,
   input: AnnotatedBlockText,
 ): AnnotationRenderResult {
-  const writer = new AnnotationWriter(input.registry, input.context);
+  const writer = new AnnotationWriter(input.registry, input.context, input.content);
   if (isDocumentForm(text, blocks, marks)) return writer.writeTree(buildAnnotationTree(text, blocks, marks));
   const cleanText = withoutMarkers(text);
   const annotations = [
