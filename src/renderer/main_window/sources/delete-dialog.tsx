@@ -1,7 +1,5 @@
-import { useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { countOf } from "../formats/numbers.ts";
-import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
@@ -21,7 +19,6 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
   // An import may fill them while the question is open.
   const latest = useDatastores().data;
   const datastores = chosen.map((each) => latest?.find(({ guid }) => guid === each.guid) ?? each);
-  const [deleteFiles, setDeleteFiles] = useState(true);
   const single = datastores.length === 1 ? datastores[0] : undefined;
   const count = countOf(datastores.length, "source");
   const others = datastores.length - MOST_NAMES;
@@ -31,31 +28,19 @@ export function DeleteDialog({ datastores: chosen, onClose }: DeleteDialogProps)
       consequence={<Consequence datastores={datastores} />}
       confirmLabel={single ? "Delete source" : `Delete ${count}`}
       failure={single ? "The source could not be deleted." : "The sources could not be deleted."}
-      onConfirm={() =>
-        single
-          ? deleteSource(vault.id, single, deleteFiles)
-          : deleteSources(vault.id, datastores, deleteFiles)
-      }
+      onConfirm={() => (single ? deleteSource(vault.id, single) : deleteSources(vault.id, datastores))}
       onClose={onClose}
     >
-      <div className="flex flex-col gap-4 pb-1">
-        {!single && (
-          <ul className="flex flex-col gap-1 text-text-secondary">
-            {datastores.slice(0, MOST_NAMES).map(({ guid, name }) => (
-              <li key={guid} className="truncate">
-                {name}
-              </li>
-            ))}
-            {others > 0 && <li className="text-text-tertiary">and {countOf(others, "other")}</li>}
-          </ul>
-        )}
-        <CheckboxField
-          label="Also delete the copies of imported files"
-          hint="The vault keeps them so that a source can be rebuilt. The originals that you imported stay where they are."
-          checked={deleteFiles}
-          onChange={setDeleteFiles}
-        />
-      </div>
+      {!single && (
+        <ul className="flex flex-col gap-1 pb-1 text-text-secondary">
+          {datastores.slice(0, MOST_NAMES).map(({ guid, name }) => (
+            <li key={guid} className="truncate">
+              {name}
+            </li>
+          ))}
+          {others > 0 && <li className="text-text-tertiary">and {countOf(others, "other")}</li>}
+        </ul>
+      )}
     </ConfirmDialog>
   );
 }
@@ -69,7 +54,8 @@ function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
   return (
     <p>
       {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
-      search. This can’t be undone.
+      search, and so will the copies of imported files. The originals stay where they are. This can’t be
+      undone.
     </p>
   );
 }

@@ -38,7 +38,7 @@ it.each([
     channel === DataGridIpcChannel.QUERY ? left : { accepted: true },
   );
   followDeletions();
-  await deleteSources("vault-1", SOURCES, false);
+  await deleteSources("vault-1", SOURCES);
   listeners.get(DatastoreEventType.BULK_DELETE_COMPLETED)!({ data });
   await vi.waitFor(() => expect(toastStore.value.map(({ message }) => message)).toEqual(told));
 });

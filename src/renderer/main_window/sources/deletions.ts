@@ -60,11 +60,7 @@ export function followDeletions(): () => void {
 }
 
 /** Done as soon as the deletion has begun: a large one takes minutes. What goes wrong later is told by a toast. */
-export async function deleteSource(
-  vaultId: string,
-  { _id, guid, name }: UiDatastore,
-  deleteFiles: boolean,
-): Promise<void> {
+export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatastore): Promise<void> {
   let hasStarted = false;
   let stopListening = () => {};
   const started = new Promise<void>((resolve) => {
@@ -78,7 +74,6 @@ export async function deleteSource(
   const outcome = askToDo<DeleteDatastoreResponse>(DatastoreIpcChannel.DELETE_DATASTORE, {
     id: _id,
     vaultId,
-    deleteFiles,
   });
   outcome.then(
     () => notify("success", `Deleted “${name}”`),
@@ -93,16 +88,11 @@ export async function deleteSource(
 }
 
 /** One after the other, in the background. */
-export async function deleteSources(
-  vaultId: string,
-  datastores: readonly UiDatastore[],
-  deleteFiles: boolean,
-): Promise<void> {
+export async function deleteSources(vaultId: string, datastores: readonly UiDatastore[]): Promise<void> {
   const datastoreGuids = datastores.map(({ guid }) => guid);
   const { accepted, message } = await ask<BulkDeleteAcknowledgment>(DatastoreIpcChannel.BULK_DELETE, {
     vaultId,
     datastoreGuids,
-    deleteFiles,
   });
   if (!accepted) throw new RequestError(DatastoreIpcChannel.BULK_DELETE, message);
   bulkDeletion.set({ vaultId, datastoreGuids });

@@ -7,7 +7,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { activeVaultId } from "../queries/vaults.ts";
 
 /** The folder in which the vault keeps what was imported. */
-export async function showSourceFolder({ guid: datastoreGuid }: UiDatastore): Promise<void> {
+export async function showSourceFolder({ guid: datastoreGuid }: Pick<UiDatastore, "guid">): Promise<void> {
   try {
     const target = { type: "virtual", vaultId: activeVaultId(), datastoreGuid };
     await askToDo(ShellIpcChannel.OPEN_FOLDER, { target });
