@@ -28,6 +28,8 @@ export const DatastoreIpcChannel = {
   CANCEL_REWIND: "datastore:cancel-rewind",
   MEASURE_STORAGE: "datastore:measure-storage",
   STOP_PRUNE: "datastore:stop-prune",
+  OPTIMIZE_STORAGE: "datastore:optimize-storage",
+  DELETE_KEPT_FILES: "datastore:delete-kept-files",
 } as const;
 
 /** What happens to datastores, as the bus tells it. The window hears of it under the same names. */

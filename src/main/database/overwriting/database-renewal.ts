@@ -3,12 +3,11 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { measureFreeBytes } from "../../libs/measure-free-bytes.ts";
 import type { ConnectionManager } from "../connection/connection-manager.ts";
 import { whileWriting } from "../long-writes.ts";
+import { REBUILD_ROOM_FACTOR } from "../rebuild-room.ts";
 import { isRenewed } from "./is-renewed.ts";
 import { overwriteInThread } from "./overwrite-in-thread.ts";
 import { OVERWRITTEN_DATABASES } from "./overwritten-databases.ts";
 
-/** The new file is first written beside the old one, and then into its log. */
-const ROOM_FACTOR = 2;
 /** For whatever else is written meanwhile. */
 const SPARED_BYTES = 200_000_000;
 
@@ -57,7 +56,7 @@ export class DatabaseRenewal {
 
   async #renew(databasePath: string): Promise<void> {
     if (!existsSync(databasePath) || isRenewed(databasePath)) return;
-    const neededBytes = ROOM_FACTOR * statSync(databasePath).size + SPARED_BYTES;
+    const neededBytes = REBUILD_ROOM_FACTOR * statSync(databasePath).size + SPARED_BYTES;
     const freeBytes = this.#measureFreeBytes(databasePath);
     if (freeBytes < neededBytes) {
       logger.warn("There is no room to write a database anew", { databasePath, neededBytes, freeBytes });

@@ -37,6 +37,22 @@ export function listKeptDatastoreFolders(vault: QueryConnection): string[] {
     .map(({ name }) => name);
 }
 
+export interface DeletedDatastore {
+  readonly guid: string;
+  readonly name: string | null;
+}
+
+/** Deleted datastores whose folders were to stay. */
+export function listDeletedDatastoresOfKeptFolders(vault: QueryConnection): DeletedDatastore[] {
+  return vault.all<DeletedDatastore>(
+    `SELECT kept.value AS guid, max(iif(json_valid(deletion.metadata), deletion.metadata ->> 'datastoreName', NULL)) AS name
+     FROM vault_settings AS kept JOIN event_delete AS deletion ON deletion.datastore_guid = kept.value
+     WHERE kept.key GLOB ? AND kept.value NOT IN (SELECT guid FROM datastore)
+     GROUP BY kept.value`,
+    `${KEY_PREFIX}*`,
+  );
+}
+
 /**
  * Kept folders whose datastore the vault seems to have lost with an earlier database. Those of deleted datastores, whose
  * files were to stay, are none of them.

@@ -33,6 +33,7 @@ import {
   ResolveResourceResponseSchema,
 } from "./inspection/event-package-records.ts";
 import { RewindAnswerSchema, RewindRequestSchema } from "./inspection/rewind-records.ts";
+import { OptimizeStorageOutputSchema } from "./maintenance/maintenance-records.ts";
 import {
   ExecutePruneRequestSchema,
   ExecutePruneResponseSchema,
@@ -61,8 +62,11 @@ import {
   PreviewRewindResponseSchema,
 } from "./review/review-records.ts";
 import {
+  DeleteKeptFilesRequestSchema,
+  DeleteKeptFilesResponseSchema,
   MeasureStorageRequestSchema,
   MeasureStorageResponseSchema,
+  OptimizeStorageRequestSchema,
   StopPruneRequestSchema,
   StopPruneResponseSchema,
 } from "./storage/storage-records.ts";
@@ -204,6 +208,16 @@ export const datastoreChannelConfig = buildChannelConfig((channels) => {
       description: "Tell what a vault takes on the disk, and what could go",
       requestSchema: MeasureStorageRequestSchema,
       responseSchema: MeasureStorageResponseSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.OPTIMIZE_STORAGE, {
+      description: "Rebuild the active vault's database, so that it takes no more space than it needs",
+      requestSchema: OptimizeStorageRequestSchema,
+      responseSchema: OptimizeStorageOutputSchema,
+    })
+    .withDirectResponseChannel(DatastoreIpcChannel.DELETE_KEPT_FILES, {
+      description: "Delete files that stayed when their datastores were deleted",
+      requestSchema: DeleteKeptFilesRequestSchema,
+      responseSchema: DeleteKeptFilesResponseSchema,
     })
     .withDirectResponseChannel(DatastoreIpcChannel.STOP_PRUNE, {
       description: "End the removal of old snapshots, and the check before it",

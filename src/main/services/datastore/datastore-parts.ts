@@ -4,6 +4,7 @@ import { DatastoreService } from "./datastore-service.ts";
 import type { DatastoreServices } from "./datastore-services.ts";
 import { DatastoreDeletions } from "./deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "./deletion/deletion-announcer.ts";
+import { KeptFiles } from "./deletion/kept-files.ts";
 import { HistoryInspection } from "./inspection/history-inspection.ts";
 import { PackageInspection } from "./inspection/package-inspection.ts";
 import { DatastoreUpkeep } from "./maintenance/datastore-upkeep.ts";
@@ -26,6 +27,7 @@ export interface DatastoreParts {
   readonly service: DatastoreService;
   /** Also keeps whatever else changes a datastore as a whole from doing so at the same time. */
   readonly deletions: DatastoreDeletions;
+  readonly keptFiles: KeptFiles;
   readonly vectors: DatastoreVectors;
   readonly storage: VaultStorage;
   readonly rewinds: DatastoreRewinds;
@@ -66,13 +68,15 @@ export function assembleDatastoreParts(
   const rewindThreads = new RewindThreads(services, packageWorker);
   const rewindRecovery = new RewindRecovery({ ...services, datastores: service, threads: rewindThreads });
   const importDeferral = new ImportDeferral(services);
+  const access = new ReconcilerAccess(services, toasts);
   const upkeep = new DatastoreUpkeep({
     ...{ ...services, publish: channels.publish, datastores: service, deletions, rewindThreads },
-    ...{ storage, vectors, tallies, importDeferral, access: new ReconcilerAccess(services, toasts) },
+    ...{ storage, vectors, tallies, importDeferral, access },
   });
   return {
     service,
     deletions,
+    keptFiles: new KeptFiles(services, access),
     rewinds: new DatastoreRewinds({
       ...{ ...services, publish: channels.publish, datastores: service, guard: deletions },
       coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),

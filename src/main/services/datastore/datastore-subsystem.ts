@@ -321,9 +321,13 @@ export class DatastoreSubsystem
   }
 
   #answerAboutSpace(): void {
-    const { upkeep, storageUses } = this.parts;
+    const { keptFiles, upkeep, storageUses } = this.parts;
     let wanted = new AbortController();
     this.onIpcEvent(DatastoreIpcChannel.MEASURE_STORAGE, storageUses.measure);
+    this.onIpcEvent(DatastoreIpcChannel.DELETE_KEPT_FILES, keptFiles.delete);
+    this.onIpcEvent(DatastoreIpcChannel.OPTIMIZE_STORAGE, async () =>
+      (await upkeep.load()).maintenance.optimizeStorage({}, wanted.signal),
+    );
     this.onIpcEvent(DatastoreIpcChannel.PREVIEW_PRUNE, async ({ vaultId }) =>
       (await upkeep.load()).snapshotPrunes.buildVaultPrunePreview(vaultId),
     );

@@ -9,6 +9,7 @@ import { freeingStore, stopFreeing } from "./freeing.ts";
 const STEPS = {
   checking: "Checking that earlier states can be put together",
   clearing: "Clearing what is not needed",
+  shrinking: "Shrinking the database",
 };
 
 /** Nothing while no space is being freed. */

@@ -1,4 +1,5 @@
 import { DatastoreIpcChannel, NO_REWIND } from "../../../../shared/channels/datastore.ts";
+import type { OptimizeStorageOutput } from "../../../main/services/datastore/maintenance/maintenance-records.ts";
 import type {
   ExecutePruneResponse,
   ExecuteTailPruneRequest,
@@ -13,7 +14,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { type MeasuredSource, remeasure } from "./storage-use.ts";
 
 interface Freeing {
-  readonly step: "checking" | "clearing";
+  readonly step: "checking" | "clearing" | "shrinking";
   readonly isStopping: boolean;
 }
 
@@ -21,6 +22,7 @@ interface Freeing {
 export const freeingStore = new Store<Freeing | null>(null);
 
 const NOT_ALL = "Not everything could be cleared. Kestrune’s log says why.";
+const NOT_SHRUNK = "The database could not be shrunk. Kestrune’s log says why.";
 const BUSY = "Something else is at work in the vault. Try again when that is done.";
 
 interface FreeingConsent {
@@ -100,6 +102,21 @@ async function clearFiles(request: ExecuteTailPruneRequest): Promise<Outcome> {
   return success && errorCount === 0 ? reclaimedBytes : NOT_ALL;
 }
 
+/** Writes the vault's database anew, so that it takes no more than it needs. */
+export async function shrinkDatabase(vaultId: string): Promise<void> {
+  const shrink = async (): Promise<Outcome> => {
+    const { vacuumed, reason, reclaimedBytes, requiredBytes, availableBytes } =
+      await ask<OptimizeStorageOutput>(DatastoreIpcChannel.OPTIMIZE_STORAGE, {});
+    if (vacuumed) return Math.max(reclaimedBytes, 0);
+    if (reason === "busy") return BUSY;
+    if (reason === "insufficient-disk") {
+      return `There is no room for that: it needs ${formatBytes(requiredBytes)}, and ${formatBytes(availableBytes)} are free.`;
+    }
+    return freeingStore.value?.isStopping ? undefined : NOT_SHRUNK;
+  };
+  await free(vaultId, shrink, "shrinking");
+}
+
 /** What is cleared is gone; the rest stays. */
 export async function stopFreeing(): Promise<void> {
   freeingStore.set((freeing) => freeing && { ...freeing, isStopping: true });
@@ -112,9 +129,13 @@ const REFUSALS: Readonly<Record<string, string>> = {
   "datastore-deleting": "The source is being deleted.",
 };
 
-async function free(vaultId: string, work: () => Promise<Outcome>): Promise<void> {
+async function free(
+  vaultId: string,
+  work: () => Promise<Outcome>,
+  step: Freeing["step"] = "clearing",
+): Promise<void> {
   if (freeingStore.value) return;
-  freeingStore.set({ step: "clearing", isStopping: false });
+  freeingStore.set({ step, isStopping: false });
   try {
     const outcome = await work();
     if (typeof outcome === "number") notify("success", `Freed ${formatBytes(outcome)}`);

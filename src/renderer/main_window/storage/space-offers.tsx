@@ -1,25 +1,29 @@
 import { useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { countOf, formatBytes } from "../formats/numbers.ts";
-import { Button } from "../primitives/button.tsx";
 import { DeletePreviewsDialog } from "./delete-previews-dialog.tsx";
+import { DeletedSources } from "./deleted-sources.tsx";
 import { FreeCopiesDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
 import { freeingStore } from "./freeing.ts";
 import { FreeingNotice } from "./freeing-notice.tsx";
-import { type MeasuredLinkPreviews, type MeasuredSource, sumSpare } from "./storage-use.ts";
+import { Offer } from "./offer.tsx";
+import { ShrinkDialog } from "./shrink-dialog.tsx";
+import { type MeasuredSource, type MeasuredVault, sumSpare } from "./storage-use.ts";
 
 /** Not worth a person's attention. */
 const LEAST_OFFERED_BYTES = 100_000;
+/** Less isn't worth that changes have to wait. */
+const LEAST_SHRUNK_BYTES = 100e6;
 
 interface SpaceOffersProps {
   readonly sources: readonly MeasuredSource[];
-  /** Those of the whole vault. */
-  readonly linkPreviews?: MeasuredLinkPreviews;
+  /** Only where all of its sources are shown. */
+  readonly vault?: MeasuredVault;
 }
 
 /** What could be freed, with a button for each kind of thing. */
-export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
-  const [asked, setAsked] = useState<"copies" | "previews" | MeasuredSource | null>(null);
+export function SpaceOffers({ sources, vault }: SpaceOffersProps) {
+  const [asked, setAsked] = useState<"copies" | "previews" | "shrinking" | MeasuredSource | null>(null);
   const isFreeing = useStore(freeingStore) !== null;
   const { allBytes: copyBytes } = sumSpare(sources);
   const undone = sources.flatMap((source) => {
@@ -27,12 +31,15 @@ export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
     return bytes >= LEAST_OFFERED_BYTES ? [{ source, bytes }] : [];
   });
   // However little they take: they tell where somebody has been.
-  const { count: previewCount = 0, pictureBytes = 0 } = linkPreviews ?? {};
-  const isNothing = copyBytes < LEAST_OFFERED_BYTES && undone.length === 0 && previewCount === 0;
+  const { count: previewCount = 0, pictureBytes = 0 } = vault?.linkPreviews ?? {};
+  const deletedSources = vault?.deletedDatastores ?? [];
+  const shrinking = (vault?.shrinking?.spareBytes ?? 0) >= LEAST_SHRUNK_BYTES ? vault?.shrinking : null;
+  const isAnyOffered =
+    copyBytes >= LEAST_OFFERED_BYTES || [...undone, ...deletedSources].length + previewCount > 0 || shrinking;
   return (
     <div className="flex flex-col gap-3">
       <FreeingNotice />
-      {!isFreeing && isNothing && <p className="text-text-tertiary">There is nothing to clear.</p>}
+      {!isFreeing && !isAnyOffered && <p className="text-text-tertiary">There is nothing to clear.</p>}
       {!isFreeing && copyBytes >= LEAST_OFFERED_BYTES && (
         <Offer
           title={`Up to ${formatBytes(copyBytes)} in copies of earlier states`}
@@ -51,6 +58,15 @@ export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
             onAsk={() => setAsked(source)}
           />
         ))}
+      {!isFreeing && shrinking && (
+        <Offer
+          title={`${formatBytes(shrinking.spareBytes)} in the database are free`}
+          hint="Its file can’t become smaller by itself."
+          label="Shrink the database"
+          onAsk={() => setAsked("shrinking")}
+        />
+      )}
+      {deletedSources.length > 0 && <DeletedSources sources={deletedSources} />}
       {previewCount > 0 && (
         <Offer
           title="Previews of web pages"
@@ -61,26 +77,12 @@ export function SpaceOffers({ sources, linkPreviews }: SpaceOffersProps) {
       )}
       {asked === "previews" && <DeletePreviewsDialog onClose={() => setAsked(null)} />}
       {asked === "copies" && <FreeCopiesDialog sources={sources} onClose={() => setAsked(null)} />}
+      {asked === "shrinking" && shrinking && (
+        <ShrinkDialog shrinking={shrinking} onClose={() => setAsked(null)} />
+      )}
       {typeof asked === "object" && asked?.undone && (
         <FreeUndoneDialog source={asked} undone={asked.undone} onClose={() => setAsked(null)} />
       )}
     </div>
   );
 }
-
-interface OfferProps {
-  readonly title: string;
-  readonly hint: string;
-  readonly label: string;
-  readonly onAsk: () => void;
-}
-
-const Offer = ({ title, hint, label, onAsk }: OfferProps) => (
-  <div className="flex flex-wrap items-start justify-between gap-x-6 gap-y-2">
-    <div className="min-w-0 flex-[1_1_12rem]">
-      <p className="font-medium wrap-anywhere">{title}</p>
-      <p className="mt-0.5 text-text-tertiary">{hint}</p>
-    </div>
-    <Button onClick={onAsk}>{label}</Button>
-  </div>
-);

@@ -11,7 +11,9 @@ const MATTER = "storage";
 export const HINT = "space-hint";
 
 export type MeasuredSource = StorageUse["datastores"][number];
-export type MeasuredLinkPreviews = StorageUse["linkPreviews"];
+export type MeasuredVault = Omit<StorageUse, "datastores">;
+export type DeletedSource = StorageUse["deletedDatastores"][number];
+export type Shrinking = NonNullable<StorageUse["shrinking"]>;
 
 /** What the vault takes on the disk, or one source of it. */
 export function useStorageUse(datastoreGuid?: string): UseQueryResult<StorageUse> {
@@ -29,6 +31,9 @@ export async function remeasure(vaultId: string): Promise<void> {
   queryClient.removeQueries({ queryKey: [HINT, vaultId] });
   await queryClient.invalidateQueries({ queryKey: [QueryFamily.CONTENT, vaultId, MATTER] });
 }
+
+export const sumBytes = (things: readonly { readonly bytes: number }[]): number =>
+  things.reduce((total, { bytes }) => total + bytes, 0);
 
 /**
  * What could go of these sources: earlier states that need the person's consent are counted apart from the others, and so

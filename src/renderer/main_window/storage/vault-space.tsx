@@ -5,7 +5,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { SettingGroup } from "../settings/setting-list.tsx";
 import { SpaceOffers } from "./space-offers.tsx";
 import { SpaceParts } from "./space-parts.tsx";
-import { useStorageUse } from "./storage-use.ts";
+import { sumBytes, useStorageUse } from "./storage-use.ts";
 
 /** What the open vault takes on the disk, what of it could be freed, and which sources are the largest. */
 export function VaultSpace() {
@@ -26,10 +26,11 @@ export function VaultSpace() {
             attachments: sum(({ attachmentBytes }) => attachmentBytes),
             archives: sum(({ archiveBytes }) => archiveBytes),
             history: sum(({ historyBytes }) => historyBytes),
+            deleted: sumBytes(data.deletedDatastores),
           }}
         />
       )}
-      {data && <SpaceOffers sources={sources} linkPreviews={data.linkPreviews} />}
+      {data && <SpaceOffers sources={sources} vault={data} />}
       {data && data.failedCount > 0 && (
         <p className="text-text-tertiary">
           Some sources could not be measured. Their folders may be missing.

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import { CompactionTallyStore } from "../vectors/compaction-tally-store.ts";
 import { IdleMaintenance, type IdleMaintenanceParts } from "./idle-maintenance.ts";
 import { MaintenanceState } from "./maintenance-state.ts";
@@ -128,6 +129,24 @@ it("makes the database smaller in one way at a time", async () => {
   storage.optimizeVaultStorage.mockRejectedValueOnce(new Error("Locked"));
   expect(await maintenance.optimizeStorage({})).toMatchObject({ success: true, reason: "error" });
   expect(state.sqliteCompactionInFlight).toBe(false);
+});
+
+it("rebuilds the database once others have written to the vault, unless nobody wants that any more", async () => {
+  storage.optimizeVaultStorage.mockClear();
+  const gate = getVaultCommitGate();
+  await gate.acquire(VAULT, "auto");
+  const wish = new AbortController();
+  const unwanted = maintenance.optimizeStorage({}, wish.signal);
+  await vi.waitFor(() => expect(gate.waitingCount(VAULT)).toBe(1));
+  wish.abort();
+  expect(await unwanted).toMatchObject({ success: true, vacuumed: false });
+
+  const wanted = maintenance.optimizeStorage({});
+  await vi.waitFor(() => expect(gate.waitingCount(VAULT)).toBe(1));
+  expect(storage.optimizeVaultStorage).not.toHaveBeenCalled();
+  gate.release(VAULT);
+  expect(await wanted).toMatchObject({ vacuumed: true });
+  expect(gate.isHeld(VAULT)).toBe(false);
 });
 
 it("ends between two steps when the application ends, which waits for that", async () => {

@@ -4,6 +4,7 @@ import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AugmentationSubsystem } from "../../augmentation/augmentation-subsystem.ts";
+import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreDeletions } from "../deletion/datastore-deletions.ts";
 import type { DeletionChannels } from "../deletion/deletion-announcer.ts";
 import type { CompactionTallies } from "../vectors/compaction-tallies.ts";
@@ -96,13 +97,15 @@ export class IdleMaintenance implements MaintenanceHandlers {
       return this.#compactingSqlite(() => this.#executeSqliteReclaimPass(vaultId, input));
     });
 
-  readonly optimizeStorage = (input: MaintenanceInput) =>
+  readonly optimizeStorage = (input: MaintenanceInput, signal?: AbortSignal) =>
     this.#inActiveVault<OptimizeStorageOutput>("Optimize storage", NOTHING_OPTIMIZED, async (vaultId) => {
       const { deletions, logger, state } = this.#parts;
       const obstacle =
         (deletions.isDeleting && "delete sweep in flight") ||
         (state.sqliteCompactionInFlight && "compaction in flight");
-      if (!obstacle) return this.#compactingSqlite(() => this.#executeOptimizeStoragePass(vaultId, input));
+      if (!obstacle) {
+        return this.#compactingSqlite(() => this.#executeOptimizeStoragePass(vaultId, input, signal));
+      }
       logger.info(`[DatastoreSubsystem] Optimize storage deferred; ${obstacle}`, { vaultId });
       return { ...NOTHING_OPTIMIZED, reason: "busy" };
     });
@@ -226,15 +229,29 @@ export class IdleMaintenance implements MaintenanceHandlers {
   async #executeOptimizeStoragePass(
     vaultId: string,
     input: MaintenanceInput,
+    signal?: AbortSignal,
   ): Promise<OptimizeStorageOutput> {
-    const { logger, storage } = this.#parts;
+    const { logger } = this.#parts;
     this.#announce("Optimize storage", vaultId, input);
     try {
-      return { success: true, ...(await storage.optimizeVaultStorage(vaultId)) };
+      return await this.#optimizeInTurn(vaultId, signal);
     } catch (error) {
+      if (signal?.aborted) return NOTHING_OPTIMIZED;
       const details = { vaultId, error: messageOf(error) };
       logger.error("[DatastoreSubsystem] Optimize storage pass failed", details);
       return { ...NOTHING_OPTIMIZED, reason: "error" };
+    }
+  }
+
+  /** An import would wait for the database in vain, as a large one takes minutes. */
+  async #optimizeInTurn(vaultId: string, signal?: AbortSignal): Promise<OptimizeStorageOutput> {
+    const gate = getVaultCommitGate();
+    await gate.acquire(vaultId, "manual", signal);
+    try {
+      if (this.#isStopped(signal)) return NOTHING_OPTIMIZED;
+      return { success: true, ...(await this.#parts.storage.optimizeVaultStorage(vaultId)) };
+    } finally {
+      gate.release(vaultId);
     }
   }
 

@@ -3,6 +3,7 @@ import type { WorkerExecutionContext } from "../../../core/workers/worker-payloa
 import { WorkerPayloadFactory } from "../../../core/workers/worker-payload-factory.ts";
 import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subsystem.ts";
 import { whileWriting } from "../../../database/long-writes.ts";
+import { REBUILD_ROOM_FACTOR } from "../../../database/rebuild-room.ts";
 import { isKnownToBeDamaged } from "../../../database/vault/known-damage.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
@@ -109,7 +110,10 @@ export class VaultStorage {
 
     const { fileSize, freeBytes } = this.diskHeadroomProbe();
     const dbSizeBytesBefore = fileSize(dbPath);
-    const room = { requiredBytes: 2 * dbSizeBytesBefore, availableBytes: freeBytes(dbPath) };
+    const room = {
+      requiredBytes: REBUILD_ROOM_FACTOR * dbSizeBytesBefore,
+      availableBytes: freeBytes(dbPath),
+    };
     if (room.availableBytes < room.requiredBytes) {
       logger.warn("[DatastoreService] Optimize storage aborted; insufficient disk", { vaultId, ...room });
       return {

@@ -1,7 +1,9 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 import { NO_REWIND } from "../../../../../shared/channels/datastore.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { REBUILD_ROOM_FACTOR } from "../../../database/rebuild-room.ts";
+import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
 import {
   eventDataDir,
   eventResourcesFolder,
@@ -19,15 +21,30 @@ import { readAllRewindCommitMarkers } from "../rewind/rewind-journal.ts";
 import type { MeasuredDatastore, StorageUse } from "./storage-records.ts";
 
 const BUSY_TIMEOUT_MS = 30_000;
+const AUTO_VACUUM_OFF = 0;
 const HISTORY_PAGE_ROWS = 100;
 
-/** The folder holds nothing but the vault's databases. */
+/** What the folder holds is all of the vault's databases. */
 export async function measureDatabases(
-  folder: string,
-): Promise<Pick<StorageUse, "databaseBytes" | "vectorBytes">> {
+  vaultDbPath: string,
+): Promise<Pick<StorageUse, "databaseBytes" | "vectorBytes" | "shrinking">> {
+  const folder = dirname(vaultDbPath);
   const vectorBytes = await directorySizeBytes(join(folder, "lancedb"));
-  return { databaseBytes: (await directorySizeBytes(folder)) - vectorBytes, vectorBytes };
+  const databaseBytes = (await directorySizeBytes(folder)) - vectorBytes;
+  return { databaseBytes, vectorBytes, shrinking: readDatabase(vaultDbPath, measureShrinking) };
 }
+
+function measureShrinking(vault: Database.Database): StorageUse["shrinking"] {
+  const read = (name: string) => vault.pragma(name, { simple: true }) as number;
+  if (read("auto_vacuum") !== AUTO_VACUUM_OFF) return null;
+  const pageBytes = read("page_size");
+  return {
+    spareBytes: read("freelist_count") * pageBytes,
+    neededBytes: REBUILD_ROOM_FACTOR * read("page_count") * pageBytes,
+  };
+}
+
+export const measureFolder = directorySizeBytes;
 
 /** Names a datastore to a thread. */
 export type MeasuredTask = Omit<RetentionTask, "manifestOnlyOptIn">;

@@ -33,6 +33,13 @@ export const MeasureStorageResponseSchema = z.object({
   /** The vault's database with its full text. */
   databaseBytes: Bytes,
   vectorBytes: Bytes,
+  /**
+   * What the vault's database could only give back if it was rebuilt, and the room that this needs meanwhile. Null for one
+   * that becomes smaller by itself.
+   */
+  shrinking: z.object({ spareBytes: Bytes, neededBytes: Bytes }).nullable(),
+  /** Datastores that are gone, but for their files. */
+  deletedDatastores: z.array(z.object({ guid: z.string(), name: z.string().nullable(), bytes: Bytes })),
   /** Of web pages, with the size of their pictures. */
   linkPreviews: z.object({ count: Bytes, pictureBytes: Bytes }),
   datastores: z.array(MeasuredDatastoreSchema.extend({ guid: z.string(), name: z.string() })),
@@ -40,6 +47,18 @@ export const MeasureStorageResponseSchema = z.object({
   failedCount: Bytes,
 });
 export type StorageUse = z.infer<typeof MeasureStorageResponseSchema>;
+
+export const DeleteKeptFilesRequestSchema = OfVaultSchema.extend({
+  datastoreGuids: z.array(z.string()).describe("Of deleted datastores whose files were to stay"),
+});
+export type DeleteKeptFilesRequest = z.infer<typeof DeleteKeptFilesRequestSchema>;
+export const DeleteKeptFilesResponseSchema = z.object({
+  /** Folders that are still there, at least in part. */
+  failedCount: Bytes,
+});
+export type DeleteKeptFilesResponse = z.infer<typeof DeleteKeptFilesResponseSchema>;
+
+export const OptimizeStorageRequestSchema = z.object({});
 
 export const StopPruneRequestSchema = z.object({});
 export const StopPruneResponseSchema = z.object({ success: z.literal(true) });

@@ -1,5 +1,9 @@
-import { dirname } from "node:path";
-import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { join } from "node:path";
+import {
+  listDatastoreFolders,
+  listDeletedDatastoresOfKeptFolders,
+} from "../../../database/vault/kept-datastore-folders.ts";
+import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { DatastoreService } from "../datastore-service.ts";
@@ -30,7 +34,7 @@ export class StorageUses {
     const vault = await openUserVault(vaultId, this.#services);
     const all = await listAllDatastores(datastores, vault.id);
     const wanted = datastoreGuid ? all.filter(({ guid }) => guid === datastoreGuid) : all;
-    const databases = await worker.run("measureDatabases", dirname(vault.databasePath));
+    const databases = await worker.run("measureDatabases", vault.databasePath);
     const measured = await mapConcurrently(wanted, DATASTORES_AT_ONCE, async (datastore) => {
       const { guid, name } = datastore;
       try {
@@ -45,8 +49,19 @@ export class StorageUses {
     const linkPreviews = vault.connect().get<StorageUse["linkPreviews"]>(LINK_PREVIEWS)!;
     return {
       ...databases,
+      // Of a single datastore, nobody wants to know what others have left.
+      deletedDatastores: datastoreGuid ? [] : await this.#measureKeptFolders(vault),
       linkPreviews,
       ...{ datastores: found, failedCount: measured.length - found.length },
     };
   };
+
+  async #measureKeptFolders({ connect, path }: UserVault): Promise<StorageUse["deletedDatastores"]> {
+    const folders = await listDatastoreFolders(path);
+    const kept = listDeletedDatastoresOfKeptFolders(connect()).filter(({ guid }) => folders.includes(guid));
+    return mapConcurrently(kept, DATASTORES_AT_ONCE, async (datastore) => {
+      const folder = join(path, "datastores", datastore.guid);
+      return { ...datastore, bytes: await this.#services.worker.run("measureFolder", folder) };
+    });
+  }
 }

@@ -1,0 +1,83 @@
+import { useState } from "react";
+import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import type { DeleteKeptFilesResponse } from "../../../main/services/datastore/storage/storage-records.ts";
+import { ask } from "../bridge/ask.ts";
+import { listNames } from "../formats/list-names.ts";
+import { formatBytes } from "../formats/numbers.ts";
+import { notify } from "../notifications/notify.ts";
+import { Button } from "../primitives/button.tsx";
+import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { useVault } from "../queries/vault-context.ts";
+import { nameSource } from "../sources/name-source.ts";
+import { showSourceFolder } from "../sources/show-source-folder.ts";
+import { Offer } from "./offer.tsx";
+import { type DeletedSource, remeasure, sumBytes } from "./storage-use.ts";
+
+const SHOWN_AT_FIRST = 5;
+
+interface DeletedSourcesProps {
+  readonly sources: readonly DeletedSource[];
+}
+
+const nameDeleted = ({ name }: DeletedSource) => (name ? nameSource(name) : "Source without a name");
+
+/** Sources that are gone, but for their files. */
+export function DeletedSources({ sources }: DeletedSourcesProps) {
+  const [isAsked, setAsked] = useState(false);
+  const [isAll, setAll] = useState(false);
+  const largestFirst = sources.toSorted((one, other) => other.bytes - one.bytes);
+  const shown = isAll ? largestFirst : largestFirst.slice(0, SHOWN_AT_FIRST);
+  return (
+    <Offer
+      title="Files of deleted sources"
+      hint={`${formatBytes(sumBytes(sources))} that stayed when the sources were deleted. The vault doesn’t need them.`}
+      label="Delete them"
+      onAsk={() => setAsked(true)}
+    >
+      <ul className="mt-2">
+        {shown.map((source) => (
+          <li key={source.guid} className="flex min-h-9 items-center gap-3">
+            <span dir="auto" className="min-w-0 flex-1 truncate text-text-secondary">
+              {nameDeleted(source)}
+            </span>
+            <span className="tabular-nums">{formatBytes(source.bytes)}</span>
+            <Button size="small" onClick={() => showSourceFolder(source)}>
+              Show in folder
+            </Button>
+          </li>
+        ))}
+      </ul>
+      {shown.length < sources.length && (
+        <Button size="small" className="mt-2" onClick={() => setAll(true)}>
+          Show all
+        </Button>
+      )}
+      {isAsked && <DeleteFilesDialog sources={largestFirst} onClose={() => setAsked(false)} />}
+    </Offer>
+  );
+}
+
+function DeleteFilesDialog({ sources, onClose }: DeletedSourcesProps & { readonly onClose: () => void }) {
+  const { id: vaultId } = useVault();
+  const bytes = sumBytes(sources);
+  const deleteFiles = async () => {
+    const request = { vaultId, datastoreGuids: sources.map(({ guid }) => guid) };
+    const { failedCount } = await ask<DeleteKeptFilesResponse>(
+      DatastoreIpcChannel.DELETE_KEPT_FILES,
+      request,
+    );
+    await remeasure(vaultId);
+    if (failedCount === 0) notify("success", `Freed ${formatBytes(bytes)}`);
+    else notify("warning", "Not everything could be deleted. Kestrune’s log says why.");
+  };
+  return (
+    <ConfirmDialog
+      title="Delete the files of deleted sources?"
+      consequence={`They are copies of what was imported into ${listNames(sources.map(nameDeleted))}. The originals stay where they are. This can’t be undone.`}
+      confirmLabel={`Delete ${formatBytes(bytes)}`}
+      failure="The files could not be deleted."
+      onConfirm={deleteFiles}
+      onClose={onClose}
+    />
+  );
+}
