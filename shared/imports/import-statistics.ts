@@ -61,7 +61,7 @@ export interface ImportStatistics {
   /** How many files of the source the vault lacks, or their text. */
   leftOutFiles?: number;
   missingParts?: MissingParts;
-  /** Whether the vault has kept texts because the source could not be read where they were. */
+  /** Whether the vault has kept texts because the source could not be read where they were. Older packages don't tell. */
   isPartlyUnread?: boolean;
 }
 

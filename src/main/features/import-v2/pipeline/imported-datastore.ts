@@ -39,7 +39,7 @@ export function describeImportedDatastore(
       ...persistence.statistics,
       datastore: countDatastoreTotals(context),
       ...(missingParts && { missingParts }),
-      ...(warnings.some(({ code }) => code === UNREAD_KEPT) && { isPartlyUnread: true }),
+      isPartlyUnread: warnings.some(({ code }) => code === UNREAD_KEPT),
     },
     isOlderOwed: owesOlderPackage(vault.db, datastoreId, importId),
   };

@@ -11,6 +11,7 @@ import { namesInArchive } from "../../../features/import-v2/packages/source-mani
 import { toPlainName } from "../../../features/import-v2/shared/to-plain-name.ts";
 import { isUndoneBy, traceReturns } from "../rewind/trace-returns.ts";
 import { listFilesOfEntries, readArchivedManifest } from "./find-sole-copies.ts";
+import { mayBePartlyUnread } from "./may-be-partly-unread.ts";
 import { listRewinds, type PrunedDatastore } from "./prune-link-inputs.ts";
 
 /** A copy of the source from which entries of the present state may have come. */
@@ -45,10 +46,17 @@ const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;
 export async function findSpareCopies(datastore: PrunedDatastore): Promise<readonly number[]> {
   const { datastoreDir } = datastore;
   const needed = await findNeededCopies(datastore);
+  if (!needed) return [];
   const spare: number[] = [];
-  for (const sequence of needed ? await listEventSequences(datastoreDir) : []) {
-    if (!isOlderAndSpare(sequence, needed)) continue;
-    if (await readArchivedManifest(datastoreDir, sequence)) spare.push(sequence);
+  let hasFolder = false;
+  for (const sequence of (await listEventSequences(datastoreDir)).toReversed()) {
+    if (sequence > Math.max(...needed)) continue;
+    const manifest = await readArchivedManifest(datastoreDir, sequence);
+    if (!manifest) continue;
+    // Whoever chose a single file later had no pictures and the like beside it: the newest folder stays.
+    const isOnlyFolder = manifest.archive.type === "directory" && !hasFolder;
+    hasFolder ||= isOnlyFolder;
+    if (!isOnlyFolder && isOlderAndSpare(sequence, needed)) spare.unshift(sequence);
   }
   return spare;
 }
@@ -113,7 +121,8 @@ async function readOrigin(datastoreDir: string, sequence: number): Promise<Origi
   const metadata = await readEventMetadata(datastoreDir, sequence).catch(() => null);
   const { data } = MetadataSchema.safeParse(metadata);
   if (!manifest || !data || data.dataArchivePruned !== undefined) return undefined;
-  const { missingParts, isPartlyUnread = false } = data.statistics ?? {};
+  const { missingParts, isPartlyUnread = await mayBePartlyUnread(datastoreDir, sequence) } =
+    data.statistics ?? {};
   const isDamaged = isPartlyUnread || manifest.archive.directory?.isPartial === true;
   const isWhole = missingParts === undefined && !isDamaged;
   return { sequence, names: namesInArchive(manifest.archive), isWhole, isDamaged };
