@@ -63,7 +63,7 @@ function tellWhatIsLeft(name: string, { dataPath, reason }: FilesLeft): void {
   const message =
     reason === "unreachable"
       ? `Deleted “${name}”, but for its files in ${dataPath}, which can’t be reached. Kestrune deletes them at the first start that finds them.`
-      : `Deleted “${name}”, but for imported files in ${dataPath}. Its database could not be read, so Kestrune can’t tell which of them were the vault’s.`;
+      : `Deleted “${name}”, but for imported files in ${dataPath}. Kestrune can’t tell whether they were the vault’s.`;
   notify("warning", message, { duration: LEFT_FILES_NOTICE_MS });
 }
 

@@ -5,7 +5,7 @@ import type { WorkerPoolSubsystem } from "../../../core/workers/worker-pool-subs
 import type { VaultConnectionManager } from "../../../database/connection/vault-connection-manager.ts";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { deleteVaultDatabase } from "../../../database/vault/delete-vault-database.ts";
-import { listKeptDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { listLostDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -189,10 +189,11 @@ class VaultDeletion {
     this.#services.onFilesStuck?.(this.#files.dataPath);
   }
 
+  /** Not those of deleted sources, whose files could be kept once. */
   #readKeptDatastores(): string[] | undefined {
     try {
       if (!existsSync(this.#vaults.getVaultDatabasePath(this.#vaultId))) return undefined;
-      return listKeptDatastoreFolders(this.#services.databaseApi.vault(this.#vaultId));
+      return listLostDatastoreFolders(this.#services.databaseApi.vault(this.#vaultId));
     } catch (error) {
       const details = { vaultId: this.#vaultId, error: messageOf(error) };
       this.#logger.warn("Datastore folders outside the application's own folder will stay", details);

@@ -52,10 +52,11 @@ export class LeftFiles {
     );
   }
 
-  /** Whether imported files stay for good, since nobody knows whose they are. */
+  /** Whether imported files stay for good, since they may be those of a former vault. */
   async areUnknown({ vaultId, dataPath, keptDatastores }: LeftFilesNote): Promise<boolean> {
-    if (keptDatastores || this.#vaults.isDefaultDataPath(vaultId, dataPath)) return false;
-    return (await listDatastoreFolders(dataPath).catch(() => [])).length > 0;
+    if (this.#vaults.isDefaultDataPath(vaultId, dataPath)) return false;
+    const folders = await listDatastoreFolders(dataPath).catch(() => []);
+    return folders.some((name) => !keptDatastores || keptDatastores.includes(name));
   }
 
   /** The vaults of which something is left, with the folders in which that can be found now. */
