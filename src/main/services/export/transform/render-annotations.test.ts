@@ -107,6 +107,29 @@ it("numbers the items of a list whose source calls them bullets", () => {
   expect(render({ text: "\uFFFC\uFFFCa\uFFFCb", blocks }).output).toBe("9. a\n10. b");
 });
 
+it("links notes that only name each other in web pages", () => {
+  const parts = { targetFormat: "html", sourceFormat: "markdown", options: {}, config: {}, datastoreId: "7" };
+  const pages = new Map([
+    ["Why?", "../Why-.html"],
+    ["trips/Rome.md", "./Rome.html"],
+  ]);
+  const { output } = renderAnnotatedText({
+    ...{ content: "", annotationsText: "\uFFFC[[Why?#So|this]] ![[trips/Rome]] [[Nowhere]]" },
+    ...{
+      annotationsBlocks: JSON.stringify([paragraph]),
+      registry: createDefaultTransformerRegistry(["html"]),
+    },
+    context: createTransformContextFactory({
+      ...parts,
+      hasPage: (page) => pages.has(page),
+      findPagePath: (page) => pages.get(page),
+    }).createMinimal(),
+  });
+  expect(escapeAroundTags(output, (shown) => shown)).toBe(
+    '<a href="../Why-.html">this</a> <a href="./Rome.html">trips/Rome</a> [[Nowhere]]',
+  );
+});
+
 it("puts an inner list into the item beside which its source has it", () => {
   const list = (parents: string[]) => ({ type: "bullet_list", parents, selfClosing: false, attributes: {} });
   const item = (parents: string[]) => ({ ...list(parents), type: "list_item" });
