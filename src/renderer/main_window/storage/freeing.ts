@@ -57,7 +57,7 @@ export async function freeCopies(
     const problem = outcomes.find((outcome) => typeof outcome === "string");
     if (problem) return problem;
     const freedBytes = outcomes.reduce<number>((sum, bytes) => sum + Number(bytes ?? 0), 0);
-    if (freedBytes > 0 || outcomes.includes(undefined)) return freedBytes || undefined;
+    if (freedBytes > 0 || freeingStore.value?.isStopping) return freedBytes || undefined;
     return "Nothing was cleared: the copies that are left are still needed.";
   });
 }
@@ -98,6 +98,7 @@ async function clearFiles(request: ExecuteTailPruneRequest): Promise<Outcome> {
     DatastoreIpcChannel.EXECUTE_TAIL_PRUNE,
     request,
   );
+  if (refusal === "stopped") return undefined;
   if (refusal) return REFUSALS[refusal] ?? BUSY;
   return success && errorCount === 0 ? reclaimedBytes : NOT_ALL;
 }

@@ -123,12 +123,18 @@ it("makes a rewind permanent while nobody else writes to the vault", async () =>
   });
 
   const gate = getVaultCommitGate();
-  const pruneBehindImport = async () => {
+  const pruneBehindImport = async (signal?: AbortSignal) => {
     await gate.acquire(VAULT, "auto");
-    const running = tailPrunes.executeTailPrune(VAULT, rewind);
+    const running = tailPrunes.executeTailPrune(VAULT, { ...rewind, ...(signal && { signal }) });
     await vi.waitFor(() => expect(gate.waitingCount(VAULT)).toBe(1));
     return { running };
   };
+  const user = new AbortController();
+  const { running: unwanted } = await pruneBehindImport(user.signal);
+  user.abort();
+  expect(await unwanted).toMatchObject({ refusal: "stopped" });
+  gate.release(VAULT);
+
   const { running: late } = await pruneBehindImport();
   state.reconcilerStopped = true;
   gate.release(VAULT);

@@ -20,7 +20,7 @@ export interface TailPrunesServices extends PruneServices {
 }
 
 interface TailPruneOptions extends Omit<ExecuteTailPruneRequest, "vaultId"> {
-  /** Ends the removal of older copies between two of them. A rewind becomes permanent as a whole. */
+  /** Ends the wait for imports, or the removal of older copies between two of them. A rewind becomes permanent as a whole. */
   readonly signal?: AbortSignal;
 }
 
@@ -118,7 +118,7 @@ export class TailPrunes {
 
   async #pruneAsOnlyWriter(target: Target, options: TailPruneOptions): Promise<ExecuteTailPruneResponse> {
     const { id: vaultId } = target.vault;
-    const { datastoreGuid, rewindTipSequence } = options;
+    const { datastoreGuid, rewindTipSequence, signal } = options;
     const subject = { datastoreGuid, rewindTipSequence };
     const { logger } = this.#services;
     const announcer = new PruneAnnouncer(this.#services, {
@@ -127,9 +127,14 @@ export class TailPrunes {
       vaultId,
     });
     const gate = getVaultCommitGate();
-    await gate.acquire(vaultId, "manual");
+    // Imports can keep it waiting for long.
     try {
-      // Imports can keep it waiting for long.
+      await gate.acquire(vaultId, "manual", signal);
+    } catch (error) {
+      if (signal?.aborted) return refuse("stopped");
+      throw error;
+    }
+    try {
       if (this.#services.state.reconcilerStopped) return refuse("stopped");
       announcer.publish(DatastoreEventType.TAIL_PRUNE_STARTED, subject);
       const outcome = await this.#prune(target, options);
