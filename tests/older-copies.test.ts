@@ -1,4 +1,4 @@
-import { existsSync, globSync } from "node:fs";
+import { existsSync, globSync, truncateSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect } from "vitest";
 import { DatastoreIpcChannel } from "../shared/channels/datastore.ts";
@@ -48,9 +48,12 @@ itForAda(
     }
     database.close();
     await ada.find("button", /^Run Update of .* now/);
+    const copy = join(datastore!, "events/1/data/chat.db");
+    truncateSync(copy, 6e9);
     await ada.page.reload();
     await ada.find("link", "Imported 101");
 
+    await ada.read("The copies of “iMessage” take 6 GB");
     await ada.click("button", "Free space");
     await ada.find("checkbox", /^Also the older copies of what you imported/);
     await ada.click("button", /^Free up to/);

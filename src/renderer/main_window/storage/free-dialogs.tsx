@@ -15,6 +15,7 @@ interface FreeCopiesDialogProps {
 export function FreeCopiesDialog({ sources, onClose }: FreeCopiesDialogProps) {
   const { id: vaultId } = useVault();
   const { spareBytes, gatedBytes, copyBytes } = sumSpare(sources);
+  const hasStates = spareBytes + gatedBytes > 0;
   const [hasOptedIn, setOptedIn] = useState(false);
   const [withOlderCopies, setWithOlderCopies] = useState(copyBytes > 0);
   const bytes = spareBytes + (hasOptedIn ? gatedBytes : 0) + (withOlderCopies ? copyBytes : 0);
@@ -27,13 +28,16 @@ export function FreeCopiesDialog({ sources, onClose }: FreeCopiesDialogProps) {
       title="Clear the copies of earlier states?"
       consequence={
         <div className="flex flex-col gap-2.5">
+          {hasStates && (
+            <p>
+              Each import leaves a full copy of a source’s entries. The earlier copies can go: Kestrune puts
+              those states together from what has changed since.
+            </p>
+          )}
           <p>
-            Each import leaves a full copy of a source’s entries. The earlier copies can go: Kestrune puts
-            those states together from what has changed since.
-          </p>
-          <p>
-            Your entries stay as they are, and you can still go back to every state. Kestrune proves that for
-            each copy before it clears it, which may take a while. You can go on working.
+            Your entries stay as they are, and you can still go back to every state.{" "}
+            {hasStates &&
+              "Kestrune proves that for each copy before it clears it, which may take a while. You can go on working."}
           </p>
         </div>
       }

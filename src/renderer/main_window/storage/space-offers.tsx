@@ -8,10 +8,14 @@ import { freeingStore } from "./freeing.ts";
 import { FreeingNotice } from "./freeing-notice.tsx";
 import { Offer } from "./offer.tsx";
 import { ShrinkDialog } from "./shrink-dialog.tsx";
-import { type MeasuredSource, type MeasuredVault, sumSpare } from "./storage-use.ts";
+import {
+  LEAST_OFFERED_BYTES,
+  type MeasuredSource,
+  type MeasuredVault,
+  sumSpare,
+  sumUndone,
+} from "./storage-use.ts";
 
-/** Not worth a person's attention. */
-const LEAST_OFFERED_BYTES = 100_000;
 /** Less isn't worth that changes have to wait. */
 const LEAST_SHRUNK_BYTES = 100e6;
 
@@ -27,7 +31,7 @@ export function SpaceOffers({ sources, vault }: SpaceOffersProps) {
   const isFreeing = useStore(freeingStore) !== null;
   const { allBytes: copyBytes } = sumSpare(sources);
   const undone = sources.flatMap((source) => {
-    const bytes = (source.undone?.archiveBytes ?? 0) + (source.undone?.snapshotBytes ?? 0);
+    const bytes = sumUndone(source);
     return bytes >= LEAST_OFFERED_BYTES ? [{ source, bytes }] : [];
   });
   // However little they take: they tell where somebody has been.

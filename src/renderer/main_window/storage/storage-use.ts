@@ -35,6 +35,13 @@ export async function remeasure(vaultId: string): Promise<void> {
 export const sumBytes = (things: readonly { readonly bytes: number }[]): number =>
   things.reduce((total, { bytes }) => total + bytes, 0);
 
+/** Not worth a person's attention. */
+export const LEAST_OFFERED_BYTES = 100_000;
+
+/** What could go of the imports that were taken back. */
+export const sumUndone = ({ undone }: MeasuredSource): number =>
+  (undone?.archiveBytes ?? 0) + (undone?.snapshotBytes ?? 0);
+
 /**
  * What could go of these sources: earlier states that need the person's consent are counted apart from the others, and so
  * are the older copies of what was imported.
