@@ -20,10 +20,11 @@ import { describeExportEnd, tellExportEnd, toExportEnd } from "../exports/descri
 import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
-import { toRun } from "../imports/earlier-imports.ts";
+import { NOT_LEFT_TO_INBOX, toRun } from "../imports/earlier-imports.ts";
 import { useLatestScan } from "../imports/found-sources/use-scan.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { listActive } from "../imports/list-runs.ts";
+import { nameOfPath } from "../imports/recognise-export.ts";
 import type { ImportRuns } from "../imports/reduce-runs.ts";
 import { Badge, type Tone } from "../primitives/badge.tsx";
 import { Button } from "../primitives/button.tsx";
@@ -90,6 +91,7 @@ function useTasks({ state, where }: TaskFilters) {
         database: DATABASE,
         entity: "eventstore-operations",
         filters: [
+          NOT_LEFT_TO_INBOX,
           ...(state ? [{ field: "status", operator: "eq", value: state }] : []),
           ...(where === "everywhere" ? [] : [{ field: "vaultId", operator: "eq", value: vaultId }]),
         ],
@@ -134,8 +136,13 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
     const operations = new Map(
       tasks.data?.pages.flatMap(({ data }) => data).map((operation) => [operation._id, operation]),
     );
-    const isAbove = ({ _id }: UiOperation) =>
-      listActive(runs).some(({ importId }) => importId === _id) ||
+    const active = listActive(runs);
+    const comingIn = active.flatMap(({ isFromInbox, source }) =>
+      isFromInbox && source ? nameOfPath(source) : [],
+    );
+    const isAbove = ({ _id, operationType, status, summary }: UiOperation) =>
+      active.some(({ importId }) => importId === _id) ||
+      (operationType === "inbox.run" && status === "running" && comingIn.includes(summary ?? "")) ||
       exports.some(({ id, state }) => id === _id && state === "running");
     const done = [...operations.values()].filter((operation) => !isAbove(operation));
     const names = new Map([...scheduledNames, ...(agents ?? []).map(({ id, name }) => [id, name] as const)]);

@@ -17,7 +17,7 @@ import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { Inbox } from "./inbox/inbox.tsx";
-import { useMattersOfInbox } from "./inbox/use-inbox.ts";
+import { useInbox, useMattersOfInbox } from "./inbox/use-inbox.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -26,7 +26,8 @@ const SHOWN_AT_FIRST = 5;
 export function ImportList() {
   const { id: vaultId } = useVault();
   const runs = useStore(runStore);
-  const earlier = useEarlierImports();
+  const { data: inbox } = useInbox();
+  const earlier = useEarlierImports({ withLeftToInbox: inbox?.enabled === false });
   const entriesOf = useBroughtEntries();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);

@@ -44,6 +44,22 @@ it("filters by the fields that it shows", async () => {
   expect(ids(...ignored)).toHaveLength(2);
 });
 
+it("leaves out imports of the inbox that were cut off before they brought anything, where that is wanted", async () => {
+  const { add, list } = await openOperations();
+  const cutOff = { reason: "interrupted", inboxDispatched: true };
+  const addImport = (id: string, data: object, status = "failed") =>
+    add(id, 1, { type: "import", status, data: JSON.stringify(data) });
+  addImport("waited", cutOff);
+  addImport("had begun", { ...cutOff, datastoreId: 7 });
+  addImport("by hand", { reason: "interrupted" });
+  addImport("failed", { inboxDispatched: true });
+  addImport("running", { inboxDispatched: true }, "running");
+  add("damaged", 1, { type: "import", status: "failed", data: "{" });
+  add("older", 1, { type: "import", status: "failed" });
+  const ids = list([{ field: "isLeftToInbox", operator: "eq", value: false }]).rows.map(({ _id }) => _id);
+  expect(ids).toEqual(["older", "damaged", "running", "failed", "by hand", "had begun"]);
+});
+
 it("tells what became of an import that the event store has followed", async () => {
   const { connection, publish } = await openTestStore(["import.started", "import.completed"]);
   const run = { importId: "run-1", vaultId: "vault-1a", datastoreName: "Letters" };

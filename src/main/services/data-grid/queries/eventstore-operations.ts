@@ -35,6 +35,11 @@ export const EVENTSTORE_OPS_UI_TO_STORAGE_FIELD_MAP: Readonly<Record<string, str
   eventCount: "event_count",
 };
 
+/** For filters alone: whether an import of the inbox was cut off before it brought anything. */
+const IS_LEFT_TO_INBOX = sql`(CASE WHEN type = 'import' AND status = 'failed' AND json_valid(data)
+  THEN json_extract(data, '$.reason', '$.inboxDispatched', '$.datastoreId') = '["interrupted",true,null]'
+  ELSE 0 END)`;
+
 const TIME_FIELDS = ["startedAt", "completedAt"];
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datagrid-query");
@@ -98,7 +103,7 @@ function concernsVaults(vaultIds: readonly string[]): RawBuilder<SqlBool> {
 
 function toCondition(filter: UiFilter): MaybeCondition {
   const { field } = filter;
-  const column = columnOf(field);
+  const column = field === "isLeftToInbox" ? IS_LEFT_TO_INBOX : columnOf(field);
   if (!column) {
     logger.warn("Skipping filter on disallowed column", { field });
     return undefined;
