@@ -107,6 +107,17 @@ it.each([
   expect(hopeless.jobDb.getTaskCounts()).toMatchObject({ failed: 1 });
 });
 
+it("tells how far it came while it waits", async () => {
+  const jobs = tempJobs();
+  const filled = await jobs.createFilled(["a", "b", "c"]);
+  const execute: Execute = ({ sequence }) => {
+    if (sequence === 2) throw new RateLimitError("slow down");
+    return COMPLETED;
+  };
+  expect(await run(jobs, filled, execute)).toBe("paused");
+  expect(jobs.registry.getJob(filled.job.jobId)).toMatchObject({ completedTasks: 2, totalTasks: 3 });
+});
+
 it("pauses for a minute when task after task fails alike, and loses none of them", async () => {
   const jobs = tempJobs();
   const filled = await jobs.createFilled(["a", "b", "c", "d", "e", "f"]);

@@ -148,6 +148,8 @@ class JobLoop {
     const { jobDb, logger } = this.#context;
     const { jobId, augmentationType } = this.#job;
     const { onPause } = this.#callbacks;
+    // While the job waits, it tells how far it came.
+    await this.#writeProgress();
     if (hasErrorCode(error, SECURE_STORAGE_LOCKED)) {
       jobDb.returnTask(task.taskId);
       logger.info("Job paused until the secure storage is open", { jobId });
