@@ -1,26 +1,10 @@
-import type { Page } from "puppeteer-core";
 import { expect, it } from "vitest";
 import { EventStoreIpcChannel } from "../shared/channels/event-store.ts";
-import { V2TestIpcChannel } from "../shared/channels/import.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import { ask } from "./support/ask.ts";
 import { startApplication } from "./support/start.ts";
+import { startLongImport } from "./support/start-long-import.ts";
 import { untilStage } from "./support/until-stage.ts";
-
-/** Starts an import that takes several seconds. */
-async function startLongImport(page: Page): Promise<string> {
-  const pages = Array.from({ length: 30_000 }, (_, id) => ({ id: `page-${id}`, title: `Page ${id}` }));
-  const request = {
-    datasourceName: "test",
-    datastoreName: "Notes",
-    datastoreDescription: "",
-    importType: "manual",
-    source: { type: "data", data: { pages } },
-  };
-  const answer = await ask(page, V2TestIpcChannel.START_IMPORT, request);
-  expect(answer).toMatchObject({ success: true, data: { accepted: true } });
-  return (answer as { data: { importId: string } }).data.importId;
-}
 
 it.each([
   ["killed", "SIGKILL", "SIGKILL"],

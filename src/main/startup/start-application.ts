@@ -1,6 +1,6 @@
 import { ApplicationStartError } from "../../shell/application/application-start-error.ts";
 import { BrowserStartError } from "../../shell/browser/browser-start-error.ts";
-import { createDesktopShell } from "../../shell/desktop-shell.ts";
+import { createDesktopShell, type DesktopShell } from "../../shell/desktop-shell.ts";
 import { logEarly } from "../core/logging/log-early.ts";
 import { OTelLoggerFactory } from "../core/logging/otel-logger-factory.ts";
 import { providePlatformShell } from "../core/platform/platform-shell.ts";
@@ -11,7 +11,7 @@ import { configureDevelopmentDockIcon } from "./core/configure-development-dock-
 export async function startApplication(): Promise<void> {
   const failedTries: BrowserStartError[] = [];
   let userDataFolder = "";
-  let hasStartedServices = false;
+  let servedShell: DesktopShell | undefined;
   try {
     const shell = await createDesktopShell({
       logger: OTelLoggerFactory.getLogger("kestrune.shell"),
@@ -25,7 +25,7 @@ export async function startApplication(): Promise<void> {
     const { initializeApplication } = await import("./core/initialize-application.ts");
     providePlatformShell(shell);
     configureDevelopmentDockIcon();
-    hasStartedServices = true;
+    servedShell = shell;
     await initializeApplication();
     shell.announceReady();
     await shell.open();
@@ -34,7 +34,7 @@ export async function startApplication(): Promise<void> {
     if (error instanceof ApplicationStartError && error.code === "already-running") process.exit(0);
     const isMeantForUsers = error instanceof ApplicationStartError || error instanceof BrowserStartError;
     console.error(isMeantForUsers ? error.message : error);
-    if (hasStartedServices) await stopServices();
+    if (servedShell) await stopServices(servedShell);
     const isDiskFull = error instanceof BrowserStartError && error.code === "disk-full";
     // A folder that we can't have is no place for a log either.
     if (!(error instanceof ApplicationStartError) && !isDiskFull) {
@@ -46,7 +46,8 @@ export async function startApplication(): Promise<void> {
 }
 
 /** A browser that doesn't start may show it only after minutes, when all else is at work. Never fails. */
-async function stopServices(): Promise<void> {
+async function stopServices({ application }: DesktopShell): Promise<void> {
+  application.refuseLaunches();
   const { getRuntimeShutdownBarrier } = await import("./life/runtime-shutdown-barrier.ts");
   // It has logged what did not stop.
   await getRuntimeShutdownBarrier()

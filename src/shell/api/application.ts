@@ -61,6 +61,8 @@ export interface ShellApplication {
   /** One holder per user-data folder; granted again to its holder; a refusal hands our arguments to the holder. */
   requestLock(): Promise<boolean>;
   hasLock(): boolean;
+  /** Once this application is bound to end: whoever starts it from now on waits for that, and gets a new one. */
+  refuseLaunches(): void;
   /** Returns at once; windows, then listeners, may still cancel. */
   quit(): void;
   /** Ends now, without notices. */

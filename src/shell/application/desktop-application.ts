@@ -113,6 +113,10 @@ export class DesktopApplication implements ShellApplication {
     return this.#lock !== undefined;
   }
 
+  refuseLaunches(): void {
+    this.#lock?.refuseLaunches();
+  }
+
   quit(): void {
     this.#quitSequence.start();
   }

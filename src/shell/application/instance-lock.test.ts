@@ -78,6 +78,28 @@ describe("InstanceLock", () => {
     expect(words.filter((word) => word === "granted")).toHaveLength(1);
   });
 
+  it("waits two minutes for a holder that is ending, which hears of no more launches", async () => {
+    const onRefusedLaunch = vi.fn();
+    const holder = await take(onRefusedLaunch);
+    holder!.refuseLaunches();
+    let passedMs = 0;
+    const now = performance.now.bind(performance);
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => now() + passedMs);
+    onTestFinished(() => clock.mockRestore());
+    const next = take();
+    // It looks at the clock before each time that it asks the holder.
+    const whenRefusedAgain = () => {
+      clock.mockClear();
+      return vi.waitFor(() => expect(clock.mock.calls.length).toBeGreaterThan(3));
+    };
+    await whenRefusedAgain();
+    passedMs = 100_000;
+    await whenRefusedAgain();
+    holder!.release();
+    expect(await next).toBeDefined();
+    expect(onRefusedLaunch).not.toHaveBeenCalled();
+  });
+
   it("hears only senders who can read the folder", async () => {
     const onRefusedLaunch = vi.fn();
     await take(onRefusedLaunch);

@@ -8,6 +8,8 @@ import { handOverLaunch, type Launch, LaunchInbox } from "./launch-inbox.ts";
 
 const LOCK_FILE = "instance.lock";
 const HOLDER_PATIENCE_MS = 10_000;
+/** Whatever the closed application was at has to come to its end first. */
+const ENDING_HOLDER_PATIENCE_MS = 120_000;
 const RETRY_AFTER_MS = 50;
 
 /**
@@ -25,7 +27,7 @@ export class InstanceLock {
 
   /**
    * Nothing when the application runs already; it has then been told of this launch. The holder hears of each
-   * refused launch.
+   * refused launch. One that is ending is waited for.
    */
   static async take(
     folder: string,
@@ -33,28 +35,38 @@ export class InstanceLock {
     onRefusedLaunch: (launch: Launch) => void,
     logger: NamedLogger,
   ): Promise<InstanceLock | undefined> {
-    const patienceEnds = performance.now() + HOLDER_PATIENCE_MS;
+    const startedAt = performance.now();
+    let isHolderEnding = false;
     for (;;) {
       const lock = lockFolder(folder);
       if (lock) return new InstanceLock(lock, await openInbox(folder, onRefusedLaunch, logger));
-      const patience = patienceEnds - performance.now();
-      if (patience <= 0) {
-        throw new ApplicationStartError(
-          "folder-in-use",
-          `Kestrune's data in "${folder}" is in use, but no running Kestrune answers. ` +
-            "End whatever uses that folder, then start again.",
-        );
-      }
-      // A holder that is just starting or ending can't be reached: soon it can, or the lock is free.
-      if (await handOverLaunch(folder, launch, patience)) return undefined;
+      const patienceMs = isHolderEnding ? ENDING_HOLDER_PATIENCE_MS : HOLDER_PATIENCE_MS;
+      const patience = startedAt + patienceMs - performance.now();
+      if (patience <= 0) throw new ApplicationStartError("folder-in-use", explainUse(folder, isHolderEnding));
+      // A holder that is just starting, or at its very end, can't be reached: soon it can, or the lock is free.
+      const answer = await handOverLaunch(folder, launch, patience);
+      if (answer === "received") return undefined;
+      isHolderEnding ||= answer === "ending";
       await sleep(RETRY_AFTER_MS);
     }
+  }
+
+  /** This application is about to end: who starts it again from now on gets a new one. */
+  refuseLaunches(): void {
+    this.#inbox?.refuseLaunches();
   }
 
   release(): void {
     this.#inbox?.close();
     this.#lock.close();
   }
+}
+
+function explainUse(folder: string, isHolderEnding: boolean): string {
+  const data = `Kestrune's data in "${folder}"`;
+  return isHolderEnding
+    ? `${data} is still in use by the Kestrune that was closed before. Start again when that has ended.`
+    : `${data} is in use, but no running Kestrune answers. End whatever uses that folder, then start again.`;
 }
 
 async function openInbox(

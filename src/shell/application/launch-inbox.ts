@@ -24,13 +24,16 @@ const SOCKET_FILE = "instance.sock";
 // The shortest limit among the systems that have one.
 const LONGEST_SOCKET_PATH_BYTES = 103;
 const LARGEST_MESSAGE_CHARACTERS = 8 * 1024 * 1024;
-const RECEIVED = "received";
+
+/** What a later start is told: its command line is taken over, or the running application is about to end. */
+export type LaunchAnswer = "received" | "ending";
 
 /** The local socket through which later starts hand their command line to the running application. */
 export class LaunchInbox {
   readonly #server: Server;
   readonly #folder: string;
   readonly #address: Address;
+  #isEnding = false;
 
   private constructor(server: Server, folder: string, address: Address) {
     this.#server = server;
@@ -45,11 +48,14 @@ export class LaunchInbox {
     logger: NamedLogger,
   ): Promise<LaunchInbox> {
     const address = { path: freeSocketPath(folder), token: randomBytes(32).toString("base64url") };
-    const server = createServer({ allowHalfOpen: true }, (socket) => {
+    const server = createServer({ allowHalfOpen: true });
+    const inbox = new LaunchInbox(server, folder, address);
+    server.on("connection", (socket) => {
       receive(socket, address.token)
         .then((launch) => {
-          onLaunch(launch);
-          socket.end(RECEIVED);
+          const answer: LaunchAnswer = inbox.#isEnding ? "ending" : "received";
+          if (answer === "received") onLaunch(launch);
+          socket.end(answer);
         })
         .catch((error) => {
           logger.warn("Refused a message from another start", { error });
@@ -60,7 +66,12 @@ export class LaunchInbox {
     await once(server, "listening");
     if (process.platform !== "win32") chmodSync(address.path, 0o600);
     writeAddress(folder, address);
-    return new LaunchInbox(server, folder, address);
+    return inbox;
+  }
+
+  /** From now on, later starts are told to wait for the end of this one. */
+  refuseLaunches(): void {
+    this.#isEnding = true;
   }
 
   close(): void {
@@ -72,16 +83,21 @@ export class LaunchInbox {
   }
 }
 
-/** False when the running application can't be reached: it is just starting or ending. */
-export async function handOverLaunch(folder: string, launch: Launch, patienceMs: number): Promise<boolean> {
+/** Nothing when the running application can't be reached: it is just starting, or at its very end. */
+export async function handOverLaunch(
+  folder: string,
+  launch: Launch,
+  patienceMs: number,
+): Promise<LaunchAnswer | undefined> {
   try {
     const { path, token } = JSON.parse(readFileSync(join(folder, ADDRESS_FILE), "utf8")) as Address;
     const socket = connect({ path, allowHalfOpen: true });
     socket.setTimeout(patienceMs, () => socket.destroy(new Error("No answer in time.")));
     socket.end(JSON.stringify({ token, ...launch }));
-    return (await text(socket)) === RECEIVED;
+    const answer = await text(socket);
+    return answer === "received" || answer === "ending" ? answer : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
 

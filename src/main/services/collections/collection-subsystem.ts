@@ -32,6 +32,7 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
   readonly #parts: CollectionParts;
   readonly #threads: VaultQueryThreads;
   readonly #service: CollectionService;
+  #materializeRunner: MaterializeRunner | undefined;
 
   constructor(eventBus: CentralEventBus, parts: CollectionParts) {
     super(eventBus, {
@@ -46,6 +47,11 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
 
   getService(): CollectionService {
     return this.#service;
+  }
+
+  /** The names of the collections and selections that are being exported. */
+  listRunningExports(): readonly string[] {
+    return this.#materializeRunner?.listRunning() ?? [];
   }
 
   override async initialize(): Promise<void> {
@@ -79,12 +85,14 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
     const threads = this.#threads;
     const unfinished = new UnfinishedFolders(this.#parts.unfinishedFolders, logger);
     void unfinished.deleteLeftovers();
+    const materializeRunner = new MaterializeRunner({
+      ...{ threads, appVersion, logger },
+      openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
+      folderWriter: new MaterializeFolderWriter(unfinished),
+    });
+    this.#materializeRunner = materializeRunner;
     return createMaterializeAction({
-      materializeRunner: new MaterializeRunner({
-        ...{ threads, appVersion, logger },
-        openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
-        folderWriter: new MaterializeFolderWriter(unfinished),
-      }),
+      materializeRunner,
       createResolver: (vaultId, invocation) =>
         new SourceResolver({
           ...{ threads, dbApi: new DatabaseAPI(invocation.ctx, dbInfra) },

@@ -181,6 +181,11 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
     return this.#rebuilds.isRunning(vaultId);
   }
 
+  /** The ids of those that are being rebuilt. */
+  listRebuiltVaults(): readonly string[] {
+    return this.#rebuilds.runningVaultIds;
+  }
+
   async hasVault(vaultId: string): Promise<boolean> {
     return (await this.#vaultService.getVault(vaultId)) !== null;
   }

@@ -1,7 +1,8 @@
-import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { WindowEventType } from "../../../../shared/channels/window.ts";
-import type { ApplicationNotices, ShellApplication } from "../../../shell/api/application.ts";
+import type { ApplicationNotices } from "../../../shell/api/application.ts";
+import type { Cancellable } from "../../../shell/api/notice.ts";
 import type { Shell } from "../../../shell/api/shell.ts";
 import { cancellable } from "../../../shell/notices/cancellable.ts";
 import { NoticeHub } from "../../../shell/notices/notice-hub.ts";
@@ -15,6 +16,8 @@ let signals: string[];
 const emit = vi.fn();
 const quit = vi.fn();
 const exit = vi.fn();
+const refuseLaunches = vi.fn();
+const messageBox = vi.fn<(question: { message: string }) => Promise<number>>();
 const handleProtocolRequest = vi.fn<(url: string) => Promise<void>>();
 const window = {
   dropCloseHandlers: vi.fn(),
@@ -22,12 +25,15 @@ const window = {
   isMinimized: () => true,
   restore: vi.fn(),
   focus: vi.fn(),
+  isDestroyed: () => false,
+  on: vi.fn<(name: "close", listener: (notice: Cancellable) => void) => void>(),
 };
 const windows = {
   getOrCreateWindow: vi.fn<(name: string) => Promise<unknown>>(),
   persistAllWindowStates: vi.fn(),
   getAllWindows: () => new Map([["main", window]]),
   getFocusedWindow: () => window,
+  onWindowBuilt: (listener: (name: string, built: typeof window) => void) => listener("main", window),
 };
 
 // Loading it all for the first time takes longer than a test may.
@@ -47,8 +53,8 @@ async function start({ isReady = true } = {}) {
   const { DIContainer } = await import("../../core/container/di-container.ts");
   const { ServiceTokens } = await import("../../core/container/service-tokens.ts");
   const { AppLifecycleHandler } = await import("./app-lifecycle-handler.ts");
-  const application = { on: notices.on, isReady: () => isReady, quit, exit } as unknown as ShellApplication;
-  providePlatformShell({ application } as Shell);
+  const application = { on: notices.on, isReady: () => isReady, quit, exit, refuseLaunches };
+  providePlatformShell({ application, dialogs: { messageBox } } as unknown as Shell);
   const container = DIContainer.getInstance();
   container.bind(ServiceTokens.ProtocolManager, { handleProtocolRequest } as never, { type: "singleton" });
   const events = { emit, emitGlobal: (name: string) => signals.push(name) } as unknown as EventManager;
@@ -83,9 +89,63 @@ it("holds every quit back until all has stopped, and prepares once", async () =>
   expect(window.dropCloseHandlers).toHaveBeenCalled();
   expect(window.close).toHaveBeenCalled();
   expect(windows.persistAllWindowStates).toHaveBeenCalledOnce();
+  expect(refuseLaunches).toHaveBeenCalledOnce();
   expect(signals.filter((name) => name === AppGlobalEvent.APP_QUITTING)).toHaveLength(1);
   expect(ask("quit-request")).toBe(true);
   expect(ask("quit-pending")).toBe(true);
+});
+
+describe.skipIf(process.platform === "darwin")("The last window that is closed", () => {
+  const [KEEP_RUNNING, QUIT] = [0, 1];
+  const bind = (started: Awaited<ReturnType<typeof start>>, names: readonly string[], vaults = {}) => {
+    const { container, ServiceTokens } = started;
+    const imports = { listUnfinishedNames: () => names };
+    container.bind(ServiceTokens.ImportV2Subsystem, imports as never, { type: "singleton" });
+    container.bind(ServiceTokens.VaultSubsystem, vaults as never, { type: "singleton" });
+  };
+  function close(): boolean {
+    const notice = cancellable();
+    window.on.mock.lastCall![1](notice);
+    return !notice.cancelled;
+  }
+  const noRebuild = { listRebuiltVaults: () => [] };
+
+  it("stays until the user agrees that work is cut off, and asks once at a time", async () => {
+    bind(await start(), ["Mail"], noRebuild);
+    messageBox.mockResolvedValueOnce(KEEP_RUNNING).mockResolvedValueOnce(QUIT);
+    expect([close(), close()]).toEqual([false, false]);
+    await vi.waitFor(() => expect(messageBox).toHaveBeenCalledOnce());
+    const message = "The import of “Mail” is still running. If you quit now, it has to begin again.";
+    expect(messageBox.mock.lastCall![0]).toMatchObject({ message, buttons: ["Keep running", "Quit"] });
+    await new Promise(setImmediate);
+    expect(window.close).not.toHaveBeenCalled();
+    expect(close()).toBe(false);
+    await vi.waitFor(() => expect(window.close).toHaveBeenCalledOnce());
+    expect(close()).toBe(true);
+  });
+
+  it.each([
+    [["Mail"], "The import of “Mail” and the rebuild of “Letters” are still running."],
+    [["Mail", "Notes"], "The import of “Mail” and 2 other tasks are still running."],
+  ])("names what is cut off besides %j", async (names, beginning) => {
+    const getVaultService = () => ({ getVault: async () => ({ name: "Letters" }) });
+    bind(await start(), names, { listRebuiltVaults: () => ["vault-1"], getVaultService });
+    messageBox.mockResolvedValue(KEEP_RUNNING);
+    close();
+    await vi.waitFor(() => expect(messageBox).toHaveBeenCalledOnce());
+    const message = `${beginning} If you quit now, they have to begin again.`;
+    expect(messageBox.mock.lastCall![0]).toMatchObject({ message });
+  });
+
+  it("closes at once while nothing runs, and when the system has ended the application", async () => {
+    const names: string[] = [];
+    bind(await start(), names, noRebuild);
+    expect(close()).toBe(true);
+    names.push("Mail");
+    ask("quit-request");
+    expect(close()).toBe(true);
+    expect(messageBox).not.toHaveBeenCalled();
+  });
 });
 
 it("leaves the end to who has a way of its own for it, once", async () => {

@@ -1,6 +1,7 @@
 import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { WindowEventType } from "../../../../shared/channels/window.ts";
 import type { Cancellable } from "../../../shell/api/notice.ts";
+import type { ShellWindow } from "../../../shell/api/window.ts";
 import { DIContainer, Injectable } from "../../core/container/di-container.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { EventManager } from "../../core/events/event-manager.ts";
@@ -13,7 +14,10 @@ import type { WindowManager } from "../../window/window-manager.ts";
 import { closeLogs } from "./close-logs.ts";
 import { closeWindowsAndQuit } from "./close-windows-and-quit.ts";
 import { getQuitIntent } from "./quit-intent.ts";
+import { QuitQuestion } from "./quit-question.ts";
 import { getRuntimeShutdownBarrier } from "./runtime-shutdown-barrier.ts";
+
+const QUITS_WITHOUT_WINDOWS = process.platform !== "darwin";
 
 /** Turns the desktop's notices into the application's life: its start, its return to the front, its end. */
 export class AppLifecycleHandler {
@@ -23,6 +27,7 @@ export class AppLifecycleHandler {
   readonly #application = getPlatformShell().application;
   readonly #eventManager: EventManager;
   readonly #windowManager: WindowManager;
+  readonly #quitQuestion = new QuitQuestion();
   #isQuitting = false;
   #isStartupComplete = false;
 
@@ -45,6 +50,9 @@ export class AppLifecycleHandler {
     if (application.isReady()) this.#handleReady();
     else application.on("ready", () => this.#handleReady());
     application.on("activation", () => void this.#handleActivate());
+    this.#windowManager.onWindowBuilt((_name, window) => {
+      window.on("close", (notice) => this.#handleWindowClose(window, notice));
+    });
     application.on("last-window-closed", () => this.#handleWindowAllClosed());
     application.on("quit-request", (notice) => this.#handleBeforeQuit(notice));
     application.on("quit-pending", (notice) => this.#handleWillQuit(notice));
@@ -115,9 +123,14 @@ export class AppLifecycleHandler {
     }
   }
 
+  #handleWindowClose(window: ShellWindow, notice: Cancellable): void {
+    const isLast = [...this.#windowManager.getAllWindows().values()].every((each) => each === window);
+    if (isLast && QUITS_WITHOUT_WINDOWS && !this.#isQuitting) this.#quitQuestion.holdBack(window, notice);
+  }
+
   #handleWindowAllClosed(): void {
     this.#eventManager.emitGlobal(AppGlobalEvent.WINDOWS_CLOSED);
-    if (process.platform !== "darwin") this.#application.quit();
+    if (QUITS_WITHOUT_WINDOWS) this.#application.quit();
   }
 
   #handleBeforeQuit(notice: Cancellable): void {
@@ -144,6 +157,7 @@ export class AppLifecycleHandler {
 
   #prepareForQuit(): void {
     this.#isQuitting = true;
+    this.#application.refuseLaunches();
     try {
       this.#windowManager.persistAllWindowStates();
       this.#logger.info("Window states persisted before quit");

@@ -165,6 +165,12 @@ export class ImportV2Subsystem
     return this.#parts?.imports.isImportingInto(vaultId) ?? false;
   }
 
+  /** The datastores whose imports would have to begin again if the application ended now. */
+  listUnfinishedNames(): readonly string[] {
+    const imports = this.#parts?.imports.list() ?? [];
+    return imports.filter(({ failed, result }) => !failed && !result).map(({ input }) => input.datastoreName);
+  }
+
   /** Gives the id of the one that changes the datastore, or is going to. What has failed changes nothing any more. */
   findImportInto(datastoreGuid: string): string | undefined {
     const imports = this.#parts?.imports.list() ?? [];

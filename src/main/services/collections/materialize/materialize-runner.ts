@@ -53,14 +53,29 @@ const MANIFEST_FILENAME = "_snapshot.json";
 export class MaterializeRunner {
   readonly #parts: MaterializeRunnerParts;
   readonly #writer: MaterializeFolderWriter;
+  readonly #running = new Set<SelectionIdentity>();
 
   constructor(parts: MaterializeRunnerParts) {
     this.#parts = parts;
     this.#writer = parts.folderWriter;
   }
 
+  /** What the selections are called that are being written. */
+  listRunning(): readonly string[] {
+    return [...this.#running].map(({ name }) => name);
+  }
+
   /** Fails with the reason, and then leaves nothing behind. */
   async run(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
+    this.#running.add(request.identity);
+    try {
+      return await this.#write(vaultId, request);
+    } finally {
+      this.#running.delete(request.identity);
+    }
+  }
+
+  async #write(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
     const vault = await this.#parts.openVault(vaultId);
     const { outputPath, resolvedSet, identity } = request;
     const materializedAt = new Date().toISOString();

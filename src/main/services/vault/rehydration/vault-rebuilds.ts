@@ -41,6 +41,10 @@ export class VaultRebuilds {
     this.#parts = parts;
   }
 
+  get runningVaultIds(): readonly string[] {
+    return [...this.#runs.keys()];
+  }
+
   isRunning(vaultId: string): boolean {
     return this.#runs.has(vaultId);
   }
