@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { AugmentationJobRegistry, type JobFilter } from "./augmentation-job-registry.ts";
 import { tempJobs, VAULT_ID } from "./testing/temp-jobs.ts";
 
-it("keeps what a job waits for until it runs again, and the time of its first start", async () => {
+it("keeps what a job waits for until it runs again, and the times of its first start and its end", async () => {
   const { vault, create } = tempJobs();
   let now = 1000;
   const registry = new AugmentationJobRegistry(
@@ -27,6 +27,9 @@ it("keeps what a job waits for until it runs again, and the time of its first st
   expect(registry.getJob(jobId)).toMatchObject({ ...running, completedAt: null });
   expect(await registry.completeJob(jobId)).toBe(true);
   expect(registry.getJob(jobId)).toMatchObject({ status: "completed", completedAt: 2000 });
+  now = 9000;
+  expect(await registry.discountCompletedJobs(VAULT_ID, "embedding", "lost")).toBe(true);
+  expect(registry.getJob(jobId)).toMatchObject({ errorSummary: "lost", updatedAt: 2000 });
 });
 
 it("lets one of two win who race for a job, and never wakes one that has ended", async () => {

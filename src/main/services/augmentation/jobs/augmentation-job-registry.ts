@@ -114,10 +114,14 @@ export class AugmentationJobRegistry {
     augmentationType: AugmentationType,
     summary: string,
   ): Promise<boolean> {
-    return this.#update(
-      `error_summary = ? WHERE vault_id = ? AND augmentation_type = ? AND status = 'completed'
-        AND error_summary IS NULL`,
-      ...[summary, vaultId, augmentationType],
+    // They keep the time at which they ended.
+    return this.#change(
+      (vault) =>
+        vault.run(
+          `UPDATE augmentation_jobs SET error_summary = ? WHERE vault_id = ? AND augmentation_type = ?
+            AND status = 'completed' AND error_summary IS NULL`,
+          ...[summary, vaultId, augmentationType],
+        ).changes > 0,
     );
   }
 
