@@ -56,6 +56,11 @@ export const SystemCapabilities = {
     return process.platform === "darwin" && findObstacle(APPLE_NOTES_DB_PATH) === undefined;
   },
 
+  /** Whether the system keeps us from opening a file or folder. One that is missing is not refused. */
+  isRefused(path: string): boolean {
+    return findObstacle(path) === "no-permission";
+  },
+
   getPlatformInfo(): PlatformInfo {
     const os = process.platform;
     return { os, isMacOS: os === "darwin", isWindows: os === "win32", isLinux: os === "linux" };

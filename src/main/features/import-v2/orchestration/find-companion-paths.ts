@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
-import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { getRoamLocalAssetsBasePath } from "./discovery/roam-local-assets.ts";
+import { pathOfSetting } from "./path-of-setting.ts";
 import { UserPathValidator } from "./user-path-validator.ts";
 
 type Request = Pick<ImportInput, "source" | "pluginConfig">;
@@ -15,9 +15,9 @@ const COMPANIONS: Readonly<Record<string, (request: Request) => readonly (string
     const { iMessageBackupPath, iMessageDbPath, databasePath } = pluginConfig;
     const messages = join(homedir(), "Library/Messages");
     const chosen = source.type === "file" ? source.path : join(messages, "chat.db");
-    const database = pathOf(iMessageDbPath) ?? pathOf(databasePath) ?? chosen;
+    const database = pathOfSetting(iMessageDbPath) ?? pathOfSetting(databasePath) ?? chosen;
     return [
-      pathOf(iMessageBackupPath) ?? null,
+      pathOfSetting(iMessageBackupPath) ?? null,
       ...(source.type === "data" ? databaseFiles(database) : []),
       // A folder of Messages that was copied brings its attachments with it.
       join(dirname(database), "Attachments"),
@@ -27,9 +27,9 @@ const COMPANIONS: Readonly<Record<string, (request: Request) => readonly (string
   "apple-notes"({ source, pluginConfig = {} }) {
     const { backup, manifestDbPath, databasePath } = pluginConfig;
     const notes = join(homedir(), "Library/Group Containers/group.com.apple.notes/NoteStore.sqlite");
-    const database = source.type === "file" ? source.path : (pathOf(databasePath) ?? notes);
+    const database = source.type === "file" ? source.path : (pathOfSetting(databasePath) ?? notes);
     const isBackup = basename(database) === "Manifest.db";
-    const manifest = backup === true ? pathOf(manifestDbPath) : isBackup ? database : undefined;
+    const manifest = backup === true ? pathOfSetting(manifestDbPath) : isBackup ? database : undefined;
     return [
       manifest ? dirname(manifest) : null,
       ...(source.type === "data" ? databaseFiles(database) : []),
@@ -50,10 +50,4 @@ export function findCompanionPaths({ datasourceName, ...request }: ImportInput):
 /** The newest entries of a database in use stand beside it. */
 function databaseFiles(path: string): string[] {
   return [path, `${path}-wal`, `${path}-shm`];
-}
-
-function pathOf(setting: unknown): string | undefined {
-  if (typeof setting !== "string" || !setting) return undefined;
-  if (setting.startsWith("system://")) return fromSystemPath(setting);
-  return setting.replace(/^~(?=$|[/\\])/, homedir());
 }

@@ -81,8 +81,10 @@ export class ImportIntake {
     return batches.start(batchId, { ...input, vaultId: vault.id }, sourceFilesOf(source));
   }
 
-  async #requireReadableSource({ datasourceName, source }: ImportInput): Promise<void> {
-    const missingAccess = await validateFdaAccess(datasourceName);
+  async #requireReadableSource(input: ImportInput): Promise<void> {
+    const { source, forceReparse } = input;
+    // To parse a datastore anew takes what the vault has.
+    const missingAccess = forceReparse ? null : await validateFdaAccess(input);
     if (missingAccess) throw new Error(missingAccess);
     const tooLarge = await validateFileSizes(sourceFilesOf(source), this.#parts.logger);
     if (tooLarge.length > 0) {

@@ -6,9 +6,6 @@ import {
 } from "../../../../../../shared/imports/schedule-requests.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
-import { DialogPresets } from "../../../../services/platform-capabilities/dialog-presets.ts";
-import { showSystemPermissionDialog } from "../../../../services/platform-capabilities/show-system-permission-dialog.ts";
-import { SystemCapabilities } from "../../../../services/platform-capabilities/system-capabilities.ts";
 import { isLocalAiDatasource } from "../../plugins/local-ai/local-ai-profile.ts";
 import { UserPathValidator } from "../user-path-validator.ts";
 import { validateFdaAccess } from "../validate-fda-access.ts";
@@ -41,6 +38,9 @@ type RequestForOne = Extract<
   ScheduleRequests[ScheduleHandlerName],
   { datastoreConfig: { readonly name: string } }
 >;
+
+/** The database is named by a setting, or is the program's own. */
+const NO_FILE = { type: "data", data: {} } as const;
 
 const CREATORS: Creators = {
   handleCreateRoamSchedule: [SCHEDULE_KINDS.roam, createRoamSchedule],
@@ -89,7 +89,11 @@ async function createIMessageSchedule(
   request: ScheduleRequests["handleCreateIMessageSchedule"],
   schedule: NewSchedule,
 ): Promise<ScheduleCreation> {
-  const missingAccess = await findMissingMessagesAccess();
+  const pluginConfig = { iMessageDbPath: request.dbPath };
+  const missingAccess = await validateFdaAccess(
+    { datasourceName: "imessage", source: NO_FILE, pluginConfig },
+    "Full Disk Access is required for iMessage auto-import.",
+  );
   if (missingAccess) return refuse(missingAccess);
   schedule.resolveScheduler();
   return scheduleOne(request, schedule, (vaultId) => buildIMessageScheduleMetadata(request, vaultId));
@@ -112,7 +116,10 @@ async function createAppleNotesSchedule(
   request: ScheduleRequests["handleCreateAppleNotesSchedule"],
   schedule: NewSchedule,
 ): Promise<ScheduleCreation> {
-  const missingAccess = await validateFdaAccess("apple-notes");
+  const pluginConfig = { databasePath: request.databasePath };
+  const missingAccess = await validateFdaAccess({
+    ...{ datasourceName: "apple-notes", source: NO_FILE, pluginConfig },
+  });
   if (missingAccess) return refuse(missingAccess);
   schedule.resolveScheduler();
   return scheduleOne(request, schedule, (vaultId) => buildAppleNotesScheduleMetadata(request, vaultId));
@@ -187,12 +194,4 @@ function findDenial(folder: string): string | undefined {
   } catch (error) {
     return messageOf(error);
   }
-}
-
-async function findMissingMessagesAccess(): Promise<string | undefined> {
-  if (SystemCapabilities.getCapabilities().fullDiskAccess.available) return undefined;
-  const { action } = await showSystemPermissionDialog(DialogPresets.fullDiskAccessForImessage());
-  return action === "open-settings"
-    ? "Please grant Full Disk Access in System Settings, then restart the application and try again."
-    : "Full Disk Access is required for iMessage auto-import.";
 }
