@@ -26,6 +26,16 @@ export function keepDatastoreFolders(vault: QueryConnection, names: readonly str
   }
 }
 
+/** Those of them that belong to no datastore of the vault. */
+export function keepUnknownFolders(vault: QueryConnection, names: readonly string[]): void {
+  const datastores = vault.all<{ guid: string }>("SELECT guid FROM datastore");
+  const known = new Set(datastores.map(({ guid }) => guid));
+  keepDatastoreFolders(
+    vault,
+    names.filter((name) => !known.has(name)),
+  );
+}
+
 /** Lets the folder go with its datastore again. */
 export function releaseDatastoreFolder(vault: QueryConnection, name: string): void {
   vault.run("DELETE FROM vault_settings WHERE key = ?", KEY_PREFIX + name);

@@ -7,6 +7,7 @@ import { examineInThread } from "../../database/vault/examine-in-thread.ts";
 import { initializeVaultDatabase } from "../../database/vault/initialize-vault-database.ts";
 import {
   keepDatastoreFolders,
+  keepUnknownFolders,
   listDatastoreFolders,
   listLostDatastoreFolders,
 } from "../../database/vault/kept-datastore-folders.ts";
@@ -118,14 +119,7 @@ export class VaultDatabases {
     if (!this.#hasTables(vaultId)) await this.#createDatabase(vaultId);
     await writeWithoutStalling(
       () => createSystemDatabaseAPI().vault(vaultId),
-      (vault) => {
-        const datastores = vault.all<{ guid: string }>("SELECT guid FROM datastore");
-        const known = new Set(datastores.map(({ guid }) => guid));
-        keepDatastoreFolders(
-          vault,
-          folders.filter((name) => !known.has(name)),
-        );
-      },
+      (vault) => keepUnknownFolders(vault, folders),
     );
   }
 

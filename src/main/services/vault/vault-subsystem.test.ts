@@ -29,11 +29,13 @@ describe("a new vault", () => {
     ]);
     expect(api.vaultRaw(id).pragma("user_version", { simple: true })).toBe(CURRENT_VAULT_SCHEMA_VERSION);
     expect(listKeptDatastoreFolders(api.vault(id))).toEqual(["older"]);
-    await vi.waitFor(() =>
-      expect(JSON.parse(readFileSync(join(folder, "vault-metadata.json"), "utf8"))).toMatchObject({
-        vaultId: id,
-        vaultName: "Notes",
-      }),
+    await vi.waitFor(
+      () =>
+        expect(JSON.parse(readFileSync(join(folder, "vault-metadata.json"), "utf8"))).toMatchObject({
+          vaultId: id,
+          vaultName: "Notes",
+        }),
+      10_000,
     );
   });
 

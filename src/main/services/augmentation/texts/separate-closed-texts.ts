@@ -53,9 +53,9 @@ function findMisplacedTexts(vault: QueryConnection): MisplacedText[] {
   return vault.all<MisplacedText>(MISPLACED_TEXTS, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
 }
 
-function moveTexts(
+export function moveTexts(
   vault: QueryConnection,
-  texts: readonly MisplacedText[],
+  texts: readonly Pick<MisplacedText, "id">[],
   target?: typeof CLOSED_TEXTS,
 ): void {
   const { datasourceId, datastoreId } = ensureAugmentationDatastore(vault, target);

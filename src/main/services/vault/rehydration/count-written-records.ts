@@ -15,7 +15,7 @@ const PLACES: Readonly<Record<WrittenRecord, string>> = {
   tags: "tag",
   derivedTexts: `block WHERE datastore IN (
     SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
-    WHERE datasource.name = '${DERIVED_DATASOURCE}')`,
+    WHERE datasource.name = '${DERIVED_DATASOURCE}' AND datastore.status <> 'deleting')`,
   inboxFiles: "inbox_candidate",
   foundFiles: "discovery_provenance",
   linkPreviews: "link_preview",

@@ -4,6 +4,11 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 
 export type VaultRow = Readonly<Record<string, unknown>>;
 
+export interface PlacedBlock {
+  readonly source_uid: string;
+  readonly datastore: number;
+}
+
 /** Under this name, a row tells where it stands in its table. */
 const PLACE = "@place";
 
@@ -74,6 +79,21 @@ export class LenientVaultReader {
     } catch (error) {
       requireDamage(error);
       return undefined;
+    }
+  }
+
+  /** What a block is called in every database of the vault. */
+  findBlock(id: number): PlacedBlock | undefined {
+    return this.findRow<PlacedBlock>("block", id, ["source_uid", "datastore"]);
+  }
+
+  /** Of a table that tells more of blocks. */
+  findRowsOfBlock(table: string, blockId: number): VaultRow[] {
+    try {
+      return this.#connection.all<VaultRow>(`SELECT * FROM "${table}" WHERE block = ?`, blockId);
+    } catch (error) {
+      requireDamage(error);
+      return [];
     }
   }
 

@@ -6,12 +6,12 @@ import Database from "better-sqlite3";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { setUpConnection } from "../../../database/connection/set-up-connection.ts";
 import { replaceDatabase } from "../../../database/set-aside-database.ts";
-import { keepDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
+import { keepUnknownFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { numberAfterAllEarlier } from "../../../database/vault/number-after-all-earlier.ts";
 import { createVaultTables } from "../../../database/vault/schema/create-vault-schema.ts";
 import { EVENT_TYPE_IDS } from "../../../database/vault/schema/event-tables.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
-import { type OwedPackage, settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
+import { settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
 import type { RehydrateResult } from "../../../features/import-v2/pipeline/rehydration/rehydrate-task.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
@@ -30,6 +30,13 @@ export interface DatastoreRecords {
   readonly datasourceId: number;
   readonly datasourceName: string;
   readonly eventId: number;
+}
+
+/** The newest package of a datastore, when its blocks are from there. */
+export interface DatastoreOrigin {
+  readonly sequence: number;
+  /** The path of its description, if it also holds a copy of the source. */
+  readonly archivedIn: string | undefined;
 }
 
 const NEW_DATABASE = "rehydrate-new.db";
@@ -116,17 +123,19 @@ export class NewVaultDatabase {
   activate(
     { datastoreId, eventId }: DatastoreRecords,
     result: Omit<RehydrateResult, "success" | "durationMs">,
-    { isOlderOwed, sequence }: Pick<OwedPackage, "isOlderOwed"> & { readonly sequence?: number },
+    origin?: DatastoreOrigin,
   ): void {
-    const metadata = isOlderOwed ? null : JSON.stringify({ rebuiltFrom: sequence });
+    const isOlderOwed = origin === undefined;
+    const metadata = origin ? JSON.stringify({ rebuiltFrom: origin.sequence }) : null;
     const { datastoreGuid, blockCount, rootBlockCount, wordCount, charCount } = result;
     this.#write((vault) => {
       vault.run("UPDATE datastore SET status = 'active' WHERE _id = ? AND status = 'pending'", datastoreId);
       vault.run(
         `INSERT INTO event_import (event_id, datastore, datastore_guid, added_blocks, added_root_blocks, word_count,
-           character_count, no_package, metadata)
-         VALUES (?, ?, ?, ?, ?, ?, ?, 1, ?)`,
-        ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount, metadata],
+           character_count, no_package, event_package_path, metadata)
+         VALUES (?, ?, ?, ?, ?, ?, ?, 1, ?, ?)`,
+        ...[eventId, datastoreId, datastoreGuid, blockCount, rootBlockCount, wordCount, charCount],
+        ...[origin?.archivedIn ?? null, metadata],
       );
       settleOwedPackage(vault, datastoreId, { isOlderOwed });
     });
@@ -153,7 +162,7 @@ export class NewVaultDatabase {
 
   /** What none of the vault's datastores owns may be the only copy of something. */
   keepFolders(names: readonly string[]): void {
-    this.#write((vault) => keepDatastoreFolders(vault, names));
+    this.#write((vault) => keepUnknownFolders(vault, names));
   }
 
   /** Takes the place of the old database, whose connections must be closed. Gives the path under which that is kept. */

@@ -49,7 +49,8 @@ export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Pr
   ];
   const deleted = new Set(deletions.map(({ guid }) => guid));
   return {
-    datastores: found.filter(({ guid }) => !deleted.has(guid)),
+    // Of a project, packages hold no more than its agent's files.
+    datastores: found.filter(({ guid }) => !deleted.has(guid) && !old.ofProjects.has(guid)),
     unpackaged: old.unpackaged,
     notes: joinNotes(noted.datastores, old.notes.datastores),
     closedDatasources: new Set(
@@ -79,6 +80,10 @@ function joinNotes(
       aiAccess: older?.aiAccess === "denied" ? "denied" : note.aiAccess,
       settings: { ...older?.settings, ...note.settings },
     });
+  }
+  // Where a project is lost, what is left of its files is a source like any other.
+  for (const [guid, note] of notes) {
+    if (note.sourceDomain === "project") notes.set(guid, { ...note, sourceDomain: null, sourceUri: null });
   }
   return notes;
 }

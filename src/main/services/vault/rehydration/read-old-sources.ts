@@ -35,6 +35,8 @@ export interface OldSources {
   readonly notes: Omit<SourceNotes, "deletedDatastores">;
   readonly deletions: readonly Deletion[];
   readonly unpackaged: readonly UnpackagedSource[];
+  /** The GUIDs of the datastores with what is written in projects. */
+  readonly ofProjects: ReadonlySet<string>;
 }
 
 interface DatasourceRow {
@@ -61,18 +63,26 @@ interface DeletionRow {
   readonly metadata?: string | null;
 }
 
+const NOTHING: OldSources = {
+  numbers: { datasources: new Map(), datastores: new Map() },
+  notes: { datastores: [], datasourceAiAccess: {} },
+  ...{ deletions: [], unpackaged: [], ofProjects: new Set() },
+};
+
 /** As far as the database can be read. The GUIDs are those of which the vault's folder holds an import. */
 export function readOldSources(databasePath: string, packaged: ReadonlySet<string>): OldSources {
   const old = LenientVaultReader.open(databasePath);
-  if (!old) {
-    const numbers = { datasources: new Map(), datastores: new Map() };
-    return { numbers, notes: { datastores: [], datasourceAiAccess: {} }, deletions: [], unpackaged: [] };
-  }
+  if (!old) return NOTHING;
   try {
     const datasources = [...old.readRows<DatasourceRow>("datasource")];
     const datastores = [...old.readRows<DatastoreRow>("datastore")];
     const sequences = [...old.readRows<{ name: string; seq: number }>("sqlite_sequence")];
     const settings = readSettings(old);
+    const projects = [...old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
+    const projectDatastores = new Set(projects.map((project) => project.datastore_id));
+    const ofProjects = new Set(
+      datastores.filter(({ _id }) => projectDatastores.has(_id)).map(({ guid }) => guid),
+    );
     return {
       numbers: {
         datasources: new Map([
@@ -89,33 +99,35 @@ export function readOldSources(databasePath: string, packaged: ReadonlySet<strin
         ),
       },
       deletions: listDeletions(old, datastores),
-      unpackaged: listUnpackaged(old, datasources, datastores, packaged),
+      unpackaged: listUnpackaged(
+        old,
+        datasources,
+        datastores.filter(({ guid }) => !packaged.has(guid) && !ofProjects.has(guid)),
+      ),
+      ofProjects,
     };
   } finally {
     old.close();
   }
 }
 
-/** Others hold what was written in projects, and kept texts. */
+/** Kept texts come back with what was written in projects. */
 function listUnpackaged(
   old: LenientVaultReader,
   datasources: readonly DatasourceRow[],
   datastores: readonly DatastoreRow[],
-  packaged: ReadonlySet<string>,
 ): UnpackagedSource[] {
-  const projects = [...old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
-  const ofProjects = new Set(projects.map((project) => project.datastore_id));
   const names = new Map(datasources.map(({ _id, name }) => [_id, name]));
   return datastores.flatMap(({ _id, guid, status, datasource }) => {
     const datasourceName = names.get(datasource);
-    const isImported = datasourceName !== undefined && datasourceName !== DERIVED_DATASOURCE;
-    if (packaged.has(guid) || status !== "active" || ofProjects.has(_id) || !isImported) return [];
+    if (status !== "active" || datasourceName === undefined || datasourceName === DERIVED_DATASOURCE)
+      return [];
     return { guid, datasourceName, blockCount: old.count("block WHERE datastore = ?", _id) ?? 0 };
   });
 }
 
-/** By the numbers of the datastores. */
-function readSettings(old: LenientVaultReader): ReadonlyMap<number, Record<string, string>> {
+/** What is noted of the datastores, by their numbers. */
+export function readSettings(old: LenientVaultReader): ReadonlyMap<number, Record<string, string>> {
   const keys = new Map(
     [...old.readRows<{ _id: number; key: string }>("datastore_metadata_keys")].map((row) => [
       row._id,

@@ -12,13 +12,19 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
 import { TempDbManager } from "../../../features/import-v2/framework/temp-db-manager.ts";
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import { resolveReprocessSource } from "../../../features/import-v2/orchestration/reprocess/resolve-reprocess-source.ts";
 import { reconstructBlockState } from "../../../features/import-v2/packages/history/reconstruct-block-state.ts";
 import {
   createTestVault,
   importInThread,
+  runInThread,
   type TestVault,
 } from "../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import {
+  resolveWorkspaceRegionTarget,
+  seatWorkspaceRoot,
+} from "../../agent/workspace/fold/workspace-region-target.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import { readTimeline } from "../../datastore/review/read-timeline.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
@@ -92,6 +98,9 @@ it("gives a vault all that it had, so that the next imports find nothing new", a
   expect(schema).toEqual(expect.arrayContaining(oldSchema));
   expect(rebuilt.client.db.all("SELECT rowid FROM fts_block('quoted')")).toHaveLength(1);
   expect(readdirSync(databaseFolder(vault)).filter((name) => name.startsWith("rehydrate"))).toEqual([]);
+
+  const copy = await resolveReprocessSource(rebuilt.client.db, vault.folder, notesGuid);
+  expect(copy).toMatchObject({ ok: true, source: { eventSequence: 2 } });
 
   const again = await importInThread(rebuilt, "markdown", notes, notesGuid);
   expect(again.statistics.activity).toMatchObject(UNCHANGED);
@@ -260,6 +269,32 @@ describe("the database that the vault has", () => {
       count: 2,
     });
     expect(anew.db.all("SELECT * FROM project")).toEqual([]);
+  });
+
+  it("hands on a project whose agent has written files, with its documents", async () => {
+    const vault = await createTestVault();
+    const { db } = vault.client;
+    const projectId = createProjectRows(db, { name: "Moving" });
+    seatWorkspaceRoot(db, { projectId: String(projectId), createdAt: 1 });
+    const { datastoreGuid: datastoreId, rootId } = resolveWorkspaceRegionTarget(db, String(projectId))!;
+    const path = join(vault.folder, "workspace");
+    writeFiles(path, { "plan.md": "Pack the books" });
+    const written = {
+      datastoreId,
+      datasourceName: "filesystem",
+      source: { type: "directory", path },
+    } as const;
+    await runInThread(vault, { ...written, regionScope: { rootId } }, ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    });
+    await placeDatabase(vault);
+    const { sources, blocks } = dumpVault(db);
+    expect(blocks.map(({ content }) => content)).toContain("Pack the books");
+
+    await rehydrate(vault);
+    const { client } = await openRebuilt(vault);
+    expect(dumpVault(client.db)).toMatchObject({ sources, blocks });
+    expect(listKeptDatastoreFolders(client.db)).toEqual([]);
   });
 
   it.each(["database", "notes"])(

@@ -7,16 +7,21 @@ import type { RecordCount } from "../../../../../shared/vaults/written-records.t
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
-import { listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
+import { vaultDatabaseName } from "../../../database/vault-names.ts";
+import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
 import { isCommittedEvent } from "../../../features/import-v2/packages/is-committed-event.ts";
 import { hasNewestPackage } from "../../../features/import-v2/packages/newest-package.ts";
+import { SOURCE_MANIFEST_FILENAME } from "../../../features/import-v2/shared/source-archive-files.ts";
+import { buildEventMetadataPath } from "../../../filesystem/paths/event-package-paths.ts";
+import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { pathExists } from "../../../libs/path-exists.ts";
 import { readExistingManifest } from "../manifest/derive-vault-manifest.ts";
 import { VAULT_DATA_ENTRIES } from "../vault-data-folder.ts";
 import type { RehydratableDatastore } from "./find-rehydratable-datastores.ts";
 import { listImportedFiles } from "./imported-files.ts";
-import { type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
+import { type DatastoreOrigin, type DatastoreRecords, NewVaultDatabase } from "./new-vault-database.ts";
 import type { RebuildPlan } from "./plan-rebuild.ts";
 import {
   RehydrationCancelledError,
@@ -158,8 +163,7 @@ class Rehydration {
     try {
       const result = await this.#runWorker(datastore, records, (percent) => tell("loading", percent));
       if (!result.success) throw new Error(result.error?.message ?? "Unknown worker error");
-      const isOlderOwed = !(await this.#isFromNewestEvent(datastore));
-      this.#database.activate(records, result, { isOlderOwed, sequence: datastore.latestSequence });
+      this.#database.activate(records, result, await this.#findOrigin(datastore));
       this.#totalBlocks += result.blockCount;
       this.#succeeded += 1;
       tell("completed", 100);
@@ -171,13 +175,19 @@ class Rehydration {
     }
   }
 
-  /** Otherwise the changes of the next package can't simply be counted from what the datastore holds now. */
-  async #isFromNewestEvent({ guid, latestSequence }: RehydratableDatastore): Promise<boolean> {
+  /** Unless it is from the newest event, the changes of the next package can't be counted from what the datastore holds now. */
+  async #findOrigin({
+    guid,
+    latestSequence: sequence,
+  }: RehydratableDatastore): Promise<DatastoreOrigin | undefined> {
     const datastoreDir = join(this.#dataFolder, VAULT_DATA_ENTRIES.datastores, guid);
-    for (const sequence of await listEventSequences(datastoreDir)) {
-      if (sequence > latestSequence && (await isCommittedEvent(datastoreDir, sequence))) return false;
+    for (const other of await listEventSequences(datastoreDir)) {
+      if (other > sequence && (await isCommittedEvent(datastoreDir, other))) return undefined;
     }
-    return hasNewestPackage(datastoreDir, latestSequence);
+    if (!(await hasNewestPackage(datastoreDir, sequence))) return undefined;
+    const isArchived = await pathExists(join(eventDataDir(datastoreDir, sequence), SOURCE_MANIFEST_FILENAME));
+    const path = buildVaultUri(vaultDatabaseName(this.#vaultId), buildEventMetadataPath(guid, sequence));
+    return { sequence, archivedIn: isArchived ? path : undefined };
   }
 
   async #runWorker(
@@ -217,20 +227,20 @@ class Rehydration {
   ): Promise<RehydrationResult> {
     const { closeOldDatabase, forgetOldRows } = this.#places;
     const vaultId = this.#vaultId;
-    const rebuilt = new Set(plan.datastores.map(({ guid }) => guid));
+    const datastoreCount = plan.datastores.length;
     const folders = await listDatastoreFolders(this.#dataFolder);
-    this.#database.keepFolders(folders.filter((name) => !rebuilt.has(name)));
-    this.#throwIfCancelled(rebuilt.size);
+    this.#throwIfCancelled(datastoreCount);
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
       const { sources, leftBehind } = await this.#takeOver(plan);
       this.#activateTaken(plan, records, sources);
+      this.#database.keepFolders(folders);
       // An empty vault is no better than the one that is there.
       if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
       const result = this.#summarize(leftBehind);
       this.#database.recordRehydration(result, vaultName);
       await this.#database.flush();
-      this.#throwIfCancelled(rebuilt.size);
+      this.#throwIfCancelled(datastoreCount);
       await forgetOldRows?.(vaultId);
       const keptPath = this.#database.takePlace();
       if (keptPath) logger.info("The vault's old database is kept", { vaultId, keptPath });
@@ -261,7 +271,7 @@ class Rehydration {
     const guids = [...datastores, ...unpackaged].map(({ guid }) => guid);
     for (const source of taken) {
       const { datastoreGuid: guid, blockCount } = source;
-      this.#database.activate(records.get(guid)!, source, { isOlderOwed: true });
+      this.#database.activate(records.get(guid)!, source);
       this.#errors = this.#errors.filter(({ datastoreGuid }) => datastoreGuid !== guid);
       this.#totalBlocks += blockCount;
       this.#succeeded += 1;

@@ -1,4 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
+import { fillGaps } from "./fill-gaps.ts";
 import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
 
 export interface BlockRow extends VaultRow {
@@ -8,9 +11,19 @@ export interface BlockRow extends VaultRow {
   readonly metadata: string | null;
 }
 
-const REMOVE_LOOSE_BLOCKS = `
-  DELETE FROM block WHERE datastore = ? AND container IS NOT NULL
-    AND NOT EXISTS (SELECT 1 FROM block AS parent WHERE parent._id = block.container)`;
+export interface DatastoreCopy {
+  readonly row: VaultRow & { readonly _id: number };
+  readonly datasource: VaultRow & { readonly name: string };
+  /** What is noted of the datastore. */
+  readonly settings: Readonly<Record<string, string>>;
+}
+
+/** What lies beside the blocks, with the tables that name its types. */
+const TYPED_TABLES = [
+  ["block_dates", "block_date_types"],
+  ["annotation_block_index", "annotation_block_types"],
+  ["annotation_mark_index", "annotation_mark_types"],
+] as const;
 
 /** Copies rows of an old database into a new one. */
 export class RowCopier {
@@ -18,10 +31,13 @@ export class RowCopier {
   readonly old: LenientVaultReader;
   /** By table. */
   readonly #columns = new Map<string, ReadonlySet<string>>();
+  /** By table, the new numbers of the types by their old ones. */
+  readonly #typeIds: ReadonlyMap<string, ReadonlyMap<unknown, number>>;
 
   constructor(vault: QueryConnection, old: LenientVaultReader) {
     this.vault = vault;
     this.old = old;
+    this.#typeIds = new Map(TYPED_TABLES.map(([table, types]) => [table, this.#copyTypes(types)]));
   }
 
   copyTable(table: string, oldTable = table): void {
@@ -37,22 +53,51 @@ export class RowCopier {
     return this.vault.run(sql, ...columns.map((name) => row[name])).changes > 0;
   }
 
+  /** With its blocks. */
+  copyDatastore({ row, datasource, settings }: DatastoreCopy): void {
+    this.insert("datasource", datasource);
+    const sql = "SELECT _id AS id FROM datasource WHERE name = ?";
+    const { id: datasourceId } = this.vault.get<{ id: number }>(sql, datasource.name)!;
+    this.insert("datastore", { ...row, datasource: datasourceId });
+    const notes = createQueryBuilderDatastoreMetadataKv(this.vault);
+    for (const [key, value] of Object.entries(settings)) notes.write(row._id, key, value);
+    // An interrupted import of an agent's files names an event of the old database.
+    settleOwedPackage(this.vault, row._id, { isOlderOwed: true });
+    this.copyBlocks(row._id);
+  }
+
   /**
    * Those of one datastore, under the numbers that they have, each with what the caller changes in it. Answers how many
    * are lost.
    */
-  copyBlocks(datastoreId: number, change: (row: BlockRow) => VaultRow): number {
+  copyBlocks(datastoreId: number, change: (row: BlockRow) => VaultRow = () => ({})): number {
     const columns = this.old.listColumns("block");
     let lostCount = 0;
     for (const id of this.old.listBlocks(datastoreId)) {
       const row = this.old.findRow<BlockRow>("block", id, columns);
-      if (!row || !this.insert("block", { ...row, ...change(row) })) lostCount += 1;
+      if (row && this.insert("block", { ...row, ...change(row) })) this.#copyTypedRows(id);
+      else lostCount += 1;
     }
-    for (let loose = -1; loose !== 0; ) {
-      loose = this.vault.run(REMOVE_LOOSE_BLOCKS, datastoreId).changes;
-      lostCount += loose;
-    }
+    fillGaps(this.vault, datastoreId);
     return lostCount;
+  }
+
+  #copyTypes(table: string): ReadonlyMap<unknown, number> {
+    const newIds = new Map<unknown, number>();
+    for (const { _id, type } of this.old.readRows(table)) {
+      this.vault.run(`INSERT OR IGNORE INTO ${table} (type) VALUES (?)`, type);
+      const sql = `SELECT _id AS id FROM ${table} WHERE type = ?`;
+      newIds.set(_id, this.vault.get<{ id: number }>(sql, type)!.id);
+    }
+    return newIds;
+  }
+
+  #copyTypedRows(blockId: number): void {
+    for (const [table, typeIds] of this.#typeIds) {
+      for (const { _id, ...row } of this.old.findRowsOfBlock(table, blockId)) {
+        this.insert(table, { ...row, type: typeIds.get(row.type) });
+      }
+    }
   }
 
   #listColumns(table: string): ReadonlySet<string> {

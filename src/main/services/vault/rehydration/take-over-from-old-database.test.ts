@@ -12,6 +12,10 @@ import {
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
+import { appendBlock, listBlocks } from "../../projects/documents/document-blocks.ts";
+import { type DocumentRoot, findDocumentRoot } from "../../projects/documents/document-root.ts";
+import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 
 const NOTES = { _id: 5, guid: "notes", datasource: 3, status: "active" };
@@ -143,4 +147,47 @@ it("says that nothing can be read in a file that is no database", () => {
   const { oldPath, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
   writeFileSync(oldPath, "no database any more ".repeat(500));
   expect(takeOver()).toContainEqual({ record: "projects", count: null });
+});
+
+it("brings back what was written in a project of which other rows are lost", () => {
+  const { old, fresh, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
+  const project = createProjectRows(old, { name: "Moving" });
+  const { rootUid, rootBlockId, datastoreId } = findDocumentRoot(old, project) as DocumentRoot;
+  appendBlock(old, { rootUid, rootBlockId, datastoreId }, { content: "Call the movers" });
+  old.raw.pragma("foreign_keys = OFF");
+  old.run("DELETE FROM block WHERE _id = ?", rootBlockId);
+  for (const table of ["datastore", "datasource", "datastore_metadata"]) old.run(`DELETE FROM ${table}`);
+
+  takeOver();
+  const root = findDocumentRoot(fresh, project) as DocumentRoot;
+  expect(listBlocks(fresh, root).map(({ content }) => content)).toEqual(["Call the movers"]);
+  expect(fresh.all("PRAGMA foreign_key_check")).toEqual([]);
+});
+
+it("keeps texts from the AI that came from closed sources, and names no other block as their origin", () => {
+  const { old, fresh, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
+  const diary = { ...NOTES, _id: 6, guid: "diary", ai_access: "denied" };
+  for (const vault of [old, fresh]) addRow(vault, "datastore", diary);
+  const entry = addRow(old, "block", { datastore: 6, source_uid: "lost entry" });
+  const datasource = addRow(old, "datasource", { name: "Kestrune" });
+  const texts = addRow(old, "datastore", { datasource, name: "Derived texts" });
+  const keep = (content: string, source_block_id: number) =>
+    addRow(old, "block", {
+      ...{ datastore: texts, content, metadata: JSON.stringify({ augmentation: { source_block_id } }) },
+    });
+  const sum = keep("Sum of the entry", entry);
+  const translation = keep("Its translation", sum);
+  keep("Sum of a lost note", 1_000);
+  keep("Sum of Kyoto", 10);
+
+  expect(takeOver()).toEqual([]);
+  const kept = fresh.all(`
+    SELECT content, ${DERIVED_FROM} AS origin, ai_access AS access FROM block
+    JOIN datastore ON datastore._id = datastore WHERE datasource = ${datasource} ORDER BY block._id`);
+  expect(kept).toEqual([
+    { content: "Sum of the entry", origin: null, access: "denied" },
+    { content: "Its translation", origin: translation - 1, access: "denied" },
+    { content: "Sum of a lost note", origin: null, access: "allowed" },
+    { content: "Sum of Kyoto", origin: 900, access: "allowed" },
+  ]);
 });

@@ -14,13 +14,6 @@ export interface TakenSource {
   readonly lostCount: number;
 }
 
-/** What lies beside the blocks, with the tables that name its types. */
-const TYPED_TABLES = [
-  ["block_dates", "block_date_types"],
-  ["annotation_block_index", "annotation_block_types"],
-  ["annotation_mark_index", "annotation_mark_types"],
-] as const;
-
 /** Fills the datastores that still wait for their blocks, since no import in the vault's folder holds them. */
 export function takeOverSources(copier: RowCopier): TakenSource[] {
   const { vault, old } = copier;
@@ -29,14 +22,12 @@ export function takeOverSources(copier: RowCopier): TakenSource[] {
   );
   if (waiting.length === 0) return [];
   const rows = [...old.readRows<{ _id: number; guid: string; status: string }>("datastore")];
-  const taken = waiting
+  return waiting
     .filter(({ id, guid }) =>
       rows.some((row) => row._id === id && row.guid === guid && row.status === "active"),
     )
     .map(({ id, guid }) => takeOverBlocks(copier, id, guid))
     .filter(({ blockCount, lostCount }) => blockCount > 0 || lostCount === 0);
-  if (taken.length > 0) for (const [table, types] of TYPED_TABLES) copyTypedRows(copier, table, types);
-  return taken;
 }
 
 function takeOverBlocks(copier: RowCopier, id: number, datastoreGuid: string): TakenSource {
@@ -61,19 +52,4 @@ function completeBlock({ property_text, is_entry, container, metadata }: BlockRo
     property_text: property_text ?? propertyTextOf(metadata),
     is_entry: is_entry ?? Number(container === null),
   };
-}
-
-/** Blocks that were loaded from packages have numbers that the old database never gave. */
-function copyTypedRows(copier: RowCopier, table: string, types: string): void {
-  const { vault, old } = copier;
-  const newIds = new Map<number, number>();
-  for (const { _id, type } of old.readRows<{ _id: number; type: string }>(types)) {
-    vault.run(`INSERT OR IGNORE INTO ${types} (type) VALUES (?)`, type);
-    newIds.set(_id, vault.get<{ id: number }>(`SELECT _id AS id FROM ${types} WHERE type = ?`, type)!.id);
-  }
-  const rows = old.readRows<{ _id?: number; block: number; type: number }>(table);
-  for (const { _id, ...row } of rows) {
-    const isTaken = vault.get("SELECT 1 FROM block WHERE _id = ?", row.block) !== undefined;
-    if (isTaken) copier.insert(table, { ...row, type: newIds.get(row.type) });
-  }
 }

@@ -1,11 +1,12 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { RULES_FROM_MEMBERS } from "../../../database/vault/migrations/steps/organisation-steps.ts";
-import { parseRecord } from "../../../libs/parse-record.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
-import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
-import type { LenientVaultReader } from "./lenient-vault-reader.ts";
+import { describeProjectDatastore } from "../../projects/records/create-project-rows.ts";
+import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
+import { readSettings } from "./read-old-sources.ts";
 import { removeLooseRows } from "./remove-loose-rows.ts";
-import type { RowCopier } from "./row-copier.ts";
+import { renewOrigins } from "./renew-origins.ts";
+import type { DatastoreCopy, RowCopier } from "./row-copier.ts";
 
 /** Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. */
 const COPIED_TABLES = [
@@ -30,11 +31,14 @@ const COPIED_TABLES = [
 /** As old vaults call them that were upgraded. */
 const FORMER_NAMES: Readonly<Record<string, string>> = { project_member: "project_member_deprecated" };
 
-interface PlacedBlock {
-  readonly source_uid: string;
-  readonly datastore: number;
+interface ProjectRow {
+  readonly guid: string;
+  readonly name: string;
+  readonly datastoreId: number;
+  readonly ctime: number;
 }
 
+const SELECT_PROJECTS = "SELECT guid, name, datastore_id AS datastoreId, ctime FROM project";
 const RESTORE_TAGS = `
   INSERT OR IGNORE INTO tag_item_block (tag_id, block_id, added_at, source, metadata)
   SELECT stone.tag_id, block._id, stone.added_at, stone.source, stone.metadata FROM block_tag_tombstone AS stone
@@ -62,9 +66,10 @@ class WrittenRecords {
   takeOver(): void {
     for (const table of COPIED_TABLES) this.#copyTable(table);
     if (!this.#old.hasTable("project_scope_rule")) this.#vault.run(RULES_FROM_MEMBERS);
-    for (const datastoreId of this.#copyDatastores()) {
-      this.#copier.copyBlocks(datastoreId, ({ metadata }) => ({ metadata: this.#renewOrigin(metadata) }));
+    for (const datastore of this.#listDatastores()) {
+      if (datastore.row.status !== "deleting") this.#copier.copyDatastore(datastore);
     }
+    renewOrigins(this.#copier);
     this.#copyTagsOfBlocks();
     removeLooseRows(this.#vault, [...COPIED_TABLES, "tag_item_block", "block_tag_tombstone"]);
   }
@@ -74,56 +79,32 @@ class WrittenRecords {
     this.#copier.copyTable(table, formerName && !this.#old.hasTable(table) ? formerName : table);
   }
 
-  /** Those with what is written in projects, and with the texts that were kept. Answers their numbers. */
-  #copyDatastores(): number[] {
-    const projects = [...this.#old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
-    const ofProjects = new Set(projects.map((project) => project.datastore_id));
-    const datasources = new Map(
-      [...this.#old.readRows<{ _id: number; name: string }>("datasource")].map((row) => [row._id, row]),
-    );
-    const copied: number[] = [];
-    for (const row of this.#old.readRows<{ _id: number; datasource: number; status: string }>("datastore")) {
+  /** Those with what is written in projects, also where their own rows can't be read, and with the texts that were kept. */
+  *#listDatastores(): Iterable<DatastoreCopy> {
+    const datasources = this.#readById<DatastoreCopy["datasource"]>("datasource");
+    const datastores = this.#readById<DatastoreCopy["row"]>("datastore");
+    const settings = readSettings(this.#old);
+    for (const { datastoreId: id, ...project } of this.#vault.all<ProjectRow>(SELECT_PROJECTS)) {
+      const described = describeProjectDatastore(project);
+      const row = datastores.get(id) ?? { ...described.datastore, _id: id };
+      const datasource = datasources.get(row.datasource) ?? described.datasource;
+      yield { row, datasource, settings: { ...described.settings, ...settings.get(id) } };
+    }
+    for (const row of datastores.values()) {
       const datasource = datasources.get(row.datasource);
-      const isWritten = ofProjects.has(row._id) || datasource?.name === DERIVED_DATASOURCE;
-      if (!datasource || !isWritten || row.status === "deleting") continue;
-      this.#copier.insert("datasource", datasource);
-      // One that was imported is there already.
-      if (this.#copier.insert("datastore", row)) copied.push(row._id);
-    }
-    this.#copyNotes(new Set(copied));
-    return copied;
-  }
-
-  #copyNotes(datastoreIds: ReadonlySet<number>): void {
-    const keys = new Map(
-      [...this.#old.readRows<{ _id: number; key: string }>("datastore_metadata_keys")].map((row) => [
-        row._id,
-        row.key,
-      ]),
-    );
-    const notes = createQueryBuilderDatastoreMetadataKv(this.#vault);
-    const rows = this.#old.readRows<{ datastore: number; key: number; value: string }>("datastore_metadata");
-    for (const { datastore, key, value } of rows) {
-      const name = keys.get(key);
-      if (name !== undefined && datastoreIds.has(datastore)) notes.write(datastore, name, value);
+      if (datasource?.name === DERIVED_DATASOURCE)
+        yield { row, datasource, settings: settings.get(row._id) ?? {} };
     }
   }
 
-  /** A text that was derived from an imported entry names it by its number, which is another one now. */
-  #renewOrigin(metadata: string | null): string | null {
-    const described = parseRecord(metadata);
-    const origin = described?.augmentation as { readonly source_block_id?: number } | undefined;
-    const source = origin?.source_block_id && this.#findOldBlock(origin.source_block_id);
-    if (!source) return metadata;
-    const sql = "SELECT _id AS source_block_id FROM block WHERE source_uid = ? AND datastore = ?";
-    const renewed = this.#vault.get<{ source_block_id: number }>(sql, source.source_uid, source.datastore);
-    return JSON.stringify({ ...described, augmentation: { ...origin, ...renewed } });
+  #readById<Row extends VaultRow>(table: string): ReadonlyMap<unknown, Row> {
+    return new Map([...this.#old.readRows<Row>(table)].map((row) => [row._id, row]));
   }
 
   #copyTagsOfBlocks(): void {
     const now = Date.now();
     for (const { block_id: id, ...row } of this.#old.readRows<{ block_id: number }>("tag_item_block")) {
-      const block = this.#findOldBlock(id);
+      const block = this.#old.findBlock(id);
       if (!block) continue;
       const identity = { datastore_id: block.datastore, block_source_uid: block.source_uid };
       this.#copier.insert("block_tag_tombstone", { ...row, ...identity, tombstoned_at: now });
@@ -132,9 +113,5 @@ class WrittenRecords {
     this.#vault.run(FORGET_RESTORED_TAGS);
     // Those of blocks that were gone before.
     this.#copyTable("block_tag_tombstone");
-  }
-
-  #findOldBlock(id: number): PlacedBlock | undefined {
-    return this.#old.findRow<PlacedBlock>("block", id, ["source_uid", "datastore"]);
   }
 }
