@@ -1,10 +1,7 @@
-import { keepPreviousData, useInfiniteQuery, useQueryClient } from "@tanstack/react-query";
+import { keepPreviousData, useInfiniteQuery } from "@tanstack/react-query";
 import { ListChecks } from "lucide-react";
 import { type ReactNode, useMemo } from "react";
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
-import { ExportEventType } from "../../../../shared/channels/export.ts";
-import { ImportRunEventType } from "../../../../shared/channels/import.ts";
 import type {
   DataGridQueryRequest,
   DataGridQueryResponse,
@@ -15,7 +12,6 @@ import type { UiOperation } from "../../../../shared/data-grid/ui-operation.ts";
 import { useAgents } from "../agents/use-agents.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
-import { usePushed } from "../bridge/use-pushed.ts";
 import { describeExportEnd, tellExportEnd, toExportEnd } from "../exports/describe-export-end.ts";
 import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
@@ -55,13 +51,6 @@ const PAGE_SIZE = 100;
 const CHECK_INTERVAL_MS = 3_000;
 
 const IMPORT_TYPES: readonly string[] = ["import", "update", "reparse"];
-const STARTS = [
-  ImportRunEventType.IMPORT_STARTED,
-  ImportRunEventType.UPDATE_STARTED,
-  ImportRunEventType.REPARSE_STARTED,
-  DatastoreEventType.DELETE_STARTED,
-  ExportEventType.STARTED,
-];
 
 const BADGES: Readonly<Record<string, readonly [label: string, tone: Tone]>> = {
   running: ["Running", "info"],
@@ -80,11 +69,8 @@ export interface TaskFilters {
 /** What the application does or did in the background, page by page. */
 function useTasks({ state, where }: TaskFilters) {
   const { id: vaultId } = useVault();
-  const queries = useQueryClient();
-  const queryKey = [QueryFamily.CONTENT, vaultId, "tasks", state, where];
-  usePushed(STARTS, () => void queries.invalidateQueries({ queryKey }));
   return useInfiniteQuery({
-    queryKey,
+    queryKey: [QueryFamily.CONTENT, vaultId, "tasks", state, where],
     initialPageParam: 0,
     queryFn: ({ pageParam: offset }) =>
       ask<DataGridQueryResponse<UiOperation>>(DataGridIpcChannel.QUERY, {

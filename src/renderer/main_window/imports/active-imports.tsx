@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { formatCount } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
+import { cx } from "../primitives/cx.ts";
 import { ActiveImport } from "./active-import.tsx";
 import { cancelImport } from "./cancel-import.ts";
 import type { ImportRun } from "./import-run.ts";
@@ -8,29 +9,38 @@ import type { ImportRun } from "./import-run.ts";
 /** Of a long queue, only its beginning is of interest. */
 const SHOWN_AT_FIRST = 5;
 
-/** What runs and waits, in the order of its turn. */
-export function ActiveImports({ active }: { active: readonly ImportRun[] }) {
+interface ActiveImportsProps {
+  readonly active: readonly ImportRun[];
+  /** Of each row. */
+  readonly className?: string;
+}
+
+/** What runs and waits, in the order of its turn, as rows of a list. */
+export function ActiveImports({ active, className }: ActiveImportsProps) {
   const [isWhole, setWhole] = useState(false);
-  const isLong = active.length > SHOWN_AT_FIRST;
   const count = formatCount(active.length);
   return (
-    <div className="rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
-      <ul className="flex flex-col gap-5">
-        {(isWhole ? active : active.slice(0, SHOWN_AT_FIRST)).map((run) => (
-          <ActiveImport key={run.importId} run={run} />
-        ))}
-      </ul>
-      {isLong && (
-        <div className="mt-3 -mb-1.5 -ml-2.5 flex gap-1">
-          <Button kind="quiet" size="small" aria-expanded={isWhole} onClick={() => setWhole(!isWhole)}>
+    <>
+      {(isWhole ? active : active.slice(0, SHOWN_AT_FIRST)).map((run) => (
+        <ActiveImport key={run.importId} run={run} className={className} />
+      ))}
+      {active.length > SHOWN_AT_FIRST && (
+        <li className={cx("-my-1.5 flex", className)}>
+          <Button
+            kind="quiet"
+            size="small"
+            aria-expanded={isWhole}
+            onClick={() => setWhole(!isWhole)}
+            className="mr-1 -ml-2.5"
+          >
             {isWhole ? "Show fewer" : `Show all ${count}`}
           </Button>
           <Button kind="quiet" size="small" onClick={() => cancelAll(active)}>
             Cancel all {count}
           </Button>
-        </div>
+        </li>
       )}
-    </div>
+    </>
   );
 }
 

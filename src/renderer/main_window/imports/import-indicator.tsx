@@ -5,7 +5,7 @@ import { Popover } from "../primitives/popover.tsx";
 import { Spinner } from "../primitives/spinner.tsx";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
-import { ActiveImport } from "./active-import.tsx";
+import { ActiveImports } from "./active-imports.tsx";
 import type { ImportRun } from "./import-run.ts";
 import { runStore } from "./import-runs.ts";
 import { listActive } from "./list-runs.ts";
@@ -47,9 +47,7 @@ export function ImportIndicator() {
       </header>
       {active.length === 0 && <p className="px-1 pb-1 text-text-secondary">Nothing is being imported.</p>}
       <ul className="flex flex-col gap-4 px-1 pb-1">
-        {active.map((run) => (
-          <ActiveImport key={run.importId} run={run} />
-        ))}
+        <ActiveImports active={active} />
       </ul>
     </Popover>
   );

@@ -48,7 +48,9 @@ export function ImportList() {
       <div ref={list} tabIndex={-1} className="outline-none">
         {active.length > 0 && (
           <section aria-label="Now" className="mb-9">
-            <ActiveImports active={active} />
+            <ul className="flex flex-col gap-5 rounded-xl bg-surface-1 p-4 dark:bg-surface-2">
+              <ActiveImports active={active} />
+            </ul>
             {ended.length === 0 && (
               <p className="mt-3 text-text-tertiary">The import goes on while you do something else.</p>
             )}

@@ -16,6 +16,8 @@ import { tellEnd } from "./tell-end.ts";
 
 const KEPT_RUNS = 50;
 const CHECK_INTERVAL_MS = 2_000;
+/** Thousands of imports can begin or end at once: the window shows what has come of that a few times a second. */
+const GATHERED_MS = 100;
 /** So many that wait are asked about each time: the next in line, and as many others in turns. */
 const CHECKED_IN_LINE = 20;
 
@@ -25,6 +27,11 @@ const rememberedRuns = remembered<ImportRuns>("import-runs", []);
 /** The imports of all vaults that the window has heard of. */
 export const runStore = new Store<ImportRuns>(rememberedRuns.value);
 
+type ImportEvent = Parameters<typeof applyEvent>[2];
+
+/** Not taken in yet. */
+let heard: (readonly [channel: string, event: ImportEvent])[] = [];
+
 /** Those of which the main part knew nothing any more when it was last asked. */
 const missed = new Set<string>();
 
@@ -33,9 +40,9 @@ let lastChecked: string | undefined;
 
 export function followImports(): void {
   for (const channel of RUN_CHANNELS) {
-    bridge.on<PushedEvent<Parameters<typeof applyEvent>[2]>>(channel, ({ data }) =>
-      update((runs) => applyEvent(runs, channel, data)),
-    );
+    bridge.on<PushedEvent<ImportEvent>>(channel, ({ data }) => {
+      if (heard.push([channel, data]) === 1) setTimeout(listRuns, GATHERED_MS);
+    });
   }
   const check = () => {
     checkQuietRuns()
@@ -43,6 +50,12 @@ export function followImports(): void {
       .finally(() => setTimeout(check, CHECK_INTERVAL_MS));
   };
   check();
+}
+
+/** With all that was heard by now. */
+export function listRuns(): ImportRuns {
+  update((runs) => runs);
+  return runStore.value;
 }
 
 /** Shows an import as soon as it is accepted: the main part's news of it may take a moment. */
@@ -76,7 +89,7 @@ export async function updateByHand<Answer>(
   try {
     return await request();
   } finally {
-    for (const run of runStore.value) {
+    for (const run of listRuns()) {
       const isIts = datastoreGuidOf(run) === datastoreGuid && run.startedAt >= askedAt;
       if (isIts) noteRun(run.importId, { isByHand: true });
     }
@@ -88,12 +101,13 @@ export const noteRun = (importId: string, change: Partial<ImportRun>): void =>
 
 function update(change: (runs: ImportRuns) => ImportRuns): void {
   const before = runStore.value;
-  const runs = change(before);
+  const events = heard;
+  heard = [];
+  const runs = change(events.reduce((known, event) => applyEvent(known, ...event), before));
   if (runs === before) return;
   runStore.set(runs);
-  const turned = runs.filter(
-    (run) => run.state !== before.find(({ importId }) => importId === run.importId)?.state,
-  );
+  const stateBefore = new Map(before.map(({ importId, state }) => [importId, state]));
+  const turned = runs.filter(({ importId, state }) => state !== stateBefore.get(importId));
   for (const run of turned) if (!isActive(run)) void tellEnd(run);
   // Progress comes several times a second, and is asked for anew after a reload.
   const isNews =
@@ -108,7 +122,7 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
 /** Asks about the imports that say nothing: those that wait, and those whose end the page may have missed. */
 async function checkQuietRuns(): Promise<void> {
   const now = Date.now();
-  const quiet = listActive(runStore.value).filter((run) => now - run.heardAt > CHECK_INTERVAL_MS);
+  const quiet = listActive(listRuns()).filter((run) => now - run.heardAt > CHECK_INTERVAL_MS);
   const others = quiet.splice(CHECKED_IN_LINE);
   const first = others.findIndex(({ importId }) => importId === lastChecked) + 1;
   const chosen = others.slice(first, first + CHECKED_IN_LINE);
@@ -125,7 +139,7 @@ async function checkQuietRuns(): Promise<void> {
 async function settleMissedRun(importId: string): Promise<void> {
   const filter = { field: "_id", operator: "eq", value: importId };
   const [operation] = (await fetchOperations({ filters: [filter], limit: 1 })).data;
-  const run = runStore.value.find((each) => each.importId === importId);
+  const run = listRuns().find((each) => each.importId === importId);
   if (!run || !isActive(run)) return;
   // One that is said to run still was cut off with the application.
   const found = operation && operation.status !== "running" ? toRun(operation) : undefined;

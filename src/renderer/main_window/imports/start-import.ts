@@ -13,7 +13,7 @@ import { goTo } from "../routing/route.ts";
 import { requireSecrets } from "../settings/tokens/unlock-secrets.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
-import { noteRun, noteStart, runStore } from "./import-runs.ts";
+import { listRuns, noteRun, noteStart } from "./import-runs.ts";
 import { findImporter } from "./importers.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { repairSource } from "./repair-source.ts";
@@ -68,9 +68,7 @@ export async function startImport({
   // The single imports of a batch tell of themselves, each when its turn has come.
   if (perFileNames) return;
   // A source whose first import still runs is complete when the next one begins.
-  const isBeingFilled = runStore.value.some(
-    (run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid,
-  );
+  const isBeingFilled = listRuns().some((run) => isActive(run) && datastoreGuidOf(run) === datastore?.guid);
   noteStart(answer.importId, input, {
     ...(isFetched && { isFetched }),
     ...(options && { options }),

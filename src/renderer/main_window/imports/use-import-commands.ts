@@ -7,6 +7,9 @@ import { search, useStartScan } from "./found-sources/use-scan.ts";
 import type { ImportRun } from "./import-run.ts";
 import { IMPORTERS } from "./importers.ts";
 
+/** Thousands can wait: those further down are cancelled in their list. */
+const CANCELLED_BY_NAME = 50;
+
 /** To import something of each kind, to find out what there is, and to cancel what runs or waits. */
 export function useImportCommands(active: readonly ImportRun[]): void {
   const start = useStartScan();
@@ -30,7 +33,7 @@ export function useImportCommands(active: readonly ImportRun[]): void {
       keywords: `add source ${importer.guide.brings} ${importer.supportedTypes.join(" ")}`,
       run: () => goTo("/imports/new", { kind: importer.id }),
     })),
-    ...active.map(({ importId, datastoreName, datasourceName }) => ({
+    ...active.slice(0, CANCELLED_BY_NAME).map(({ importId, datastoreName, datasourceName }) => ({
       id: `cancel-import-${importId}`,
       title: `Cancel the import of “${datastoreName || kindOf(datasourceName).name}”`,
       group: "Actions",

@@ -1,7 +1,7 @@
 import { useStore } from "../../bridge/store.ts";
 import { ExportRow } from "../../exports/export-row.tsx";
 import { exportRuns } from "../../exports/export-runs.ts";
-import { ActiveImport } from "../../imports/active-import.tsx";
+import { ActiveImports } from "../../imports/active-imports.tsx";
 import { SearchRow } from "../../imports/found-sources/search-row.tsx";
 import { useLatestScan } from "../../imports/found-sources/use-scan.ts";
 import { runStore } from "../../imports/import-runs.ts";
@@ -42,9 +42,7 @@ export function ActiveJobs() {
     >
       <h2 className="font-semibold">In progress</h2>
       <ul className="-mx-2 max-w-4xl">
-        {imports.map((run) => (
-          <ActiveImport key={run.importId} run={run} className="px-2 py-2" />
-        ))}
+        <ActiveImports active={imports} className="px-2 py-2" />
         {scans.map((each) => (
           <SearchRow key={each.scanId} scan={each} />
         ))}

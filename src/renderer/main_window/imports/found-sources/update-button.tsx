@@ -5,7 +5,7 @@ import { notify } from "../../notifications/notify.ts";
 import { Button } from "../../primitives/button.tsx";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { datastoreGuidOf, isActive } from "../import-run.ts";
-import { runStore } from "../import-runs.ts";
+import { listRuns, runStore } from "../import-runs.ts";
 
 interface UpdateButtonProps {
   readonly datastore: UiDatastore;
@@ -21,9 +21,7 @@ export function UpdateButton({ datastore: { guid, name }, onUpdate }: UpdateButt
     onMutate: () => Date.now(),
     onSuccess(obstacle, _request, startedAt) {
       // An import that was begun tells of its end by itself, also after nobody waits for it any more.
-      const isTold = runStore.value.some(
-        (run) => datastoreGuidOf(run) === guid && run.startedAt >= startedAt,
-      );
+      const isTold = listRuns().some((run) => datastoreGuidOf(run) === guid && run.startedAt >= startedAt);
       if (obstacle !== undefined && !isTold) notify("error", `“${name}” could not be updated. ${obstacle}`);
     },
     onError: (error) => notify("error", `“${name}” could not be updated. ${explainBriefly(error)}`),
