@@ -38,6 +38,9 @@ export const SourceAccountingSchema = z.object({
 });
 export type SourceAccounting = z.infer<typeof SourceAccountingSchema>;
 
+/** The code of a warning: of a file that lies outside of the vault, the package has only the name. */
+export const FILE_NOT_READ = "file-not-read";
+
 export const SourceWarningSchema = z.object({
   code: z.string(),
   message: z.string(),

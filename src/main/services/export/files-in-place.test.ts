@@ -7,13 +7,16 @@ import {
   importInThread,
 } from "../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { ExportService } from "./export-service.ts";
+import type { ExportInput } from "./pipeline/export-input.ts";
 
 const PAPERS = {
   "Trips/Ferry.txt": "At nine\n  *sharp*\n\nBring <b>bread</b>\n",
   "sum.py": "def f():\n    return '```'\n",
   "Notes.md": "Trams\n",
   "sea.png": "the sea",
+  "copy.png": "the sea",
   "lost.png": "gone",
+  "Deck.key/index.apxl": "A folder that one sees as a file",
   "private/key.txt": "secret",
 };
 
@@ -27,13 +30,13 @@ async function openPapers() {
     tempDir: join(vault.folder, "temp"),
     createLogger: () => ({ debug() {}, info() {}, warn() {}, error() {} }),
   });
-  const run = async (targetFormat: string) => {
+  const run = async (targetFormat: string, input: Partial<ExportInput> = {}) => {
     const outputPath = join(vault.folder, targetFormat);
-    mkdirSync(outputPath);
+    mkdirSync(outputPath, { recursive: true });
     const result = await service.export({
       caller: { type: "internal" },
       ...{ datastoreId: datastoreGuid!, datastoreName: "Papers", targetFormat },
-      ...{ outputPath, options: { documentPer: "entry", includeMetadata: false } },
+      ...{ outputPath, options: { documentPer: "entry", includeMetadata: false }, ...input },
     });
     const files = readdirSync(result.outputPath, { recursive: true, encoding: "utf8" });
     const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
@@ -45,13 +48,15 @@ async function openPapers() {
 it("exports the files of a folder that the vault only points at, and counts those that are gone", async () => {
   const { folder, run } = await openPapers();
   rmSync(join(folder, "lost.png"));
+  writeFiles(folder, { "copy.png": "another sea" });
   // Nothing is taken from elsewhere.
   rmSync(join(folder, "private"), { recursive: true });
   writeFiles(join(folder, "../Keys"), { "key.txt": "another one's" });
   symlinkSync(join(folder, "../Keys"), join(folder, "private"));
   const { result, read, files } = await run("markdown");
-  const [picture] = files.filter((name) => name.startsWith("resources/"));
-  expect(read(picture!)).toBe(PAPERS["sea.png"]);
+  const pictures = files.filter((name) => name.startsWith("resources/"));
+  expect(pictures.map(read).sort()).toEqual(["another sea", "the sea"]);
+  const picture = pictures.find((name) => read(name) === "the sea");
   expect(read("sea.md")).toBe(`# sea.png\n\n![sea.png](${picture})\n`);
   expect(read("Trips/Ferry.md")).toBe("# Ferry.txt\n\nAt nine  \n  \\*sharp\\*\n\nBring \\<b>bread\\</b>\n");
   expect(read("sum.md")).toBe("# sum.py\n\n````py\ndef f():\n    return '```'\n````\n");
@@ -59,7 +64,15 @@ it("exports the files of a folder that the vault only points at, and counts thos
   expect(read("private/key.md")).toBe("# key.txt\n");
   expect(result).toMatchObject({
     ...{ success: true, errors: [] },
-    warnings: [{ code: "RESOURCES_MISSING", details: { missing: 2, filenames: ["lost.png", "key.txt"] } }],
+    warnings: [
+      { code: "RESOURCES_MISSING", details: { missing: 3, filenames: ["Deck.key", "lost.png", "key.txt"] } },
+    ],
   });
   expect((await run("enex")).read("Papers/sea.enex")).toContain("<file-name>sea.png</file-name>");
+});
+
+it("keeps schedules as small as they were before files came along", async () => {
+  const { run } = await openPapers();
+  const { files } = await run("markdown", { caller: { type: "scheduler" }, options: {} });
+  expect(files.filter((name) => name.startsWith("resources"))).toEqual([]);
 });

@@ -1,7 +1,9 @@
 import type { ContextPackageManifest } from "../../../../shared/context-packages/package-manifest.ts";
-import type {
-  SourceAccounting,
-  SourceInventoryItem,
+import {
+  FILE_NOT_READ,
+  type SourceAccounting,
+  type SourceInventoryItem,
+  type SourceWarning,
 } from "../../../../shared/context-packages/source-inventory.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { listNames } from "../formats/list-names.ts";
@@ -48,6 +50,12 @@ export function describeCutOff(
   const titles = new Set(handles.flatMap((handle) => citations?.[handle]?.title ?? []));
   const passages = countOf(handles.length, "long passage");
   return [`The end of ${passages}${titles.size > 0 ? `: ${listNames([...titles])}` : ""}`];
+}
+
+/** Of text files in imported folders, the vault has only the names. */
+export function describeUnread(warnings: readonly SourceWarning[]): readonly string[] {
+  const count = warnings.filter(({ code }) => code === FILE_NOT_READ).length;
+  return count > 0 ? [`The text of ${countOf(count, "file")} that could not be read`] : [];
 }
 
 /** Nobody lists all that a project covers, only enough to tell that there is more. */

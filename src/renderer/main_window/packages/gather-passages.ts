@@ -57,11 +57,11 @@ export async function gatherPassages(
         );
         if (passages[0]) titles.add(titleOf({ content: block.content || name || passages[0].source }));
         else emptyCount += 1;
-        for (const { id, source } of passages) {
-          if (ids.has(id)) continue;
-          ids.add(id);
-          words += countWords(source.slice(0, MOST_CHARS));
-          wordsOfBeginnings += countWords(source.slice(0, BEGINNING_CHARS));
+        for (const passage of passages) {
+          if (ids.has(passage.id)) continue;
+          ids.add(passage.id);
+          words += measureWords(passage, MOST_CHARS);
+          wordsOfBeginnings += measureWords(passage, BEGINNING_CHARS);
         }
       } else others.push(entry);
       reading.onProgress(Math.max((first + index + 1) / entries.length, ids.size / MOST_PASSAGES));
@@ -98,6 +98,15 @@ async function listPassages(database: string, id: number, { signal }: Reading): 
   const hidden = tree.hasForks ? tree.findPath(new Map()).hidden : undefined;
   const places = shownPlaces(rows.filter(({ line }) => !hidden?.has(line[1]!)));
   return places.filter(showsText).map(({ row }) => row);
+}
+
+const CHARS_PER_WORD = 6;
+
+/** The text of a file outside of the vault is read only for the package itself. */
+function measureWords({ source, fileInPlace }: DocumentRow, mostChars: number): number {
+  const { size_bytes: size } = fileInPlace?.isText ? fileInPlace.properties : {};
+  const ofFile = typeof size === "number" ? Math.round(Math.min(size, mostChars) / CHARS_PER_WORD) : 0;
+  return countWords(source.slice(0, mostChars)) + ofFile;
 }
 
 /** Each sign of Chinese and Japanese counts as a word. */

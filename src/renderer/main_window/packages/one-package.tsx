@@ -11,7 +11,7 @@ import { SkeletonLines } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { goTo, useRoute } from "../routing/route.ts";
-import { describeCutOff, describeLeftOut } from "./describe-left-out.ts";
+import { describeCutOff, describeLeftOut, describeUnread } from "./describe-left-out.ts";
 import { LeftOut } from "./left-out.tsx";
 import { copyPackage, packageMenu, readManifest, readPart } from "./package-tasks.ts";
 import { PackageText } from "./package-text.tsx";
@@ -88,9 +88,10 @@ export function OnePackage({ summary }: { readonly summary: ContextPackageSummar
 }
 
 const listReasons = (
-  { sourceAccounting, sourceInventory, projection, citationMap }: ContextPackageManifest,
+  { sourceAccounting, sourceInventory, projection, citationMap, warnings }: ContextPackageManifest,
   datastores: Parameters<typeof describeLeftOut>[1],
 ) => [
   ...describeLeftOut({ sourceAccounting, leftOut: sourceInventory }, datastores),
   ...describeCutOff(projection.lossiness, citationMap),
+  ...describeUnread(warnings),
 ];

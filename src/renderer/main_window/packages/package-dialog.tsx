@@ -25,7 +25,7 @@ import { Problem } from "../problems/problem.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { describeCutOff, describeLeftOut } from "./describe-left-out.ts";
+import { describeCutOff, describeLeftOut, describeUnread } from "./describe-left-out.ts";
 import { describeFit, describeSize } from "./describe-size.ts";
 import { gatherPassages, type Passages } from "./gather-passages.ts";
 import { LeftOut } from "./left-out.tsx";
@@ -152,6 +152,7 @@ function Contents({ preview, passages }: ContentsProps) {
   const leftOut = [
     ...describeLeftOut(preview, datastores),
     ...describeCutOff(preview.warnings.map(({ message }) => message)),
+    ...describeUnread(preview.warnings),
     ...(emptyCount > 0 ? [`${countOf(emptyCount, "entry", "entries")} without text`] : []),
   ];
   if (preview.sourceAccounting.included === 0) {

@@ -1,19 +1,24 @@
 import { createHash } from "node:crypto";
-import { readFileSync, statSync } from "node:fs";
-import { extname } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
-import { decodeText } from "../../../../../shared/decode-text.ts";
+import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
+import {
+  type FileInPlace,
+  measureFileInPlace,
+  readTextInPlace,
+  toFileInPlace,
+} from "../../../features/import-v2/files-in-place/file-in-place.ts";
+import { NoRoomError } from "../../../features/import-v2/packages/no-room-error.ts";
 import { resourceUriOf } from "../../../features/import-v2/packages/resource-file-name.ts";
 import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
 import { kestruneBlockParser, plainBlockText } from "../../../features/import-v2/parsing/parse-block.ts";
 import { mimeTypeOfExtension } from "../../../features/import-v2/shared/known-file-types.ts";
 import { fenceCode } from "../../../features/import-v2/shared/markdown/fence-code.ts";
+import { measureFreeBytes } from "../../../libs/measure-free-bytes.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+import { ExportError } from "../pipeline/export-error.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import type { NewSourceBlock } from "../working-database/rows.ts";
-import { createPlaceFinder } from "./find-file-in-place.ts";
 
 interface FileRow {
   readonly _id: number;
@@ -22,20 +27,17 @@ interface FileRow {
   readonly metadata: string;
 }
 
-/** The window shows no longer texts either. */
-const MOST_TEXT_BYTES = 1_000_000;
 const PAGE_ROWS = 500;
+/** Texts are held in memory until so much of them can be written at once. */
+const HELD_CHARS = 4_000_000;
 const MOST_NAMED = 20;
 
 const FIND_LAST = "SELECT IFNULL(MAX(_id), 0) AS id FROM source_blocks";
-const NOTE_PLACE = "INSERT OR REPLACE INTO files_in_place (name, path) VALUES (?, ?)";
+const NOTE_FILE = "INSERT OR IGNORE INTO files_in_place (name, path, bytes) VALUES (?, ?, ?)";
+const SUM_FILES = "SELECT IFNULL(SUM(bytes), 0) AS bytes FROM files_in_place";
 const FIND_FILES = `
   SELECT _id, source_uid, content, metadata FROM source_blocks
   WHERE _id > ? AND _id <= ? AND instr(metadata, '"scheme":"system"') ORDER BY _id LIMIT ${PAGE_ROWS}`;
-
-/** Their text says all that is in them, and is in the vault. */
-const READ_WHOLE: ReadonlySet<unknown> = new Set(["markdown-document", "csv-table"]);
-const PLAIN_TEXTS: ReadonlySet<unknown> = new Set(["plain-text", "ics-calendar", "vcf-contacts"]);
 
 /**
  * The files of an imported folder stay where they lie, and most are read only when somebody looks at them. Whoever gets
@@ -46,24 +48,32 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
   const findPlace = createPlaceFinder(context.vaultDb.db, datastore);
   const lastId = tempDb.execute<{ id: number }>(FIND_LAST)[0]!.id;
   const missing: string[] = [];
-  let added = 0;
+  let [added, heldChars] = [0, 0];
+  let blocks: NewSourceBlock[] = [];
+  const write = async () => {
+    await tempDb.insertSourceBlocksBatch(blocks);
+    [blocks, heldChars] = [[], 0];
+  };
   let rows = findFiles(context, 0, lastId);
   while (rows.length > 0) {
-    const blocks: NewSourceBlock[] = [];
     for (const row of rows) {
       cancellationToken.throwIfCancelled();
       try {
         const content = readContent(row, findPlace, tempDb);
-        if (content) blocks.push(toBlock(content, row, lastId + added + blocks.length + 1));
+        if (!content) continue;
+        added += 1;
+        blocks.push(toBlock(content, row, lastId + added));
+        heldChars += content.content.length;
       } catch (error) {
         logger.warn("Failed to read a file", { file: row.source_uid, error: messageOf(error) });
         missing.push(row.content);
       }
+      if (heldChars > HELD_CHARS) await write();
     }
-    await tempDb.insertSourceBlocksBatch(blocks);
-    added += blocks.length;
+    await write();
     rows = findFiles(context, rows.at(-1)!._id, lastId);
   }
+  failWithoutRoom(context);
   if (added > 0) await tempDb.computeTreeMetadata();
   if (missing.length > 0) {
     context.pushWarning({
@@ -73,6 +83,15 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
     });
   }
   return added;
+}
+
+/** Copying would end only once the drive is full, perhaps hours later. */
+function failWithoutRoom({ outputDir, tempDb }: ExportStageContext): void {
+  const neededBytes = tempDb.execute<{ bytes: number }>(SUM_FILES)[0]!.bytes;
+  const freeBytes = measureFreeBytes(outputDir);
+  if (neededBytes <= freeBytes) return;
+  const { message } = new NoRoomError(outputDir, { neededBytes, freeBytes });
+  throw new ExportError(message, "NO_ROOM", { fatal: true });
 }
 
 const findFiles = ({ tempDb }: ExportStageContext, after: number, last: number) =>
@@ -88,34 +107,33 @@ function readContent(
   findPlace: (uri: string) => string,
   tempDb: ExportStageContext["tempDb"],
 ): Content | undefined {
-  const { entity, processed_data: processed } = parseRecord(metadata) ?? {};
-  const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
-  const { location, hash, readable } = properties;
-  if (!isRecord(location) || typeof location.uri !== "string") return undefined;
-  // Links lead to what is exported by itself, if it lies in the folder.
-  if (isRecord(entity) && entity.subtype !== "filesystem") return undefined;
-  const { fileKind, previewRenderers } = isRecord(processed) ? processed : {};
-  const renderers: readonly unknown[] = Array.isArray(previewRenderers) ? previewRenderers : [];
-  if (READ_WHOLE.has(fileKind) && renderers.includes("blockified")) return undefined;
-  if (readable === false) throw new Error("It could not be read when it was imported");
-  const path = findPlace(location.uri);
-  const { size } = statSync(path);
+  const known = toFileInPlace(filename, metadata);
+  if (!known) return undefined;
+  if (!known.isReadable) throw new Error("It could not be read when it was imported");
+  const path = findPlace(known.uri);
+  const { size, mtime } = measureFileInPlace(path);
   if (size === 0) return undefined;
-  const extension = extname(filename).slice(1).toLowerCase();
-  if (renderers.includes("text") && fileKind !== "svg-text" && size <= MOST_TEXT_BYTES) {
-    const text = decodeText(readFileSync(path));
-    if (!text.includes("\0")) return describeText(text, PLAIN_TEXTS.has(fileKind) ? undefined : extension);
-  }
-  const name = typeof hash === "string" ? hash : createHash("sha256").update(source_uid).digest("hex");
-  const address = resourceUriOf(name, filename);
-  tempDb.execute(NOTE_PLACE, [address.slice("res://".length), path]);
-  return describeFile(filename, address, mimeTypeOfExtension(extension) ?? "application/octet-stream");
+  const text = readTextInPlace(path, known, size);
+  if (text !== undefined) return describeText(text, known);
+  const state = [size, mtime.toISOString()] as const;
+  const address = resourceUriOf(nameContent(known, state, source_uid), filename);
+  tempDb.execute(NOTE_FILE, [address.slice("res://".length), path, size]);
+  return describeFile(known, address);
 }
 
-function describeText(text: string, language: string | undefined): Content {
-  const content = language === undefined ? text : fenceCode(text.trimEnd(), language);
-  const parsed =
-    language === undefined ? plainBlockText(text) : kestruneBlockParser(content, MARKDOWN.id, {});
+/** Files of the same content share one. Of one that was changed since, the import's hash tells nothing. */
+function nameContent({ hash, sizeBytes, modifiedAt }: FileInPlace, state: readonly unknown[], uid: string) {
+  const isAsImported = hash !== undefined && sizeBytes === state[0] && modifiedAt === state[1];
+  return isAsImported
+    ? hash
+    : createHash("sha256")
+        .update(JSON.stringify([uid, ...state]))
+        .digest("hex");
+}
+
+function describeText(text: string, { isCode, extension }: FileInPlace): Content {
+  const content = isCode ? fenceCode(text.trimEnd(), extension) : text;
+  const parsed = isCode ? kestruneBlockParser(content, MARKDOWN.id, {}) : plainBlockText(text);
   return {
     ...{ content, metadata: "{}", annotations_text: parsed.text },
     annotations_blocks: JSON.stringify(parsed.blocks),
@@ -123,7 +141,8 @@ function describeText(text: string, language: string | undefined): Content {
   };
 }
 
-function describeFile(filename: string, address: string, type: string): Content {
+function describeFile({ filename, extension }: FileInPlace, address: string): Content {
+  const type = mimeTypeOfExtension(extension) ?? "application/octet-stream";
   const media = { type: "media", parents: [], selfClosing: true };
   const properties = { resource_uri: address, mime_type: type, filename };
   return {

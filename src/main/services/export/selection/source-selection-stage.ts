@@ -29,11 +29,27 @@ export class SourceSelectionStage implements ExportPipelineStage {
       );
     }
     // Whatever is imported or deleted meanwhile, the blocks belong to one moment.
-    await inTransaction(context.vaultDb.db, "read", () => copyBlocks(context, selection));
+    const copied = await inTransaction(context.vaultDb.db, "read", () => copyBlocks(context, selection));
+    const { datastore, ...selected } = copied;
+    // That can take long, and a vault that is being read grows with each change.
+    const added = bringsFiles(context, datastore) ? await addContents(context, datastore.id) : 0;
+    const blocks = { ...selected, totalBlocks: selected.totalBlocks + added };
+    context.provide(
+      "sourceSelection",
+      blocks.totalBlocks === 0 ? blocks : await measureTrees(context, blocks),
+    );
+    context.emitProgress(COMPLETE_PERCENT, "Source selection complete");
   }
 }
 
-async function copyBlocks(context: ExportStageContext, selection: NormalizedExportSelection): Promise<void> {
+interface CopiedBlocks extends SourceSelectionMetadata {
+  readonly datastore: ExportedDatastore;
+}
+
+async function copyBlocks(
+  context: ExportStageContext,
+  selection: NormalizedExportSelection,
+): Promise<CopiedBlocks> {
   const { input, logger, vaultDb } = context;
   const { datastoreId } = input;
   const { type: selectionType } = selection;
@@ -42,25 +58,25 @@ async function copyBlocks(context: ExportStageContext, selection: NormalizedExpo
   const datastore = vault.findDatastore(datastoreId);
   if (!datastore) throw new Error(`Datastore not found: ${datastoreId}`);
   const { sourceFormat } = datastore;
-  const nothing = { totalBlocks: 0, rootCount: 0, maxTreeDepth: 0, sourceFormat, datastoreId };
+  const nothing = { datastore, totalBlocks: 0, rootCount: 0, maxTreeDepth: 0, sourceFormat, datastoreId };
 
   const totalBlocks = vault.count(datastore.id);
   logger.info(`Found ${totalBlocks} blocks in datastore`, { totalBlocks, selectionType });
-  if (selectionType === "datastore" && totalBlocks === 0) {
-    context.provide("sourceSelection", nothing);
-    return;
-  }
-
-  let copied =
+  if (selectionType === "datastore" && totalBlocks === 0) return nothing;
+  const copied =
     selectionType === "datastore"
       ? await copyDatastore(context, { ...datastore, totalBlocks })
       : await copySelection(context, vault, datastore, selection);
-  if (sourceFormat === FILESYSTEM.id && !SINGLE_FILE_FORMATS.has(context.targetFormat)) {
-    copied += await addContents(context, datastore.id);
-  }
-  const metadata = copied === 0 ? nothing : await measureTrees(context, { ...nothing, totalBlocks: copied });
-  context.provide("sourceSelection", metadata);
-  context.emitProgress(COMPLETE_PERCENT, "Source selection complete");
+  return { ...nothing, totalBlocks: copied };
+}
+
+/** They can be a thousand times as large as the texts, and whoever has an older schedule was told of none. */
+function bringsFiles(
+  { input, targetFormat }: ExportStageContext,
+  { sourceFormat }: ExportedDatastore,
+): boolean {
+  const isOfOldSchedule = input.caller.type === "scheduler" && input.options.documentPer === undefined;
+  return sourceFormat === FILESYSTEM.id && !SINGLE_FILE_FORMATS.has(targetFormat) && !isOfOldSchedule;
 }
 
 async function copyDatastore(

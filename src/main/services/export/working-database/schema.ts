@@ -48,7 +48,8 @@ export const WORKING_DATABASE_SCHEMA = `
 
   CREATE TABLE IF NOT EXISTS files_in_place (
     name TEXT PRIMARY KEY,
-    path TEXT NOT NULL
+    path TEXT NOT NULL,
+    bytes INTEGER NOT NULL
   ) STRICT;
 
   CREATE TABLE IF NOT EXISTS documents (

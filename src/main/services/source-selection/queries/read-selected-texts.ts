@@ -1,5 +1,15 @@
+import {
+  FILE_NOT_READ,
+  type SourceWarning,
+} from "../../../../../shared/context-packages/source-inventory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
+import {
+  measureFileInPlace,
+  readTextInPlace,
+  toFileInPlace,
+} from "../../../features/import-v2/files-in-place/file-in-place.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 
 /** How much of the included sources is read. */
@@ -9,9 +19,16 @@ export interface TextLimits {
   readonly maxCharsPerSource: number;
 }
 
+export interface SelectedTexts {
+  readonly texts: readonly SelectedText[];
+  readonly warnings: readonly SourceWarning[];
+}
+
+type TextRow = SelectedText & { readonly datastore: number; readonly metadata: string | null };
+
 const TEXTS = `
   SELECT block._id AS blockId, 'block' AS sourceType, substr(${readableText("block")}, 1, ? + 1) AS content,
-    block.ctime, block.mtime, block.metadata
+    block.ctime, block.mtime, block.metadata, block.datastore
   FROM json_each(?) AS wanted JOIN block ON block._id = wanted.value
   ORDER BY wanted.key`;
 
@@ -19,9 +36,34 @@ export function readSelectedTexts(
   vault: QueryConnection,
   blockIds: readonly number[],
   { maxSources, maxCharsPerSource }: TextLimits,
-): SelectedText[] {
+): SelectedTexts {
   const wanted = JSON.stringify(blockIds.slice(0, maxSources));
-  return vault
-    .all<SelectedText & { readonly metadata: string | null }>(TEXTS, maxCharsPerSource, wanted)
-    .map(({ metadata, ...text }) => ({ ...text, content: numberText(text.content, metadata) }));
+  const readFile = createFileReader(vault);
+  const warnings: SourceWarning[] = [];
+  const texts = vault.all<TextRow>(TEXTS, maxCharsPerSource, wanted).map((row) => {
+    const { metadata, datastore: _, ...text } = row;
+    const content = numberText(text.content, metadata);
+    try {
+      const lines = readFile(row);
+      return { ...text, content: lines ? `${content}\n\n${lines}`.slice(0, maxCharsPerSource + 1) : content };
+    } catch {
+      const message = `The file “${content}” could not be read where it lies.`;
+      warnings.push({ code: FILE_NOT_READ, message, sourceId: `block:${text.blockId}` });
+      return { ...text, content };
+    }
+  });
+  return { texts, warnings };
+}
+
+/** Of text files in an imported folder, the vault has only the names. */
+function createFileReader(vault: QueryConnection) {
+  const finders = new Map<number, ReturnType<typeof createPlaceFinder>>();
+  return ({ content: filename, metadata, datastore }: TextRow): string | undefined => {
+    const file = toFileInPlace(filename, metadata);
+    if (!file?.isText) return undefined;
+    const findPlace = finders.get(datastore) ?? createPlaceFinder(vault, datastore);
+    finders.set(datastore, findPlace);
+    const path = findPlace(file.uri);
+    return readTextInPlace(path, file, measureFileInPlace(path).size);
+  };
 }

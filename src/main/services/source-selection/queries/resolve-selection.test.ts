@@ -1,8 +1,12 @@
+import { join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
+import { buildBlockForEntry } from "../../../features/import-v2/plugins/filesystem/nodes/build-block-for-entry.ts";
+import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { resolveSelection } from "./resolve-selection.ts";
 
@@ -134,4 +138,25 @@ it("tells when a datastore has more than is taken", () => {
   expect(warnings).toMatchObject([
     { message: "Only the first 10000 of 10001 blocks of the datastore were taken." },
   ]);
+});
+
+it("reads text files that an import has left in their place, and tells which it can't read", () => {
+  const folder = tempFolder();
+  writeFiles(folder, { "sum.py": "def f():\n  return 1", "sea.png": "pixels" });
+  addBlock(`filesystem:${folder}`, { container: null, datastore: MAILS });
+  const blockIds = ["sum.py", "sea.png", "lost.txt"].map((relativePath) => {
+    const stat = { size: 1, mtime: null, ctime: null };
+    const place = { absolutePath: join(folder, relativePath), relativePath, depth: 1 };
+    const { content, metadata } = buildBlockForEntry({ ...place, kind: "file", stat }, new Map());
+    return addBlock(relativePath, { content, metadata: JSON.stringify(metadata), datastore: MAILS });
+  });
+  const { projectionSources, warnings } = resolveSelection(vault, {
+    ...{ vaultId: "vault-1a", selectors: [{ type: "block-roots", blockIds }], reader: READS_EVERYTHING },
+    texts: { maxSources: 10, maxCharsPerSource: 15 },
+  });
+  expect(projectionSources.map(({ content }) => content)).toEqual([
+    "sum.py\n\ndef f():",
+    ...["sea.png", "lost.txt"],
+  ]);
+  expect(warnings).toMatchObject([{ code: "file-not-read", sourceId: `block:${blockIds[2]}` }]);
 });

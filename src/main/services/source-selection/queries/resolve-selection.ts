@@ -32,11 +32,12 @@ export function resolveSelection(
   const { sourceInventory, sourceAccounting } = buildSourceInventory(answers.map(({ entries }) => entries));
   const included = sourceInventory.filter(({ status }) => status === "included");
   const blockIds = included.map(({ blockId }) => blockId!);
-  const projectionSources = texts ? readSelectedTexts(vault, blockIds, texts) : [];
+  const read = texts ? readSelectedTexts(vault, blockIds, texts) : { texts: [], warnings: [] };
+  const { texts: projectionSources } = read;
   return {
     ...{ inventoryJson: JSON.stringify(sourceInventory), sourceAccounting, projectionSources },
     leftOut: listLeftOutSources(sourceInventory, texts ? projectionSources.length : included.length),
-    warnings: answers.flatMap(({ warning }) => warning ?? []),
+    warnings: [...answers.flatMap(({ warning }) => warning ?? []), ...read.warnings],
     incompleteCollections: answers.flatMap(({ incompleteCollection }) => incompleteCollection ?? []),
   };
 }

@@ -1,8 +1,8 @@
 import { realpathSync } from "node:fs";
 import { resolve, sep } from "node:path";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { decodeSystemPath } from "../../../features/import-v2/actions/resolve/decode-system-path.ts";
 import { PathBlacklist } from "../../../filesystem/guards/path-blacklist.ts";
+import { decodeSystemPath } from "../actions/resolve/decode-system-path.ts";
 
 const SCHEME = "system://";
 const UID_SCHEME = "filesystem:";
