@@ -21,8 +21,8 @@ export function ShrinkDialog({ shrinking: { neededBytes }, onClose }: ShrinkDial
             {formatBytes(neededBytes)} of room on the drive.
           </p>
           <p>
-            You can go on reading and searching. Changes wait until it is done, and it waits for an import
-            that is running.
+            You can go on reading and searching, but changes wait until it is done. It begins once no import
+            is running, and can’t be stopped then.
           </p>
         </div>
       }
