@@ -24,9 +24,16 @@ export const VaultConditionSchema = z.object({
 export type VaultCondition = z.infer<typeof VaultConditionSchema>;
 
 export const RebuildableVaultSchema = z.object({
-  /** Those that a rebuild brings back from the vault's folder. */
+  /** Those that a rebuild brings back. */
   sources: z.array(
-    z.object({ guid: z.string(), name: z.string(), datasourceName: z.string(), blockCount: z.int() }),
+    z.object({
+      guid: z.string(),
+      name: z.string(),
+      datasourceName: z.string(),
+      blockCount: z.int(),
+      /** Otherwise it comes from the old database, without its files. */
+      isInFolder: z.boolean(),
+    }),
   ),
   /** How many of them the vault's database lacks. */
   missingCount: z.int(),

@@ -87,8 +87,13 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
         {failure && <Problem what="The vault could not be rebuilt. It is as it was." error={failure} />}
         {error && <Problem what="The vault’s folder could not be read." error={error} onRetry={refetch} />}
         {!data && !error && <Skeleton className="h-24" />}
-        {data && <ComingBack sources={data.sources} />}
-        {data && <ReadableRecords records={data.records} />}
+        {data && <InFolder sources={data.sources.filter(({ isInFolder }) => isInFolder)} />}
+        {data && (
+          <InOldDatabase
+            sources={data.sources.filter(({ isInFolder }) => !isInFolder)}
+            records={listReadable(data.records)}
+          />
+        )}
         {data && (
           <Part title="This does not come back">
             {isUnreadable(data.records) && (
@@ -107,7 +112,7 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
   );
 }
 
-function ComingBack({ sources }: { sources: Sources }) {
+function InFolder({ sources }: { sources: Sources }) {
   if (sources.length === 0) return <p>There is no import in the vault’s folder that could be read.</p>;
   return (
     <Part title="This comes back, with its files">
@@ -118,12 +123,14 @@ function ComingBack({ sources }: { sources: Sources }) {
   );
 }
 
-function ReadableRecords({ records }: { records: readonly RecordCount[] }) {
-  const readable = listReadable(records);
-  if (readable.length === 0) return null;
+function InOldDatabase({ sources, records }: Pick<RebuildableVault, "sources" | "records">) {
+  if (sources.length + records.length === 0) return null;
   return (
     <Part title="This comes back from the old database">
-      {readable.map((count) => (
+      {sources.map((source) => (
+        <SourceLine key={source.guid} source={source} />
+      ))}
+      {records.map((count) => (
         <RecordLine key={count.record}>
           {count.record === "projects"
             ? `${describeRecords(count)}, with all that you wrote there`

@@ -94,14 +94,14 @@ export class NewVaultDatabase {
         vault.run(sql, numbers.lastBlock + BLOCK_NUMBERS_LEFT_FREE);
       }
       for (const deletion of deletions) addDeletion(vault, deletion);
+      // Also where the vault has no source of this kind now: the next one is closed as well.
+      for (const name of closedDatasources) {
+        addDatasource(vault, { oldId: numbers.datasources.get(name), name, aiAccess: "denied", now });
+      }
       const records = [...datastores, ...unpackaged].map(({ guid, datasourceName: formerName }) => {
         const datasourceName = DATASOURCE_ALIASES.get(formerName) ?? formerName;
-        const datasourceId = addDatasource(vault, {
-          oldId: numbers.datasources.get(datasourceName),
-          name: datasourceName,
-          aiAccess: closedDatasources.has(datasourceName) ? "denied" : "allowed",
-          now,
-        });
+        const oldId = numbers.datasources.get(datasourceName);
+        const datasourceId = addDatasource(vault, { oldId, name: datasourceName, aiAccess: "allowed", now });
         const datastoreId = addDatastore(vault, guid, {
           oldId: numbers.datastores.get(guid),
           datasourceId,

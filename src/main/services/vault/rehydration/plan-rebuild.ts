@@ -45,7 +45,10 @@ export async function planRebuild({ dataFolder, databasePath }: VaultPlaces): Pr
     ...old.deletions,
     ...noted.deletedDatastores
       .filter((guid) => !live.has(guid) && !known.has(guid))
-      .map((guid) => toDeletion(guid)),
+      .map((guid) => {
+        const datastoreName = noted.datastores.find((note) => note.guid === guid)?.name;
+        return toDeletion(guid, { metadata: JSON.stringify({ datastoreName }) });
+      }),
   ];
   const deleted = new Set(deletions.map(({ guid }) => guid));
   return {

@@ -305,6 +305,7 @@ describe("the database that the vault has", () => {
       db.run("UPDATE datasource SET ai_access = 'denied' WHERE name = 'markdown'");
       createQueryBuilderDatastoreMetadataKv(db).write(1, "icon", "emoji:🌊");
       db.run("DELETE FROM datastore WHERE guid = ?", papersGuid);
+      addRow(db, "datasource", { name: "gmail", ai_access: "denied" });
       addRow(db, "event_delete", { event_id: addRow(db, "event", { type: 3 }), datastore_guid: papersGuid });
       if (place === "database") await placeDatabase(vault);
       else await saveSourceNotes(vault.folder, db);
@@ -316,6 +317,9 @@ describe("the database that the vault has", () => {
       JOIN datasource ON datasource._id = datasource JOIN datastore_metadata ON datastore = datastore._id`);
       expect(sources).toContainEqual({ guid: notesGuid, access: "denied", icon: "emoji:🌊" });
       expect(client.db.all("SELECT guid FROM datastore")).toEqual([{ guid: notesGuid }]);
+      expect(client.db.get("SELECT ai_access AS access FROM datasource WHERE name = 'gmail'")).toEqual({
+        access: "denied",
+      });
       expect(client.db.all("SELECT datastore_guid FROM event_delete")).toEqual([
         { datastore_guid: papersGuid },
       ]);
