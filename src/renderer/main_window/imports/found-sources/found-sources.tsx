@@ -1,4 +1,4 @@
-import { useRef } from "react";
+import { memo, useRef } from "react";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import type { AppHome } from "../app-homes.ts";
@@ -12,8 +12,11 @@ import { useLatestScan } from "./use-scan.ts";
 /** No search has this number. */
 const NO_SCAN = 0;
 
-/** All on this computer that is in the vault or could be: what programs keep, and what lies in the user's folders. */
-export function FoundSources() {
+/**
+ * All on this computer that is in the vault or could be: what programs keep, and what lies in the user's folders. It can be
+ * long, and stands beside imports of which there is news all the time.
+ */
+export const FoundSources = memo(function FoundSources() {
   const homes = useFoundHomes();
   const datastores = useDatastores().data;
   const { data: scan = null, isPending } = useLatestScan();
@@ -47,4 +50,4 @@ export function FoundSources() {
       <ImportChosen scanId={scanId} />
     </section>
   );
-}
+});
