@@ -4,6 +4,9 @@ import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts
 
 export const UNKNOWN_SPEAKER = "Unknown";
 
+/** As the window has it. */
+const OWNER = "You";
+
 const LABELS: ReadonlyMap<string, string> = new Map([
   ["human", "User"],
   ["user", "User"],
@@ -25,12 +28,14 @@ export function speakerLabel(turn: ProjectionRootMetadata): string | undefined {
     // Of people in no address book, the source knows a number or an address.
     (speaker?.side === "other" ? firstText(speaker.name) : undefined);
   if (name !== undefined) return name.trim().replace(/\s+/g, " ");
+  // Among people, nobody is a user.
+  const isOwn = processedData.isFromMe === true || (isRecord(properties) && properties.is_from_me === true);
+  if (isOwn) return OWNER;
   const role = speaker?.side === "self" ? "user" : inferTurnRole(turn);
   return role === undefined ? undefined : roleLabel(role);
 }
 
 function inferTurnRole({ shape, processedData }: ProjectionRootMetadata): string | undefined {
-  if (processedData.isFromMe === true) return "user";
   const [view, part, kind, role] = shape;
   if (view === "chat" && part === "turn" && kind === "message" && role) return role;
   return firstText(processedData.author_role, processedData.role);
