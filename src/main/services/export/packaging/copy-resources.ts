@@ -6,12 +6,14 @@ import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import { findStoredFileLinks } from "../transform/media-target.ts";
+import { copyInPieces } from "./copy-in-pieces.ts";
 import type { Destination } from "./destination.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
 
 const RESOURCES_FOLDER = "resources";
 const LONGEST_REFERENCE = 128;
 const CHUNK_BYTES = 1 << 20;
+const LARGE_FILE_BYTES = 64 * 1024 ** 2;
 const MOST_NAMED = 20;
 
 /** Puts the pictures and files that documents show beside them. Answers how many bytes they have. */
@@ -33,7 +35,7 @@ export async function copyResources(
     context.cancellationToken.throwIfCancelled();
     try {
       const source = await find(name);
-      bytes += await copyResource(openTo(source, context), source, destination, place);
+      bytes += await copyResource(context, source, destination.placeOf(place), destination);
     } catch (error) {
       destination.giveUpIfLost(error);
       context.logger.warn("Failed to copy an attachment", { place, name, error: messageOf(error) });
@@ -57,18 +59,20 @@ function openTo(file: string, { fsApi, executionContext }: ExportStageContext): 
 }
 
 async function copyResource(
-  fsApi: WorkerFsApi,
+  context: ExportStageContext,
   source: string,
+  place: string,
   destination: Destination,
-  name: string,
 ): Promise<number> {
-  const place = destination.placeOf(name);
+  const fsApi = openTo(source, context);
+  const { size } = statSync(source);
   // An earlier export may have left the same file in a folder that somebody chose.
   const isNew = !existsSync(place);
-  await fsApi.copyFile(source, place);
+  if (isNew && size > LARGE_FILE_BYTES) await copyInPieces(fsApi, source, place, context);
+  else await fsApi.copyFile(source, place);
   if (isNew) destination.noteNew(place);
   await makeWritable(place);
-  return statSync(place).size;
+  return size;
 }
 
 // Documents are many or huge, and this thread has nothing else to do.
