@@ -15,6 +15,8 @@ export const ExportIpcChannel = {
   LIST_EXPORT_SCHEDULES: "export:v2:list-schedules",
   DELETE_EXPORT_SCHEDULE: "export:v2:delete-schedule",
   TRIGGER_EXPORT_NOW: "export:v2:trigger-now",
+  /** How large the files are that come along from outside of the vault. */
+  MEASURE_FILES: "export:v2:measure-files",
 } as const;
 
 /** What happens to exports. The window hears it under the same names. */

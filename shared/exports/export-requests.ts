@@ -58,6 +58,15 @@ export const reconstructionProbeSchema = z.object({
 });
 export type ReconstructionProbe = z.infer<typeof reconstructionProbeSchema>;
 
+/** Of the whole datastore, or of some blocks with all that lies in them. */
+export const measureFilesSchema = exportStartRequestSchema
+  .pick({ datastoreId: true })
+  .extend({ blockIds: z.array(z.int()).optional() });
+export type MeasureFilesRequest = z.infer<typeof measureFilesSchema>;
+
+export const measuredFilesSchema = z.object({ bytes: z.number() });
+export type MeasuredFiles = z.infer<typeof measuredFilesSchema>;
+
 export const ofExportSchema = z.object({ exportId: z.string() });
 
 export const exportOutcomeSchema = z.object({ success: z.boolean(), message: z.string() });

@@ -10,6 +10,7 @@ import {
   exportFormatSchema,
   exportOutcomeSchema,
   exportStatusSchema,
+  measuredFilesSchema,
   reconstructionProbeSchema,
 } from "../../../../shared/exports/export-requests.ts";
 import {
@@ -150,5 +151,9 @@ export const exportChannelConfig = buildChannelConfig((channels) => {
     .withDirectResponseChannel(ExportIpcChannel.TRIGGER_EXPORT_NOW, {
       description: "Trigger an export schedule immediately",
       responseSchema: exportOutcomeSchema,
+    })
+    .withDirectResponseChannel(ExportIpcChannel.MEASURE_FILES, {
+      description: "Measure the files outside of the vault that an export copies",
+      responseSchema: measuredFilesSchema,
     });
 });

@@ -12,6 +12,7 @@ import {
   type ExportStartRequest,
   type ExportStatus,
   exportStartRequestSchema,
+  measureFilesSchema,
   ofExportSchema,
   type ReconstructionProbe,
 } from "../../../../shared/exports/export-requests.ts";
@@ -259,6 +260,9 @@ export class ExportV2Subsystem extends SubSystemBaseClass<typeof exportChannelCo
     );
     this.#answer(channels.CAN_RECONSTRUCT, exportStartRequestSchema.pick({ datastoreId: true }), (request) =>
       this.handleCanReconstruct(request),
+    );
+    this.#answer(channels.MEASURE_FILES, measureFilesSchema, async (request) =>
+      this.#parts.readers.read((await this.#openVault()).databasePath, "filesInPlace", request),
     );
     this.#answer(channels.START_EXPORT, exportStartRequestSchema, (request) =>
       this.handleStartExport(request),

@@ -8,6 +8,7 @@ import {
 } from "../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { ExportService } from "./export-service.ts";
 import type { ExportInput } from "./pipeline/export-input.ts";
+import { measureFilesInPlace } from "./selection/measure-files-in-place.ts";
 
 const PAPERS = {
   "Trips/Ferry.txt": "At nine\n  *sharp*\n\nBring <b>bread</b>\n",
@@ -42,7 +43,7 @@ async function openPapers() {
     const read = (name: string) => readFileSync(join(result.outputPath, name), "utf8");
     return { result, read, files };
   };
-  return { folder, run };
+  return { vault, datastoreGuid, folder, run };
 }
 
 it("exports the files of a folder that the vault only points at, and counts those that are gone", async () => {
@@ -75,4 +76,15 @@ it("keeps schedules as small as they were before files came along", async () => 
   const { run } = await openPapers();
   const { files } = await run("markdown", { caller: { type: "scheduler" }, options: {} });
   expect(files.filter((name) => name.startsWith("resources"))).toEqual([]);
+});
+
+it("tells how large the files are that come along", async () => {
+  const { vault, datastoreGuid } = await openPapers();
+  const { db } = vault.client;
+  const [trips] = db.all<{ id: number }>("SELECT _id AS id FROM block WHERE content = 'Trips'");
+  const measure = (blockIds?: number[]) =>
+    measureFilesInPlace(db, { datastoreId: datastoreGuid!, ...(blockIds && { blockIds }) }).bytes;
+  const { "Deck.key/index.apxl": _, ...files } = PAPERS;
+  expect(measure()).toBe(Object.values(files).join("").length);
+  expect(measure([trips!.id])).toBe(PAPERS["Trips/Ferry.txt"].length);
 });

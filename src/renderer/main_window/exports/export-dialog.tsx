@@ -2,10 +2,16 @@ import { useQuery } from "@tanstack/react-query";
 import { CalendarClock, FolderOutput } from "lucide-react";
 import { useState } from "react";
 import { ExportIpcChannel } from "../../../../shared/channels/export.ts";
-import type { ChosenFolder, ReconstructionProbe } from "../../../../shared/exports/export-requests.ts";
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
+import type {
+  ChosenFolder,
+  MeasuredFiles,
+  ReconstructionProbe,
+} from "../../../../shared/exports/export-requests.ts";
 import { ask } from "../bridge/ask.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
+import { formatBytes } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";
@@ -18,10 +24,16 @@ import { useVault } from "../queries/vault-context.ts";
 import { presentTime, ScheduleDialog } from "../settings/schedules/schedule-dialog.tsx";
 import { FolderField } from "../vaults/folder-field.tsx";
 import { explainNoSource } from "./explain-no-source.ts";
-import { FORMAT_DESCRIPTIONS, type FormatChoice, WRITTEN_LOOSE } from "./export-formats.ts";
+import { FORMAT_DESCRIPTIONS, type FormatChoice, WITHOUT_FILES, WRITTEN_LOOSE } from "./export-formats.ts";
 import { type ExportSubject, exportRequest } from "./export-request.ts";
 import { planExport } from "./plan-export.ts";
-import { type ChosenOutput, exportSeveral, scheduleExport, startExport } from "./start-export.ts";
+import {
+  type ChosenOutput,
+  exportSeveral,
+  type OfOneSource,
+  scheduleExport,
+  startExport,
+} from "./start-export.ts";
 
 const FORMATS = Object.keys(FORMAT_DESCRIPTIONS) as FormatChoice[];
 
@@ -42,9 +54,10 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
   const [wanted, setFormat] = useState<FormatChoice>("markdown");
   const [output, setOutput] = useState<ChosenOutput>();
   const [isScheduling, setScheduling] = useState(false);
+  // Each choice is an object of its own.
+  const [choice] = useState(() => crypto.randomUUID());
   const planning = useQuery({
-    // Each choice is an object of its own.
-    queryKey: ["export-plan", vaultId, useState(() => crypto.randomUUID())[0]],
+    queryKey: ["export-plan", vaultId, choice],
     queryFn: () => planExport(subject, vaultId, datastores ?? []),
     enabled: datastores !== undefined,
     gcTime: 0,
@@ -57,6 +70,12 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     queryFn: () =>
       ask<ReconstructionProbe>(ExportIpcChannel.CAN_RECONSTRUCT, { datastoreId: source!.datastore.guid }),
     enabled: source !== undefined && !source.selection && !isWriting,
+    gcTime: 0,
+  });
+  const files = useQuery({
+    queryKey: ["export-files", vaultId, choice],
+    queryFn: () => measureFiles(source!),
+    enabled: source?.datastore.datasourceName === FILESYSTEM.id,
     gcTime: 0,
   });
   const name = nameOf(subject);
@@ -76,11 +95,13 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     { format, output },
   );
   const isReady = plan !== undefined && output !== undefined;
+  const fileBytes = WITHOUT_FILES.has(format) ? 0 : (files.data?.bytes ?? 0);
+  const size = `about ${formatBytes(fileBytes)}`;
   if (isScheduling && source && output) {
     return (
       <ScheduleDialog
         title={`When should ${name} be exported?`}
-        description="That happens while Kestrune is open. What was exported before stays."
+        description={`That happens while Kestrune is open. What was exported before stays.${fileBytes > 0 ? ` Each time, ${size} are written.` : ""}`}
         submitLabel="Export regularly"
         failure="The schedule could not be set up."
         time={presentTime()}
@@ -145,11 +166,12 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
         )}
         <FolderField
           label="Folder"
-          hint={
+          hint={[
             WRITTEN_LOOSE.has(format)
               ? "The files are put right into it, so an empty one is best."
-              : "The export gets a folder of its own in it."
-          }
+              : "The export gets a folder of its own in it.",
+            ...(fileBytes > 0 ? [`It takes ${size}, since your files come along.`] : []),
+          ].join(" ")}
           choose={async () => {
             const request = { title: "Where should the export go?", defaultPath: lastFolder.value };
             const chosen = await ask<ChosenFolder>(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, request);
@@ -168,6 +190,11 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
       </div>
     </Dialog>
   );
+}
+
+function measureFiles({ datastore, selection }: OfOneSource): Promise<MeasuredFiles> {
+  const blockIds = selection?.type === "block-ids" ? selection.blockIds : undefined;
+  return ask(ExportIpcChannel.MEASURE_FILES, { datastoreId: datastore.guid, ...(blockIds && { blockIds }) });
 }
 
 function nameOf(subject: ExportSubject): string {

@@ -80,5 +80,8 @@ Line **28** crosses the old town.`,
   },
 };
 
+/** What lies outside of the vault stays there. */
+export const WITHOUT_FILES: ReadonlySet<FormatChoice> = new Set(["csv", "source"]);
+
 /** Their files get no folder of their own, unless there are others of the same names. */
 export const WRITTEN_LOOSE: ReadonlySet<FormatChoice> = new Set(["html", "enex", "roam-json"]);

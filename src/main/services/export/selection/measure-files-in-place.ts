@@ -1,0 +1,23 @@
+import type { MeasuredFiles, MeasureFilesRequest } from "../../../../../shared/exports/export-requests.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+
+/** What the system shows as one file but is a folder is not exported. */
+const SIZES = `
+  SELECT IFNULL(SUM(metadata ->> '$.entity.properties.size_bytes'), 0) AS bytes FROM block
+  WHERE is_entry = 1 AND instr(metadata, '"scheme":"system"') AND metadata ->> '$.isPackageBundle' IS NULL`;
+const OF_DATASTORE = `${SIZES} AND datastore = (SELECT _id FROM datastore WHERE guid = ?)`;
+const OF_BLOCKS = `
+  WITH RECURSIVE chosen (id) AS (
+    SELECT value FROM json_each(?) UNION SELECT _id FROM chosen JOIN block ON block.container = chosen.id
+  ) ${SIZES} AND _id IN chosen`;
+
+/** How large the files are that an import has left in their place, as of then. To be done in a thread. */
+export function measureFilesInPlace(
+  vault: QueryConnection,
+  { datastoreId, blockIds }: MeasureFilesRequest,
+): MeasuredFiles {
+  const found = blockIds
+    ? vault.get<MeasuredFiles>(OF_BLOCKS, JSON.stringify(blockIds))
+    : vault.get<MeasuredFiles>(OF_DATASTORE, datastoreId);
+  return found!;
+}
