@@ -119,9 +119,9 @@ describe.skipIf(process.platform === "darwin")("The last window that is closed",
     expect(messageBox.mock.lastCall![0]).toMatchObject({ message, buttons: ["Keep running", "Quit"] });
     await new Promise(setImmediate);
     expect(window.close).not.toHaveBeenCalled();
+    window.close.mockImplementationOnce(close);
     expect(close()).toBe(false);
-    await vi.waitFor(() => expect(window.close).toHaveBeenCalledOnce());
-    expect(close()).toBe(true);
+    await vi.waitFor(() => expect(window.close).toHaveReturnedWith(true));
   });
 
   it.each([

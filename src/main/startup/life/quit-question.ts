@@ -11,11 +11,11 @@ const BUTTONS = ["Keep running", "Quit"];
 export class QuitQuestion {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.lifecycle");
   #isOpen = false;
-  #mayQuit = false;
+  #isClosingAgreed = false;
 
   /** The window stays until the user has agreed to quit. */
   holdBack(window: ShellWindow, notice: Cancellable): void {
-    if (this.#mayQuit) return;
+    if (this.#isClosingAgreed) return;
     const work = listUnfinishedWork();
     if (work.length === 0) return;
     notice.cancel();
@@ -30,9 +30,13 @@ export class QuitQuestion {
     const message = explain(await Promise.all(work.map(describe)));
     // A window that has ended by itself, after a crash for one, can't be held back.
     if (window.isDestroyed()) return;
-    this.#mayQuit = await this.#isQuitConfirmed(window, message);
-    this.#logger.info("Closing the window would have cut off work", { message, quits: this.#mayQuit });
-    if (this.#mayQuit) window.close();
+    const isConfirmed = await this.#isQuitConfirmed(window, message);
+    this.#logger.info("Quitting would cut off work, and the user was asked", { message, isConfirmed });
+    if (!isConfirmed) return;
+    this.#isClosingAgreed = true;
+    window.close();
+    // Should another window have come meanwhile, the application goes on with that.
+    this.#isClosingAgreed = false;
   }
 
   async #isQuitConfirmed(window: ShellWindow, message: string): Promise<boolean> {
