@@ -265,9 +265,15 @@ describe("the start after a kill", () => {
   );
 
   it("still has what was said about the records forgotten, once and of no other vault", async () => {
-    const { create, start, subsystem } = await startVaults();
+    const { create, scheduler, start, subsystem } = await startVaults();
     const [gone, cutOff, removed] = [await create("One"), await create("Two"), await create("Three")];
-    await create("Four");
+    const scheduled = await create("Four");
+    await create("Five");
+    scheduler.add("task", scheduled.id);
+    vi.spyOn(scheduler, "unregisterTask").mockRejectedValueOnce(new Error("busy"));
+    expect(await subsystem.handleDeleteVault({ vaultId: scheduled.id, deleteFiles: true })).toMatchObject({
+      error: `Vault ${scheduled.id} metadata was deleted, but scheduler cleanup failed: busy`,
+    });
     await subsystem.handleDeleteVault({ vaultId: gone.id, deleteFiles: true });
     await subsystem.handleDeleteVault({ vaultId: removed.id, deleteFiles: false });
     vi.spyOn(SystemStorageAdapter.prototype, "rmdir").mockImplementationOnce(never);
@@ -275,7 +281,7 @@ describe("the start after a kill", () => {
     const next = await start();
     const forget = vi.fn(async (_vaultId: string) => {});
     await next.forgetDeletedVaults(forget);
-    expect(forget.mock.calls.flat().sort()).toEqual([gone.id, cutOff.id].sort());
+    expect(forget.mock.calls.flat().sort()).toEqual([gone.id, cutOff.id, scheduled.id].sort());
     await vi.waitFor(async () => {
       forget.mockClear();
       await next.forgetDeletedVaults(forget);

@@ -114,18 +114,25 @@ class VaultDeletion {
       await this.#services.cancelImports?.();
       await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
       await this.#unregisterTasks(scheduler, taskIds);
-      await (deleteFiles ? this.#notes.write({ vaultId, isGone: true }) : this.#notes.remove(vaultId));
+      await this.#endNote();
       // There can be many files, so nobody waits for them.
       void this.#removeFiles();
     } catch (error) {
       await this.#releaseTasks(scheduler);
-      await this.#notes.remove(vaultId);
+      await this.#endNote();
       if (!this.#databaseDeleted) await this.#leftFiles.forget(vaultId);
       if (error instanceof DeletionRefusal) return this.#finish(error.message);
       return this.#finish(`Vault deletion failed: ${messageOf(error)}`);
     }
     this.#logger.info("Vault deletion complete", { vaultId, deleteFiles, warnings: this.#warnings.length });
     return this.#finish();
+  }
+
+  /** What was said about records that are gone is still to be forgotten, also when the schedules could not be removed. */
+  async #endNote(): Promise<void> {
+    const vaultId = this.#vaultId;
+    const isGone = this.#databaseDeleted && this.#metadataDeleted;
+    await (isGone ? this.#notes.write({ vaultId, isGone }) : this.#notes.remove(vaultId));
   }
 
   /** Whoever waits for his turn meanwhile finds no vault any more. */
