@@ -92,8 +92,8 @@ it("tells about the newest import that the present state comes from", async () =
   const { inspection, vault } = await inspect({
     "1/evaluation-report.json": report("first"),
     "2/evaluation-report.json": report("second"),
-    "3/metadata.json": {},
-    "4/metadata.json": {},
+    "3/metadata.json": { datasourceName: "rewind" },
+    "4/metadata.json": { datasourceName: "rewind" },
   });
   const read = async () => decode(await inspection.readEvaluationReport(VAULT));
   const goBack = (event_sequence: number, target_sequence: number) => {
@@ -102,9 +102,12 @@ it("tells about the newest import that the present state comes from", async () =
     addRow(vault, "event_rewind", { event_id, datastore_guid: "mail", ...sequences });
   };
   goBack(3, 1);
-  expect(await read()).toEqual({ report: report("first") });
+  // As a rebuilt vault knows nothing of the fourth event, either import may have been taken back.
+  expect(await read()).toEqual({ report: null });
   goBack(4, 2);
   expect(await read()).toEqual({ report: report("second") });
+  vault.run("UPDATE event_rewind SET target_sequence = 1 WHERE event_sequence = 4");
+  expect(await read()).toEqual({ report: report("first") });
 });
 
 it("lists what an event has left in its folder, whatever of it is missing or damaged", async () => {

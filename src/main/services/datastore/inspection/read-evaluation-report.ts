@@ -7,6 +7,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import {
   buildDatastoreUri,
   buildEvaluationReportPath,
+  buildEventMetadataPath,
 } from "../../../filesystem/paths/event-package-paths.ts";
 import { buildVaultUri } from "../../../filesystem/paths/path-parser.ts";
 import type { WorkerFiles } from "../../../filesystem/worker/worker-files.ts";
@@ -29,14 +30,24 @@ export async function readEvaluationReport(
   { vaultId, datastoreGuid, eventSequence }: GetEvaluationReportRequest,
   rewinds: readonly StoredRewind[],
 ): Promise<EvaluationReport | null> {
-  const locate = (sequence: number) =>
-    buildVaultUri(vaultId, buildEvaluationReportPath(datastoreGuid, sequence));
   const sequences =
     eventSequence == null
       ? selectLasting(await listEvents(fsApi, vaultId, datastoreGuid), rewinds)
       : [eventSequence];
-  for (const path of sequences.map(locate)) if (await fsApi.exists(path)) return readReport(fsApi, path);
+  const known = new Set(rewinds.map((rewind) => rewind.eventSequence));
+  for (const sequence of sequences) {
+    const path = buildVaultUri(vaultId, buildEvaluationReportPath(datastoreGuid, sequence));
+    if (await fsApi.exists(path)) return readReport(fsApi, path);
+    // A vault that was rebuilt doesn't know which imports were taken back then.
+    const metadataPath = buildVaultUri(vaultId, buildEventMetadataPath(datastoreGuid, sequence));
+    if (!known.has(sequence) && (await isOfRewind(fsApi, metadataPath))) return null;
+  }
   return null;
+}
+
+async function isOfRewind(fsApi: Files, metadataPath: string): Promise<boolean> {
+  if (!(await fsApi.exists(metadataPath))) return false;
+  return parseRecord(await fsApi.readFile(metadataPath))?.datasourceName === "rewind";
 }
 
 async function readReport(fsApi: Files, path: string): Promise<EvaluationReport | null> {
