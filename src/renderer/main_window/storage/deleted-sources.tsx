@@ -36,8 +36,8 @@ export function DeletedSources({ sources }: DeletedSourcesProps) {
     >
       <ul className="mt-2">
         {shown.map((source) => (
-          <li key={source.guid} className="flex min-h-9 items-center gap-3">
-            <span dir="auto" className="min-w-0 flex-1 truncate text-text-secondary">
+          <li key={source.guid} className="flex min-h-9 flex-wrap items-center gap-x-3 gap-y-1">
+            <span dir="auto" className="min-w-0 flex-[1_1_8rem] truncate text-text-secondary">
               {nameDeleted(source)}
             </span>
             <span className="tabular-nums">{formatBytes(source.bytes)}</span>
