@@ -179,6 +179,30 @@ it("puts what lies below an item of a list into it, in notes", async () => {
   );
 });
 
+it.each([
+  ["markdown", "# Bookmarks\n\n## Sea\n\n### North\n\n  Ferries\n"],
+  ["html", "<li><b>Sea</b></li>\n<ul>\n<li><b>North</b></li>\n<ul>\n<li>Ferries</li>"],
+  ["enex", "<h2>Sea</h2>\n<h3>North</h3>\n<p>Ferries</p>"],
+  ["roam-json", '],\n            "heading": 3\n'],
+])("tells the folders of bookmarks from their titles: %s", async (format, expected) => {
+  const folder = { entity: { type: "Collection", subtype: "bookmark-collection" } };
+  const blocks = [
+    { id: 1, content: "Bookmarks", metadata: folder },
+    { id: 2, container: 1, content: "Sea", metadata: folder },
+    { id: 3, container: 2, content: "North", metadata: folder },
+    { id: 4, container: 3, content: "Ferries" },
+  ];
+  expect((await render(blocks, format)).files[0]).toContain(expected);
+});
+
+it("repeats no title in a note because of the address in it", async () => {
+  const content = "Mend https://a.org/?a=1&b=2";
+  const address = "https://a.org/?a=1&amp;b=2";
+  const written = { transformed_content: `Mend <a href="${address}">${address}</a>` };
+  const { files } = await render([{ id: 1, content, written }], "enex");
+  expect(files[0]).toContain("<en-note>\n</en-note>");
+});
+
 const details = (type: string, properties: object, original = {}) => ({
   ...{ entity: { type, properties }, original },
 });

@@ -2,6 +2,7 @@ import { breakXmlLines, escapeXmlText } from "../../transform/escape-xml.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { documentTitle } from "../document-title.ts";
 import type { ExportedTree } from "../exported-tree.ts";
+import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
 import { plainTextOf } from "../projection/projection-metadata.ts";
 import { rowsToShow } from "../rows-to-show.ts";
@@ -18,6 +19,9 @@ const NOTE_DOCTYPE = '<!DOCTYPE en-note SYSTEM "http://xml.evernote.com/pub/enml
 export const END_OF_NOTE = "</note>\n</en-export>";
 
 const BLOCK_ELEMENT = /^<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr|en-)/i;
+/** People leave out what an address begins and ends with. */
+const LINK = /<a href="(?:https?:\/\/)?([^"]*?)\/?"/g;
+const PARAGRAPH = /^<p>(.*)<\/p>$/s;
 const INNER_BLOCK = /<(?:p|div|h[1-6]|blockquote|pre|ul|ol|table|hr)\b/i;
 /** Blocks of such notes hold their part of the note as it was. */
 const ENML = /"format":"enml"/;
@@ -42,7 +46,7 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   const toText = (row: DocumentRow) => (isEnml(row) ? "" : toElement(row));
   for (const row of leaveOutTitle(rowsToShow(tree), escapeXmlText(title), toText)) {
     const element = toElement(row);
-    const isTitle = row === root && plainTextOf(root) === title && !element.includes("<a ");
+    const isTitle = row === root && plainTextOf(root) === title && !leadsElsewhere(element, title);
     if (!isTitle) outline.add(row, element);
     else for (const file of new TurnFiles(root).links) write(`<div>${file}</div>`);
   }
@@ -56,6 +60,10 @@ export function renderEnex(tree: ExportedTree, output: TextOutput): void {
   output.write(END_OF_NOTE);
 }
 
+/** Whether a text has links that one doesn't read in the title already. */
+const leadsElsewhere = (element: string, title: string): boolean =>
+  [...element.matchAll(LINK)].some(([, address = ""]) => !escapeHtml(title).includes(address));
+
 const isEnml = ({ depth, metadata }: DocumentRow): boolean =>
   depth > 0 && metadata !== null && ENML.test(metadata);
 
@@ -64,6 +72,8 @@ function toElement(row: DocumentRow): string {
   if (isEnml(row)) return content.replace(TASK_MARKS, "");
   const text = transformed_content ?? breakXmlLines(escapeHtml(content));
   if (depth === 0) return `<div>${text}</div>`;
+  const level = headingLevelOf(row);
+  if (level > 0) return `<h${level}>${text.replace(PARAGRAPH, "$1")}</h${level}>`;
   if (BLOCK_ELEMENT.test(text)) return text;
   // Readers refuse notes with an item outside of a list, or a paragraph in a paragraph.
   if (text.startsWith("<li>")) return `<ul>${text}</ul>`;

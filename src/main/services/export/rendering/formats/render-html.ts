@@ -4,6 +4,7 @@ import type { DocumentRow } from "../../working-database/rows.ts";
 import { documentTitle } from "../document-title.ts";
 import { type DatedRow, readEntryFacts, writeTime } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
 import { nestItems } from "../nest-items.ts";
 import type { QuotedRow } from "../open-quotes.ts";
@@ -45,7 +46,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
     outline.moveTo(row);
     const text = toMarkup(row);
     if (row.depth === 0) output.write(`<h1 class="depth-0">${text}</h1>\n${writeDate(row)}`);
-    else if (text !== "") output.write(`<li>${text}</li>\n`);
+    else if (text !== "") output.write(`<li>${headingLevelOf(row) > 0 ? `<b>${text}</b>` : text}</li>\n`);
   }
   outline.moveTo({ depth: 0 });
   output.write("</body>\n</html>");

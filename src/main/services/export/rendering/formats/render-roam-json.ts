@@ -2,12 +2,14 @@ import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
+import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
 import { nestItems } from "../nest-items.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
 import { TurnFiles } from "../turn-files.ts";
 
+const LOWEST_HEADING = 3;
 const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
 
 /** A list with one page. The root is the page itself. */
@@ -77,7 +79,9 @@ function marginAt(depth: number): string {
 }
 
 /** The import keeps them under the names of the graph's own database, some of them as texts. */
-function keptFieldsOf({ metadata }: DocumentRow): string[] {
+function keptFieldsOf(row: DocumentRow): string[] {
+  const { metadata } = row;
+  if (headingLevelOf(row) > 0) return writeFields({ heading: LOWEST_HEADING });
   if (!metadata || !KEPT_FIELD.test(metadata)) return [];
   const values = parseRecord(metadata) ?? {};
   const original = isRecord(values.original) ? values.original : {};
@@ -86,10 +90,13 @@ function keptFieldsOf({ metadata }: DocumentRow): string[] {
     heading: values.heading ?? (Number(level) || undefined),
     "view-type": values["view-type"] ?? (viewType ? String(viewType).replace(/^:/, "") : undefined),
   };
-  return Object.entries(fields)
+  return writeFields(fields);
+}
+
+const writeFields = (fields: object): string[] =>
+  Object.entries(fields)
     .filter(([, value]) => value !== undefined)
     .map(([name, value]) => `"${name}": ${JSON.stringify(value)}`);
-}
 
 /** In milliseconds, as Roam has them. */
 function timesOf(root: DocumentRow): string[] {

@@ -5,6 +5,7 @@ import {
 } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { textOf } from "../exported-tree.ts";
+import { headingLevelOf } from "../heading-level-of.ts";
 import { keepTablesWhole } from "../keep-tables-whole.ts";
 import { isHeading, leaveOutTitle } from "../leave-out-title.ts";
 import { nameThoughts } from "../name-thoughts.ts";
@@ -17,6 +18,7 @@ import { OutlineWriter } from "./outline-writer.ts";
 import { plainTextOf } from "./projection-metadata.ts";
 
 const BASE_DEPTH = 1;
+const SECTION_LEVEL = 2;
 /** A text without a link. What comes with it, such as a picture, stands below. */
 const PLAIN_LINE = /^(?!.*\]\(|\[Media unavailable).*(?:\n+|$)/;
 
@@ -54,10 +56,12 @@ function renderText(
   const turns = nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`);
   for (const row of leaveOutTitle(turns, escapeMarkdownText(title))) {
     if (row === root) writeRootText(row, title, document);
-    else if (isSection(row)) {
-      const heading = headingOf(row);
-      if (heading !== "") body.addLine(`## ${heading}`);
-    } else body.add(row);
+    else {
+      const level = isSection(row) ? SECTION_LEVEL : headingLevelOf(row);
+      const heading = level > 0 ? headingOf(row) : "";
+      if (level === 0) body.add(row);
+      else if (heading !== "") body.addLine(`${"#".repeat(level)} ${heading}`);
+    }
   }
   body.end();
 }
