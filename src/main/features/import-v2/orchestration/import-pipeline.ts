@@ -94,6 +94,8 @@ export class ImportPipeline {
 
   async #runInTurn(active: ActiveImport, vault: ImportVault): Promise<ImportWorkerSuccess> {
     try {
+      // One whose turn comes only now has not begun.
+      this.#requireTime();
       await this.#tellOfWork(active);
       return await this.#runInWorker(active, vault);
     } catch (error) {
@@ -102,6 +104,10 @@ export class ImportPipeline {
       if (!this.#isStopping) await this.#discard(active, vault);
       throw error;
     }
+  }
+
+  #requireTime(): void {
+    if (this.#isStopping) throw new Error("The application is closing");
   }
 
   async #tellOfWork({ importId, beforeWork }: ActiveImport): Promise<void> {
@@ -134,7 +140,7 @@ export class ImportPipeline {
     await tempDb.close();
     const executionContext = await this.#buildExecutionContext(importInput, vault, tempDir);
     cancellationToken.throwIfCancelled();
-    if (this.#isStopping) throw new Error("The application is closing");
+    this.#requireTime();
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);
     const result = await executor.execute({
       ...{ importId, importInput, executionContext, commitRace },

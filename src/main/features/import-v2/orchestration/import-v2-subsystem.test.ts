@@ -244,6 +244,18 @@ it("lets imports wait in order, tells their places and never starts one that is 
   expect(begun).toEqual([expect.any(String), automatic.importId]);
 });
 
+it("begins nothing any more whose turn comes while the application closes", async () => {
+  const { imports } = await startImports({ maxConcurrentImports: 3 });
+  const begun: string[] = [];
+  const beforeWork = async (importId: string) => void begun.push(importId);
+  const source = manyPages(20_000);
+  const first = await imports.handleStartImport(importRequest({ source }), { beforeWork });
+  for (const _ of ["second", "third"]) await imports.handleStartImport(importRequest(), { beforeWork });
+  await expect.poll(() => begun, PATIENCE).toEqual([first.importId]);
+  await imports.shutdown();
+  expect(begun).toEqual([first.importId]);
+});
+
 it("lets other imports into the vault while one waits for the user to unlock its key", async () => {
   const started = await startImports();
   const { imports } = started;
