@@ -81,12 +81,13 @@ export class BrowserPage implements ShellPage {
       notices: this.#notices,
       prepare: async (address) => this.#bridge?.prepare(address),
     });
+    this.#crashRecovery = new CrashRecovery({ reload: () => this.reload(), logger });
     this.hangWatch = new HangWatch({
       session,
       isExcused: () => this.#isCrashed || this.#hasOpenDialog || this.navigation.isLeaving,
+      reopen: () => this.#reopen(),
       logger,
     });
-    this.#crashRecovery = new CrashRecovery({ reload: () => this.reload(), logger });
     this.#stopFollowingZoom = helper.on("tabs.onZoomChange", (change) => {
       if (change.tabId !== tabId || change.newZoomFactor === this.#zoom) return;
       this.#zoom = change.newZoomFactor;
@@ -249,12 +250,16 @@ export class BrowserPage implements ShellPage {
       this.#isCrashed = true;
       this.#giveUpWaiting(new Error("The page has crashed."));
       this.#notices.emit("crashed", undefined);
-      // The browser has a page of its own in place of a website, with a button to open it again.
-      if (this.#bridge) this.#crashRecovery.recover();
+      this.#reopen();
     });
     session.on("Inspector.targetReloadedAfterCrash", () => {
       this.#isCrashed = false;
     });
+  }
+
+  #reopen(): void {
+    // The browser has a page of its own in place of a crashed website, with a button to open it again.
+    if (this.#bridge) this.#crashRecovery.recover();
   }
 
   // The browser asks before it closes a window only when the user has touched the page.

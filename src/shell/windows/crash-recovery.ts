@@ -8,7 +8,7 @@ export interface CrashRecoveryOptions {
   readonly logger: NamedLogger;
 }
 
-/** Opens a page of ours again after a crash: its window would stay empty. Not without end, when it crashes each time. */
+/** Opens a page of ours again that has crashed or hung: its window would stay as it is. Not without end, when it always does. */
 export class CrashRecovery {
   readonly #options: CrashRecoveryOptions;
   #crashes: readonly number[] = [];
@@ -23,8 +23,9 @@ export class CrashRecovery {
     this.#crashes = [...this.#crashes.filter((at) => now - at < SHORT_TIME_MS), now];
     const isHopeless = this.#crashes.length > MOST_IN_SHORT_TIME;
     logger.error(
-      isHopeless ? "A page keeps crashing, and is left alone" : "A page has crashed, and is opened again",
+      isHopeless ? "A page keeps failing, and is left alone" : "A page has failed, and is opened again",
     );
-    if (!isHopeless) reload().catch((error) => logger.warn("A crashed page was not opened again", { error }));
+    if (!isHopeless)
+      reload().catch((error) => logger.warn("A page that has failed was not opened again", { error }));
   }
 }

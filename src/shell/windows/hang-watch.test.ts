@@ -7,11 +7,12 @@ afterEach(() => void vi.useRealTimers());
 
 function watch(answer: () => Promise<unknown>) {
   const stopScript = vi.fn(async () => {});
+  const reopen = vi.fn();
   const send = (method: string) => (method === "Runtime.terminateExecution" ? stopScript() : answer());
   const isExcused = vi.fn(() => false);
   const logger = { ...console, error: vi.fn() };
-  new HangWatch({ session: { send } as unknown as CDPSession, isExcused, logger }).start();
-  return { stopScript, isExcused };
+  new HangWatch({ session: { send } as unknown as CDPSession, isExcused, reopen, logger }).start();
+  return { stopScript, isExcused, reopen };
 }
 
 it("A script that never ends is stopped, unless a dialog holds up the page", async () => {
@@ -28,4 +29,15 @@ it("A page that answers late is left alone", async () => {
   const { stopScript } = watch(() => new Promise((resolve) => setTimeout(resolve, 9_000)));
   await vi.advanceTimersByTimeAsync(60_000);
   expect(stopScript).not.toHaveBeenCalled();
+});
+
+it("A page is opened again once its script was stopped", async () => {
+  let answer = () => {};
+  const { stopScript, reopen } = watch(() => new Promise<void>((resolve) => (answer = resolve)));
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(stopScript).toHaveBeenCalledOnce();
+  expect(reopen).not.toHaveBeenCalled();
+  answer();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(reopen).toHaveBeenCalledOnce();
 });

@@ -8,6 +8,8 @@ export interface HangWatchOptions {
   readonly session: CDPSession;
   /** Whether the page has a good reason not to answer. */
   readonly isExcused: () => boolean;
+  /** A page whose script was stopped amid its work may show nothing new any more. */
+  readonly reopen: () => void;
   readonly logger: NamedLogger;
 }
 
@@ -18,6 +20,7 @@ export class HangWatch {
   #awaitsAnswer = false;
   /** Counted instead of timed: an answer may lie unread while the machine slept or we were busy. */
   #looksInVain = 0;
+  #wasStopped = false;
 
   constructor(options: HangWatchOptions) {
     this.#options = options;
@@ -31,11 +34,16 @@ export class HangWatch {
     clearInterval(this.#timer);
     this.#timer = undefined;
     this.#looksInVain = 0;
+    this.#wasStopped = false;
   }
 
   #look(): void {
-    if (!this.#awaitsAnswer) this.#ask();
-    else if (this.#options.isExcused()) this.#looksInVain = 0;
+    if (!this.#awaitsAnswer) {
+      // By now, a window that the user wanted to close meanwhile is gone.
+      if (this.#wasStopped) this.#options.reopen();
+      this.#wasStopped = false;
+      this.#ask();
+    } else if (this.#options.isExcused()) this.#looksInVain = 0;
     else if (++this.#looksInVain === PATIENCE_LOOKS) this.#stopScript();
   }
 
@@ -50,6 +58,7 @@ export class HangWatch {
 
   #stopScript(): void {
     const { session, logger } = this.#options;
+    this.#wasStopped = true;
     logger.error("A page no longer answered; its running script was stopped");
     session.send("Runtime.terminateExecution").catch(() => {});
   }
