@@ -31,10 +31,14 @@ const MetadataSchema = z.object({
     .optional(),
 });
 
-const findLast = (table: "event_import" | "event_update") =>
-  `SELECT max(event_sequence) AS sequence FROM ${table} WHERE datastore_guid = $guid AND event_sequence < $before`;
+// A rebuilt vault knows of one import before the next one: that whose package brought the datastore back.
 const FIND_IMPORT_BEFORE = `
-  SELECT max(sequence) AS sequence FROM (${findLast("event_import")} UNION ALL ${findLast("event_update")})`;
+  SELECT max(sequence) AS sequence FROM (
+    SELECT coalesce(event_sequence, iif(json_valid(metadata), metadata ->> '$.rebuiltFrom', NULL)) AS sequence
+    FROM event_import WHERE datastore_guid = $guid
+    UNION ALL
+    SELECT max(event_sequence) FROM event_update WHERE datastore_guid = $guid AND event_sequence < $before
+  ) WHERE sequence < $before`;
 
 /** As the archive has renamed it to keep it apart from another one. */
 const TOLD_APART = /-[0-9a-f]{8}(?=(?:\.[^.]*)?$)/;

@@ -23,8 +23,7 @@ beforeEach(async () => {
 });
 
 /** Imports these notebooks, each time with a new note. One that is marked ends in the middle. */
-async function importNotebooks(imports: readonly (readonly string[])[]): Promise<string> {
-  let guid: string | undefined;
+async function importNotebooks(imports: readonly (readonly string[])[], guid?: string): Promise<string> {
   for (const [index, names] of imports.entries()) {
     const paths = names.map((marked) => {
       const name = marked.replace(" (damaged)", "");
@@ -99,6 +98,20 @@ it.each([
   expect(result).toMatchObject({ totalReclaimedBytes: before.spareCopyBytes });
   expect((await measureDatastore(taskFor(guid))).spareCopyBytes).toBe(0);
   expect(await clear(guid)).toMatchObject({ events: [] });
+});
+
+it("those from before a rebuild of the vault go, too, but not the one that still holds a notebook", async () => {
+  const guid = await importNotebooks([
+    [TRAVEL, RECIPES],
+    [TRAVEL, RECIPES],
+  ]);
+  vault.client.db.run("DELETE FROM event_update");
+  vault.client.db.run(
+    `UPDATE event_import SET event_sequence = NULL, no_package = 1, metadata = '{"rebuiltFrom":2}'`,
+  );
+  await importNotebooks([[TRAVEL], [TRAVEL]], guid);
+  await clear(guid);
+  expect(copiesOf(guid)).toEqual([2, 4]);
 });
 
 it("a folder stays when later exports were single files, which have no pictures beside them", async () => {
