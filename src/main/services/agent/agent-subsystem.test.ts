@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import { DIContainer } from "../../core/container/di-container.ts";
@@ -10,6 +11,7 @@ import { AgentStorage } from "./agents/agent-storage.ts";
 import { lockThreadScope } from "./memory/scope/lock-thread-scope.ts";
 import { provideUserData } from "./testing/provide-user-data.ts";
 import { startAgents } from "./testing/start-agents.ts";
+import { AgentWorkspaces } from "./workspace/agent-workspaces.ts";
 
 const OWN_DOMAINS = ["agent", "navigation", "block", "attach", "fs", "memory", "vault"];
 
@@ -90,13 +92,20 @@ it("forgets what was said about a vault when its records are deleted", async () 
   expect([await threads.count("kept"), await threads.count("removed")]).toEqual([1, 1]);
 });
 
-it("forgets a vault in whose deletion the application ended, with its own agents", async () => {
-  const { agents } = await startAgents();
+it("forgets a vault in whose deletion the application ended, with its own agents and their files", async () => {
+  const { agents, dbInfra, eventBus } = await startAgents();
   provideUserData();
   const storage = new AgentStorage(createSystemDatabaseAPI());
   const threads = await agents.engine.openThreads();
+  const workspaces = await new AgentWorkspaces({ dbInfra, eventBus }).open();
+  const folders: string[] = [];
   for (const vaultId of ["kept", "gone"]) {
     await threads.create({ agentId: "ada", vaultId });
+    for (const projectId of ["1", "2"]) {
+      const scope = { vaultId, projectId, scopeLockHash: "scope" };
+      folders.push((await workspaces.ensureProjectWorkspace(scope)).rootPath);
+    }
+    await workspaces.abandonProject({ vaultId, projectId: "2" });
     const id = `project:${vaultId}:1`;
     const row = await storage.insertProjectAgent({ id, name: "Moving", vaultId, projectId: 1 });
     await storage.createAgent({ ...row, id: `project:${vaultId}:2`, project_id: null, vault_id: null });
@@ -108,6 +117,7 @@ it("forgets a vault in whose deletion the application ended, with its own agents
   expect([await threads.count("kept"), await threads.count("gone")]).toEqual([1, 0]);
   const left = await storage.listAgentsWithProjectBinding();
   expect(left.map(({ id }) => id).sort()).toEqual(["project:kept:1", "project:kept:2"]);
+  expect(folders.map((folder) => existsSync(folder))).toEqual([true, true, false, false]);
 });
 
 it("finds the conversations that go on outside the application", async () => {

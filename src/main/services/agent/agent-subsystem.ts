@@ -325,7 +325,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
   }
 
   get #forgetting() {
-    return { host: this.engine, refreshAgent: (id: string) => this.#refreshAgent(id) };
+    return {
+      ...{ host: this.engine, workspaces: this.#workspaces },
+      refreshAgent: (id: string) => this.#refreshAgent(id),
+    };
   }
 
   async #refreshAgent(id: string): Promise<void> {

@@ -5,11 +5,13 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
+import type { AgentWorkspaces } from "../workspace/agent-workspaces.ts";
 import type { AssistantHost } from "./assistant-host.ts";
 
 interface ForgettingParts {
   readonly host: AssistantHost;
   readonly refreshAgent: (agentId: string) => Promise<void>;
+  readonly workspaces: Pick<AgentWorkspaces, "deleteFilesOfVault">;
 }
 
 const DeletionSchema = z.object({ vaultId: z.string().min(1), areRecordsDeleted: z.boolean() });
@@ -32,8 +34,11 @@ export async function forgetFormerVaults(parts: ForgettingParts): Promise<void> 
   }
 }
 
-/** What was said about a vault's records goes with them, and so do the agents that worked for it alone. */
-async function forgetVault(vaultId: string, { host, refreshAgent }: ForgettingParts): Promise<void> {
+/** What was said about a vault's records goes with them, and so do the agents that worked for it alone, with their files. */
+async function forgetVault(
+  vaultId: string,
+  { host, refreshAgent, workspaces }: ForgettingParts,
+): Promise<void> {
   const threads = await (await host.openThreads()).list(vaultId);
   if (threads.length > 0) await (await host.open()).engine.deleteThreads(threads.map(({ id }) => id));
   const { MemoryManager } = await import("../memory/memory-manager.ts");
@@ -51,4 +56,5 @@ async function forgetVault(vaultId: string, { host, refreshAgent }: ForgettingPa
     await agents.deleteAgent(id);
     await refreshAgent(id);
   }
+  await workspaces.deleteFilesOfVault(vaultId);
 }

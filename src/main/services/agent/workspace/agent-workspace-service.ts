@@ -286,6 +286,12 @@ export class AgentWorkspaceService {
     for (const { workspaceId } of workspaces) await this.cleanupWorkspace({ workspaceId });
   }
 
+  /** Deletes all that the agents of a vault's projects have written. */
+  async cleanupVault(vaultId: string): Promise<void> {
+    const workspaces = await this.#store.listProjectWorkspacesOfVault(vaultId);
+    for (const { workspaceId } of workspaces) await this.cleanupWorkspace({ workspaceId });
+  }
+
   /** The folders of projects from which something is not in the vault yet. */
   listUnfoldedWorkspaces(): Promise<AgentWorkspace[]> {
     return this.#store.listUnfoldedWorkspaces();

@@ -91,6 +91,16 @@ export class AgentWorkspaceStore {
       .map(toWorkspace);
   }
 
+  /** Those of all its projects, also of lost ones. */
+  async listProjectWorkspacesOfVault(vaultId: string): Promise<AgentWorkspace[]> {
+    return this.#connect()
+      .all<StoredRow>(
+        "SELECT * FROM agent_workspaces WHERE vault_id = ? AND thread_id = ?",
+        ...[vaultId, PROJECT_WORKSPACE_THREAD_ID],
+      )
+      .map(toWorkspace);
+  }
+
   async listUnfoldedWorkspaces(): Promise<AgentWorkspace[]> {
     return this.#connect()
       .all<StoredRow>(

@@ -119,6 +119,11 @@ export class AgentWorkspaces {
     await (await this.open()).cleanupProject({ vaultId, projectId: String(projectId) });
   }
 
+  /** Deletes what the agents of a vault's projects have written. */
+  async deleteFilesOfVault(vaultId: string): Promise<void> {
+    if (await hasFiles()) await (await this.open()).cleanupVault(vaultId);
+  }
+
   dispose(): void {
     this.#fold.coordinator.dispose();
   }
