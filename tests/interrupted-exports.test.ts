@@ -42,6 +42,9 @@ it.each(["SIGKILL", "SIGTERM"] as const)(
 
     const again = new Person(await startApplication(options).mainPage());
     await again.find("link", "Home");
+    expect(await again.page.evaluate(() => localStorage.getItem("kestrune.exports"))).not.toContain(
+      "running",
+    );
     for (const place of ["#/activity?show=tasks", "#/sources/1"]) {
       await again.page.evaluate((hash) => {
         window.location.hash = hash;

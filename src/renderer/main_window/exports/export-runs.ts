@@ -105,13 +105,20 @@ function changeExport(id: string, change: Partial<ExportRun>): void {
 
 /** Those that the application was closed on, or whose end the page has missed. */
 async function settleLostExports(): Promise<void> {
-  for (const { id, state } of exportRuns.value) {
-    if (state !== "running") continue;
+  const lost = exportRuns.value.filter(({ state }) => state === "running");
+  // The first page of a start has to wait for seconds until the main part can tell, and mostly that is how they ended.
+  if (!isReloaded()) for (const { id } of lost) changeExport(id, { state: "interrupted" });
+  for (const { id } of lost) {
     const status = await ask<ExportStatus | null>(ExportIpcChannel.GET_STATUS, { exportId: id }).catch(
       () => null,
     );
-    if (!status) changeExport(id, await findEnd(id));
+    changeExport(id, status ? { state: "running" } : await findEnd(id));
   }
+}
+
+function isReloaded(): boolean {
+  const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+  return navigation?.type === "reload";
 }
 
 async function findEnd(exportId: string): Promise<ExportEnd> {
