@@ -9,33 +9,45 @@ export interface PlacedBlock {
   readonly datastore: number;
 }
 
+interface FoundBlocks {
+  readonly ids: readonly number[];
+  readonly areAll: boolean;
+}
+
+interface BlockScan extends Pick<FoundBlocks, "areAll"> {
+  readonly byDatastore: ReadonlyMap<number, readonly number[]>;
+}
+
 /** Under this name, a row tells where it stands in its table. */
 const PLACE = "@place";
 
 /** Reads a vault's database of any version, also a damaged one: what can't be read is passed over. */
 export class LenientVaultReader {
   readonly #connection: QueryConnection;
+  /** Otherwise there may be tables of which nothing is known. */
+  readonly #knowsAllTables: boolean;
+  #hasPassedOver = false;
+  #scan: BlockScan | undefined;
 
   private constructor(path: string) {
     const raw = new Database(path, { fileMustExist: true });
     raw.pragma("query_only = ON");
     // Without this, part of a damaged page can pass for rows.
     raw.pragma("cell_size_check = ON");
+    // Nothing is written, but so a file can be read that lacks its end, or part of its schema.
+    raw.unsafeMode();
+    raw.pragma("writable_schema = ON");
     this.#connection = new QueryConnection(raw);
+    this.#knowsAllTables = this.#canReadSchema();
   }
 
   /** Undefined where there is none, or nothing of it can be read. */
   static open(path: string): LenientVaultReader | undefined {
     if (!existsSync(path)) return undefined;
     const reader = new LenientVaultReader(path);
-    try {
-      reader.#connection.get("SELECT 1 FROM sqlite_master");
-      return reader;
-    } catch (error) {
-      reader.close();
-      requireDamage(error);
-      return undefined;
-    }
+    if (reader.#knowsAllTables || reader.hasTable("block")) return reader;
+    reader.close();
+    return undefined;
   }
 
   close(): void {
@@ -48,8 +60,13 @@ export class LenientVaultReader {
 
   /** None where the table is missing. */
   listColumns(table: string): string[] {
-    const columns = this.#connection.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table);
-    return columns.map(({ name }) => name);
+    try {
+      const columns = this.#connection.all<{ name: string }>("SELECT name FROM pragma_table_info(?)", table);
+      return columns.map(({ name }) => name);
+    } catch (error) {
+      requireDamage(error);
+      return [];
+    }
   }
 
   /** In the order in which they stand there. */
@@ -67,6 +84,7 @@ export class LenientVaultReader {
         return;
       } catch (error) {
         requireDamage(error);
+        this.#hasPassedOver = true;
         last = findEndOfDamage(nextRow, last);
       }
     }
@@ -97,32 +115,58 @@ export class LenientVaultReader {
     }
   }
 
-  /** The numbers of a datastore's blocks. Reads no block unless the index is damaged. */
-  listBlocks(datastoreId: number): number[] {
+  /** The numbers of a datastore's blocks, and whether there may be more. Reads no block unless the index is damaged. */
+  listBlocks(datastoreId: number): FoundBlocks {
     try {
-      const sql = "SELECT _id AS id FROM block WHERE datastore = ? ORDER BY _id";
-      return this.#connection.all<{ id: number }>(sql, datastoreId).map(({ id }) => id);
+      const sql =
+        "SELECT _id AS id FROM block INDEXED BY idx_block_datastore WHERE datastore = ? ORDER BY _id";
+      const rows = this.#connection.all<{ id: number }>(sql, datastoreId);
+      return { ids: rows.map(({ id }) => id), areAll: true };
     } catch (error) {
-      requireDamage(error);
-      const ids: number[] = [];
-      const blocks = this.readRows<{ _id: number; datastore: number }>("block", ["_id", "datastore"]);
-      for (const { _id, datastore } of blocks) if (datastore === datastoreId) ids.push(_id);
-      return ids;
+      if (!isMissing(error)) requireDamage(error);
+      this.#scan ??= this.#scanBlocks();
+      return { ids: this.#scan.byDatastore.get(datastoreId) ?? [], areAll: this.#scan.areAll };
     }
   }
 
-  /** Null where that can't be told. A table that the database lacks has no rows. */
+  /** Null where that can't be told. A table that the database never had has no rows. */
   count(query: string, ...parameters: readonly unknown[]): number | null {
     try {
       const sql = `SELECT count(*) AS count FROM ${query}`;
       return this.#connection.get<{ count: number }>(sql, ...parameters)!.count;
     } catch (error) {
-      if (error instanceof Database.SqliteError && error.code === "SQLITE_ERROR") return 0;
+      if (isMissing(error)) return this.#knowsAllTables ? 0 : null;
       requireDamage(error);
       return null;
     }
   }
+
+  #scanBlocks(): BlockScan {
+    this.#hasPassedOver = false;
+    const byDatastore = new Map<number, number[]>();
+    const blocks = this.readRows<{ _id: number; datastore: number }>("block", ["_id", "datastore"]);
+    for (const { _id, datastore } of blocks) {
+      const ids = byDatastore.get(datastore);
+      if (ids) ids.push(_id);
+      else byDatastore.set(datastore, [_id]);
+    }
+    return { byDatastore, areAll: !this.#hasPassedOver };
+  }
+
+  #canReadSchema(): boolean {
+    try {
+      this.#connection.all("SELECT sql FROM sqlite_master");
+      return true;
+    } catch (error) {
+      requireDamage(error);
+      return false;
+    }
+  }
 }
+
+/** Whether the database has no table or index of that name. */
+const isMissing = (error: unknown): boolean =>
+  error instanceof Database.SqliteError && error.code === "SQLITE_ERROR";
 
 const listNames = (columns: readonly string[]): string => columns.map((name) => `"${name}"`).join(", ");
 

@@ -81,7 +81,9 @@ export function readOldSources(databasePath: string, packaged: ReadonlySet<strin
     const projects = [...old.readRows<{ datastore_id: number }>("project", ["datastore_id"])];
     const projectDatastores = new Set(projects.map((project) => project.datastore_id));
     const ofProjects = new Set(
-      datastores.filter(({ _id }) => projectDatastores.has(_id)).map(({ guid }) => guid),
+      datastores
+        .filter(({ _id, source_domain: domain }) => projectDatastores.has(_id) || domain === "project")
+        .map(({ guid }) => guid),
     );
     return {
       numbers: {

@@ -37,7 +37,8 @@ export class RowCopier {
   constructor(vault: QueryConnection, old: LenientVaultReader) {
     this.vault = vault;
     this.old = old;
-    this.#typeIds = new Map(TYPED_TABLES.map(([table, types]) => [table, this.#copyTypes(types)]));
+    const tables = TYPED_TABLES.filter(([table]) => old.hasTable(table));
+    this.#typeIds = new Map(tables.map(([table, types]) => [table, this.#copyTypes(types)]));
   }
 
   copyTable(table: string, oldTable = table): void {
@@ -68,18 +69,19 @@ export class RowCopier {
 
   /**
    * Those of one datastore, under the numbers that they have, each with what the caller changes in it. Answers how many
-   * are lost.
+   * are lost, or null where that can't be told.
    */
-  copyBlocks(datastoreId: number, change: (row: BlockRow) => VaultRow = () => ({})): number {
+  copyBlocks(datastoreId: number, change: (row: BlockRow) => VaultRow = () => ({})): number | null {
     const columns = this.old.listColumns("block");
     let lostCount = 0;
-    for (const id of this.old.listBlocks(datastoreId)) {
+    const { ids, areAll } = this.old.listBlocks(datastoreId);
+    for (const id of ids) {
       const row = this.old.findRow<BlockRow>("block", id, columns);
       if (row && this.insert("block", { ...row, ...change(row) })) this.#copyTypedRows(id);
       else lostCount += 1;
     }
     fillGaps(this.vault, datastoreId);
-    return lostCount;
+    return areAll ? lostCount : null;
   }
 
   #copyTypes(table: string): ReadonlyMap<unknown, number> {

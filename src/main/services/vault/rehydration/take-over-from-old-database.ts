@@ -47,7 +47,10 @@ export function takeOverFromOldDatabase({ path, oldPath }: DatabasePair): TakeOv
   const written = before.map(({ record, count }) => ({
     ...{ record, count: count === null ? null : count - after.get(record)! },
   }));
-  const lostEntries = sources.reduce((sum, { lostCount }) => sum + lostCount, 0);
+  const lostEntries = sources.reduce<number | null>(
+    (sum, { lostCount }) => (sum === null || lostCount === null ? null : sum + lostCount),
+    0,
+  );
   const leftBehind: RecordCount[] = [{ record: "entries", count: lostEntries }, ...written];
   return { sources, leftBehind: leftBehind.filter(({ count }) => count === null || count > 0) };
 }

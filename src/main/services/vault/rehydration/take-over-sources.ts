@@ -10,8 +10,8 @@ export interface TakenSource {
   readonly rootBlockCount: number;
   readonly wordCount: number;
   readonly charCount: number;
-  /** How many could not be read there either. */
-  readonly lostCount: number;
+  /** How many could not be read there either, or null where nobody can tell. */
+  readonly lostCount: number | null;
 }
 
 /** Fills the datastores that still wait for their blocks, since no import in the vault's folder holds them. */

@@ -39,6 +39,11 @@ interface ProjectRow {
 }
 
 const SELECT_PROJECTS = "SELECT guid, name, datastore_id AS datastoreId, ctime FROM project";
+/** By its datastore, where its own row is lost. */
+const ADD_PROJECT = `
+  INSERT INTO project (guid, name, datastore_id, ctime, mtime)
+  SELECT replace(@source_uri, 'project://', ''), replace(@name, ' [Internal]', ''), @_id, @ctime, @mtime
+  WHERE NOT EXISTS (SELECT 1 FROM project WHERE datastore_id = @_id)`;
 const RESTORE_TAGS = `
   INSERT OR IGNORE INTO tag_item_block (tag_id, block_id, added_at, source, metadata)
   SELECT stone.tag_id, block._id, stone.added_at, stone.source, stone.metadata FROM block_tag_tombstone AS stone
@@ -79,11 +84,13 @@ class WrittenRecords {
     this.#copier.copyTable(table, formerName && !this.#old.hasTable(table) ? formerName : table);
   }
 
-  /** Those with what is written in projects, also where their own rows can't be read, and with the texts that were kept. */
+  /** Those with what is written in projects, also where only part of the rows can be read, and with the texts that were kept. */
   *#listDatastores(): Iterable<DatastoreCopy> {
     const datasources = this.#readById<DatastoreCopy["datasource"]>("datasource");
     const datastores = this.#readById<DatastoreCopy["row"]>("datastore");
     const settings = readSettings(this.#old);
+    for (const row of datastores.values())
+      if (row.source_domain === "project") this.#vault.run(ADD_PROJECT, row);
     for (const { datastoreId: id, ...project } of this.#vault.all<ProjectRow>(SELECT_PROJECTS)) {
       const described = describeProjectDatastore(project);
       const row = datastores.get(id) ?? { ...described.datastore, _id: id };
