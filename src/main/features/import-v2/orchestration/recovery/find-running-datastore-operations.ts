@@ -68,6 +68,8 @@ function toRunningOperation(row: Operation): RunningOperation {
   const datastoreId = [data.datastoreId, datastore._id, datastore.id, result.datastoreId].find(isNumber);
   const datastoreGuid = firstText(data.datastoreGuid, datastore.guid, result.datastoreGuid);
   const datastoreName = firstText(data.datastoreName, data.name, datastore.name, result.datastoreName);
+  // Earlier versions have not noted it. Of new sources, only the inbox's are imported without anybody's asking.
+  const inboxDispatched = data.inboxDispatched || (row.type === "import" && data.priorityTier === "auto");
   return {
     operationType: row.type,
     correlation: row.correlation,
@@ -77,7 +79,7 @@ function toRunningOperation(row: Operation): RunningOperation {
     ...(datastoreId !== undefined && { datastoreId }),
     ...(datastoreGuid !== undefined && { datastoreGuid }),
     ...(datastoreName !== undefined && { datastoreName }),
-    ...(data.inboxDispatched === true && { inboxDispatched: true }),
+    ...(inboxDispatched === true && { inboxDispatched }),
   };
 }
 

@@ -97,9 +97,10 @@ it("tells once of each import that was cut off, and of none that goes on", async
 
 it("tells of all that were waiting, however many they are", async () => {
   for (let index = 0; index < 250; index += 1) addOperation(`${index}`, "import", { inboxDispatched: true });
+  addOperation("of an earlier version", "import", { priorityTier: "auto" });
   await recovery.handleVaultSelectedForRecovery(VAULT);
-  expect(new Set(idsOf("import:v2:failed")).size).toBe(250);
-  expect(told[0]).toMatchObject({ inboxDispatched: true });
+  expect(new Set(idsOf("import:v2:failed")).size).toBe(251);
+  expect(told.filter(({ inboxDispatched }) => inboxDispatched)).toHaveLength(251);
 });
 
 it("looks again at the next selection when it could not see everything, but not for ever", async () => {
