@@ -179,16 +179,20 @@ it("Agents go and come back with their projects when the vault is selected", asy
   vault.run("DELETE FROM project WHERE _id = ?", gone);
   const foreign = { id: "project:vault-2b:1", name: "Foreign", vaultId: "vault-2b", projectId: 1 };
   await agentStorage.insertProjectAgent(foreign);
+  const publish = (type: string, data: object) =>
+    eventBus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
   // A vault that can't be opened proves nothing.
-  for (const id of ["vault-2b", VAULT]) {
-    const event = { type: VaultEventType.VAULT_SELECTED, category: "SYSTEM", severity: "info" };
-    eventBus.publish(createBusEvent({ ...event, data: { vault: { id } } }));
-  }
+  for (const id of ["vault-2b", VAULT]) publish(VaultEventType.VAULT_SELECTED, { vault: { id } });
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(gone))).toBeNull());
   const name = "Project Agent · Restored";
   await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
   expect(await agentStorage.getAgent(idOf(archived))).not.toBeNull();
   expect(await agentStorage.getAgent(foreign.id)).not.toBeNull();
+
+  await agentStorage.deleteAgent(idOf(restored));
+  publish(VaultEventType.REHYDRATION_COMPLETED, { vaultId: VAULT });
+  publish(VaultEventType.VAULT_SELECTED, { vault: { id: VAULT } });
+  await vi.waitFor(async () => expect(await agentStorage.getAgent(idOf(restored))).toMatchObject({ name }));
 });
 
 it("Saved searches find what comes later, and the window hears of it", async () => {

@@ -89,6 +89,9 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     this.subscribe<{ vault?: { id?: unknown } }>(VaultEventType.VAULT_SELECTED, ({ vault }) => {
       if (typeof vault?.id === "string" && vault.id) void this.#scanVault(toVaultId(vault.id));
     });
+    this.subscribe<{ vaultId: string }>(VaultEventType.REHYDRATION_COMPLETED, ({ vaultId }) => {
+      this.#scannedVaults.delete(toVaultId(vaultId));
+    });
     const activeVaultId = findService(ServiceTokens.VaultSubsystem)?.getActiveVaultId();
     if (activeVaultId) void this.#scanVault(toVaultId(activeVaultId));
     for (const event of OCCASIONS_TO_SEARCH) {
@@ -126,7 +129,7 @@ export class ProjectSubsystem extends SubSystemBaseClass<typeof projectChannelCo
     }
   }
 
-  /** Once for each vault: afterwards projects and agents come and go together. */
+  /** Once for each vault, until that is rebuilt: afterwards projects and agents come and go together. */
   async #scanVault(vaultId: string): Promise<void> {
     if (this.#scannedVaults.has(vaultId)) return;
     this.#scannedVaults.add(vaultId);
