@@ -1,4 +1,4 @@
-import type { RecordCount } from "../../../../shared/vaults/written-records.ts";
+import type { RecordCount, WrittenRecord } from "../../../../shared/vaults/written-records.ts";
 import { countOf } from "../formats/numbers.ts";
 
 const NAMES: Readonly<Record<RecordCount["record"], readonly [one: string, many: string]>> = {
@@ -22,5 +22,7 @@ export function describeRecords({ record, count }: RecordCount): string {
 }
 
 /** Whether there is no database, or nothing of it can be read. */
-export const isUnreadable = (records: readonly RecordCount[]): boolean =>
-  records.length > 0 && records.every(({ count }) => count === null);
+export const isUnreadable = (records: readonly RecordCount[]): boolean => {
+  const lost = new Set(records.filter(({ count }) => count === null).map(({ record }) => record));
+  return Object.keys(NAMES).every((record) => record === "entries" || lost.has(record as WrittenRecord));
+};
