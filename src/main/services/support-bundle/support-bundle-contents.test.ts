@@ -152,8 +152,8 @@ it("tells all about an installation but secrets, private texts and the names of 
       "screenshot.png",
       "system-info.json",
       "manifest.json",
-      `logs/${log}`,
       expect.stringMatching(/^logs\/audit/),
+      `logs/${log}`,
     ],
     ...["vault-metadata.json", "db-diagnostics.json", "settings-snapshot.json", "import-history.json"],
     ...ALWAYS_THERE,
@@ -222,7 +222,7 @@ it("comes about in an installation where hardly anything works", async () => {
   });
 });
 
-it("packs the end of large logs, whatever files they go on in, and none that are old", async () => {
+it("packs the end of large logs, whatever files they go on in, the newest first, and none that are old", async () => {
   const { create, unpack, writeLog } = await startBundles();
   const line = `${JSON.stringify({ level: "info", message: "x".repeat(100) })}\n`;
   const large = writeLog("application-DATE.log", line.repeat((2 * MAX_LOG_FILE_BYTES) / line.length));
@@ -235,8 +235,8 @@ it("packs the end of large logs, whatever files they go on in, and none that are
   await create();
   const files = unpack();
   const unpacked = packed.replace(".gz", "");
-  expect([...files.keys()].filter((name) => name.startsWith("logs/")).sort()).toEqual(
-    [large, unpacked, newest, audit, whole].map((name) => `logs/${name}`).sort(),
+  expect([...files.keys()].filter((name) => name.startsWith("logs/"))).toEqual(
+    [audit, newest, unpacked, large, whole].map((name) => `logs/${name}`),
   );
   expect(files.get(`logs/${newest}`)).toBe(line);
   expect(files.get(`logs/${unpacked}`)).toBe("Bearer [redacted-token]\n");

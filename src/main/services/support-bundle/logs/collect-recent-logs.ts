@@ -44,17 +44,20 @@ export async function collectRecentLogs(collection: LogCollection): Promise<Bund
   return logFiles;
 }
 
+/** The newest first: where there is very much of them, the oldest may take too long. */
 async function findRecentLogs(folder: string): Promise<string[]> {
   const names = await readdir(folder).catch((error) => {
     throw new Error(`Logs directory does not exist: ${folder}`, { cause: error });
   });
-  const dates = getRecentDateStrings(LOG_RETENTION_DAYS);
-  return names.filter(
+  const logs = names.filter(
     (name) =>
       isLogFileName(name) &&
-      dates.some((date) => name.includes(date)) &&
       // A log goes when it is packed as a whole: until then, only the log itself is sure to be complete.
       !(name.endsWith(PACKED) && names.includes(name.slice(0, -PACKED.length))),
+  );
+  logs.sort((one, other) => other.localeCompare(one, "en", { numeric: true }));
+  return getRecentDateStrings(LOG_RETENTION_DAYS).flatMap((date) =>
+    logs.filter((name) => name.includes(date)),
   );
 }
 
