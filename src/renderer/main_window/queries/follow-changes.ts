@@ -1,4 +1,5 @@
 import type { QueryClient, QueryKey } from "@tanstack/react-query";
+import { AppGlobalEvent } from "../../../../shared/channels/app-global.ts";
 import { DataGridRendererChannel } from "../../../../shared/channels/data-grid.ts";
 import { DatastoreEventType } from "../../../../shared/channels/datastore.ts";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
@@ -32,10 +33,13 @@ const VAULT_CONTENT_CHANGES: readonly string[] = [
   DatastoreEventType.RENAME_COMPLETED,
 ];
 
-/** Has what is shown fetched again when the main part says that it has changed. */
+/** Has what is shown fetched again when the main part says that it has changed, until that closes. */
 export function followChanges(queries: QueryClient): void {
   const stale = new Map<string, (query: { readonly queryKey: QueryKey }) => boolean>();
+  let isQuitting = false;
   const refetch = () => {
+    // One after the other, the services that would answer stop.
+    if (isQuitting) return;
     const predicates = [...stale.values()];
     stale.clear();
     void queries.invalidateQueries({ predicate: (query) => predicates.some((isStale) => isStale(query)) });
@@ -44,6 +48,9 @@ export function followChanges(queries: QueryClient): void {
     if (stale.size === 0) setTimeout(refetch, GATHERED_MS);
     stale.set(JSON.stringify([family, matter]), ({ queryKey }) => belongsTo(queryKey, family, matter));
   };
+  bridge.on(AppGlobalEvent.APP_QUITTING, () => {
+    isQuitting = true;
+  });
   for (const channel of VAULT_CONTENT_CHANGES) bridge.on(channel, () => spoil(QueryFamily.CONTENT));
   bridge.on<PushedEvent<Partial<CacheInvalidation>>>(DataGridRendererChannel.INVALIDATE, ({ data }) => {
     for (const matter of listStaleMatters(data)) spoil(QueryFamily.CONTENT, matter);
