@@ -62,7 +62,8 @@ export const vaultRepairChannelConfig = buildChannelConfig((channels) =>
     })
     .withDirectResponseChannel(VaultRepairIpcChannel.PUT_BACKUP_BACK, {
       requestSchema: VaultRequestSchema,
-      responseSchema: z.object({ keptPath: z.string() }),
+      // Without a path, the user didn't want to start again now.
+      responseSchema: z.object({ keptPath: z.string().optional() }),
       description: "Put a copy in the place of a damaged database and start again",
     }),
 );

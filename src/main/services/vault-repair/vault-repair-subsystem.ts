@@ -32,6 +32,8 @@ export interface VaultRepairParts {
   readonly vaults: Pick<VaultService, "getVaultInfo" | "getVault" | "getVaultDatabasePath" | "config">;
   readonly connections: Pick<ConnectionManager, "closeConnection" | "getConnection">;
   readonly application: Pick<ShellApplication, "relaunch" | "quit">;
+  /** Asks the user if a restart would cut off work. */
+  readonly isRestartAgreed: () => Promise<boolean>;
 }
 
 const IDLE_TIMEOUT_MS = 10_000;
@@ -154,13 +156,17 @@ export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairC
     return planRebuild(places);
   }
 
-  /** The copy comes from before an upgrade, and only a start upgrades it before anybody reads it. */
-  async #putBackupBack(vaultId: string): Promise<{ keptPath: string }> {
+  /**
+   * The copy comes from before an upgrade, and only a start upgrades it before anybody reads it. Does nothing when the user
+   * doesn't want one now.
+   */
+  async #putBackupBack(vaultId: string): Promise<{ keptPath?: string }> {
     const { databasePath } = await this.#parts.vaults.getVaultInfo(vaultId);
     const backupPath = findOldestMigrationBackup(databasePath);
     if (!backupPath) throw new Error("There is no copy of this vault's database any more.");
     if ((await this.#check(backupPath)) !== "sound")
       throw new Error(`The copy is damaged too: ${backupPath}`);
+    if (!(await this.#parts.isRestartAgreed())) return {};
     await this.#closeConnections(vaultId, databasePath);
     const keptPath = setAsideDatabase(databasePath);
     await putBackupInPlace(backupPath, databasePath);

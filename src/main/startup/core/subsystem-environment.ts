@@ -24,6 +24,7 @@ import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import { UserService } from "../../services/users/user-service.ts";
 import { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import { VaultRepairSubsystem } from "../../services/vault-repair/vault-repair-subsystem.ts";
+import { isEndAgreed } from "../life/quit-question.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
 import type { Subsystem, SubsystemLine } from "./subsystem-line.ts";
 
@@ -67,6 +68,7 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
         vaults: resolve(ServiceTokens.FileSystemInfra).vaultService,
         connections: resolve(ServiceTokens.DatabaseInfra).connectionManager,
         application: getPlatformShell().application,
+        isRestartAgreed: () => isEndAgreed("restart", getPlatformShell().windows.focused()),
       }),
   },
   {

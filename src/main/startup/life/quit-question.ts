@@ -5,52 +5,55 @@ import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { listUnfinishedWork, type UnfinishedWork } from "./unfinished-work.ts";
 
-const BUTTONS = ["Keep running", "Quit"];
+const ENDINGS = {
+  quit: { title: "Quit Kestrune?", condition: "If you quit now", button: "Quit" },
+  restart: { title: "Restart Kestrune?", condition: "If Kestrune restarts now", button: "Restart" },
+} as const;
+
+const logger = OTelLoggerFactory.getLogger("kestrune.lifecycle");
 
 /** Asks before a closing window ends the application, if that would cut off work. */
 export class QuitQuestion {
-  readonly #logger = OTelLoggerFactory.getLogger("kestrune.lifecycle");
   #isOpen = false;
   #isClosingAgreed = false;
 
   /** The window stays until the user has agreed to quit. */
   holdBack(window: ShellWindow, notice: Cancellable): void {
-    if (this.#isClosingAgreed) return;
-    const work = listUnfinishedWork();
-    if (work.length === 0) return;
+    if (this.#isClosingAgreed || listUnfinishedWork().length === 0) return;
     notice.cancel();
     if (this.#isOpen) return;
     this.#isOpen = true;
-    void this.#ask(window, work).finally(() => {
+    void this.#ask(window).finally(() => {
       this.#isOpen = false;
     });
   }
 
-  async #ask(window: ShellWindow, work: readonly UnfinishedWork[]): Promise<void> {
-    const message = explain(await Promise.all(work.map(describe)));
-    // A window that has ended by itself, after a crash for one, can't be held back.
-    if (window.isDestroyed()) return;
-    const isConfirmed = await this.#isQuitConfirmed(window, message);
-    this.#logger.info("Quitting would cut off work, and the user was asked", { message, isConfirmed });
-    if (!isConfirmed) return;
+  async #ask(window: ShellWindow): Promise<void> {
+    if (!(await isEndAgreed("quit", window))) return;
     this.#isClosingAgreed = true;
     window.close();
     // Should another window have come meanwhile, the application goes on with that.
     this.#isClosingAgreed = false;
   }
+}
 
-  async #isQuitConfirmed(window: ShellWindow, message: string): Promise<boolean> {
-    const question = { type: "question", title: "Quit Kestrune?", message, buttons: BUTTONS } as const;
-    try {
-      const answer = await getPlatformShell().dialogs.messageBox(
-        { ...question, defaultId: 0, cancelId: 0, noLink: true },
-        window,
-      );
-      return BUTTONS[answer] === "Quit";
-    } catch (error) {
-      this.#logger.error("The user could not be asked, and wanted to quit", { error });
-      return true;
-    }
+/** Whether the application may end now. The user is asked only if that would cut off work. */
+export async function isEndAgreed(ending: keyof typeof ENDINGS, window?: ShellWindow): Promise<boolean> {
+  const work = await Promise.all(listUnfinishedWork().map(describe));
+  // A window that has ended by itself, after a crash for one, can't be held back.
+  if (window?.isDestroyed()) return false;
+  if (work.length === 0) return true;
+  const { title, condition, button } = ENDINGS[ending];
+  const message = explain(work, condition);
+  const question = { type: "question", title, message, buttons: ["Keep running", button] } as const;
+  try {
+    const options = { ...question, defaultId: 0, cancelId: 0, noLink: true };
+    const isAgreed = (await getPlatformShell().dialogs.messageBox(options, window)) === 1;
+    logger.info("To end now would cut off work, and the user was asked", { message, isAgreed });
+    return isAgreed;
+  } catch (error) {
+    logger.error("The user could not be asked, and wanted the application to end", { error });
+    return true;
   }
 }
 
@@ -60,11 +63,9 @@ async function describe({ kind, name }: UnfinishedWork): Promise<string> {
   return found ? `${kind} of “${showHidden(found)}”` : kind;
 }
 
-function explain(work: readonly string[]): string {
+function explain(work: readonly string[], condition: string): string {
   const [first, second] = work;
-  if (work.length === 1) {
-    return `The ${first} is still running. If you quit now, it has to begin again.`;
-  }
+  if (work.length === 1) return `The ${first} is still running. ${condition}, it has to begin again.`;
   const others = work.length === 2 ? `the ${second}` : `${work.length - 1} other tasks`;
-  return `The ${first} and ${others} are still running. If you quit now, they have to begin again.`;
+  return `The ${first} and ${others} are still running. ${condition}, they have to begin again.`;
 }

@@ -30,7 +30,11 @@ export const useRebuildableVault = (vaultId: string) =>
     queryFn: () => ask<RebuildableVault>(VaultRepairIpcChannel.LIST_REBUILDABLE, { vaultId }),
   });
 
-export const putBackupBack = (vaultId: string) => ask(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });
+/** Says whether Kestrune restarts with the copy: the user may not want that now. */
+export async function putBackupBack(vaultId: string): Promise<boolean> {
+  const { keptPath } = await ask<{ keptPath?: string }>(VaultRepairIpcChannel.PUT_BACKUP_BACK, { vaultId });
+  return keptPath !== undefined;
+}
 
 /** Tries again to bring the vault to this version, and says whether it can be used now. */
 export async function upgradeVault(vaultId: string): Promise<boolean> {

@@ -63,7 +63,7 @@ export function VaultWaysBack({ vaultId, condition, size }: VaultWaysBackProps) 
           kind={canUpgrade ? "normal" : "primary"}
           size={size}
           icon={History}
-          busy={restoration.isPending || restoration.isSuccess}
+          busy={restoration.isPending || restoration.data}
           onClick={() => restoration.mutate()}
         >
           Put back the copy of {formatDay(backupTime)}

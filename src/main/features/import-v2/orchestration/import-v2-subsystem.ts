@@ -29,6 +29,7 @@ import { isDevelopmentMode } from "../../../core/platform/is-development-mode.ts
 import { SubSystemBaseClass } from "../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { PowerManagementSubsystem } from "../../../services/power-management/power-management-subsystem.ts";
 import type { V2PluginInfo } from "../pipeline/v2-plugin-registry.ts";
+import type { ActiveImport } from "./active-import.ts";
 import { chooseTemporaryFolder } from "./choose-temporary-folder.ts";
 import { datastoreGuidOf } from "./datastore-guid-of.ts";
 import { importChannelConfig } from "./import-channel-config.ts";
@@ -165,10 +166,13 @@ export class ImportV2Subsystem
     return this.#parts?.imports.isImportingInto(vaultId) ?? false;
   }
 
-  /** The datastores whose imports would have to begin again if the application ended now. */
+  /** The datastores whose imports the user would have to begin again if the application ended now. */
   listUnfinishedNames(): readonly string[] {
     const imports = this.#parts?.imports.list() ?? [];
-    return imports.filter(({ failed, result }) => !failed && !result).map(({ input }) => input.datastoreName);
+    return imports
+      .filter(({ failed, result }) => !failed && !result)
+      .filter((active) => !isTakenUpAnew(active))
+      .map(({ input }) => input.datastoreName);
   }
 
   /** Gives the id of the one that changes the datastore, or is going to. What has failed changes nothing any more. */
@@ -286,6 +290,11 @@ export class ImportV2Subsystem
     }
     return undefined;
   }
+}
+
+/** The inbox and schedules ask once more for what had not begun. */
+function isTakenUpAnew({ input, queueMetadata }: ActiveImport): boolean {
+  return input.importType === "auto" && queueMetadata.gateAcquiredAt === undefined;
 }
 
 /** Only of what the window asks: whoever else imports something has nobody who could confirm it. */

@@ -42,7 +42,7 @@ export class VaultRebuilds {
   }
 
   get runningVaultIds(): readonly string[] {
-    return [...this.#runs.keys()];
+    return [...this.#activeRehydrations.keys()];
   }
 
   isRunning(vaultId: string): boolean {
