@@ -230,6 +230,8 @@ it("lets imports wait in order, tells their places and never starts one that is 
   });
   expect(typesOf(started, refused.importId)).toEqual([]);
   expect(imports.handleGetStatus(automatic)).toMatchObject({ queuePosition: 3, priorityTier: "auto" });
+  // What nobody has started by hand is begun anew after the next start.
+  expect(imports.listUnfinishedNames()).toHaveLength(3);
 
   const messageOf = async (importId: string) => (await imports.handleCancelImport({ importId })).message;
   expect(await messageOf(last.importId)).toBe("Queued import cancelled");
