@@ -49,11 +49,11 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
         askToDo(SchedulerIpcChannel.TRIGGER_TASK_NOW, { taskId }),
       );
     },
-    onError: (error) => notify("error", `“${name}” could not be started. ${explainBriefly(error)}`),
+    onError: (error) => notify("error", `${name} could not be started. ${explainBriefly(error)}`),
   });
   const change = useMutation({
     mutationFn: (channel: string) => askToDo(channel, { taskId }),
-    onError: (error) => notify("error", `“${name}” could not be changed. ${explainBriefly(error)}`),
+    onError: (error) => notify("error", `${name} could not be changed. ${explainBriefly(error)}`),
   });
   const { ENABLE_TASK, DISABLE_TASK, UNREGISTER_TASK, UPDATE_SCHEDULE } = SchedulerIpcChannel;
   const rhythm = describeSchedule(cronExpression);
