@@ -233,8 +233,8 @@ export class AugmentationSubsystem
     }
     const { AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED } = DatastoreEventType;
     for (const eventName of [AI_ACCESS_UPDATED, DATASOURCE_AI_ACCESS_UPDATED]) {
-      const onAccess = ({ data }: BusEvent) =>
-        void this.#separateClosedTexts(VaultSchema.parse(data).vaultId);
+      // What was derived from a source has moved with it.
+      const onAccess = ({ data }: BusEvent) => this.#announceTexts(VaultSchema.parse(data).vaultId);
       this.#unsubscribers.push(this.eventBus.subscribe(eventName, onAccess));
     }
     const onVault = () => void this.#onVaultSelected();
@@ -269,15 +269,14 @@ export class AugmentationSubsystem
 
   async #bindActiveVault(): Promise<void> {
     await (await this.#load()).ensureActiveVaultBound();
-    // The last change of what the AI may read can have been cut off.
     const vault = await findActiveVault();
-    if (vault) await this.#separateClosedTexts(vault.id);
+    if (vault) await this.#separateTextsClosedBefore(vault.id);
   }
 
-  async #separateClosedTexts(vaultId: string): Promise<void> {
+  async #separateTextsClosedBefore(vaultId: string): Promise<void> {
     try {
-      const { separateClosedTexts } = await import("./texts/separate-closed-texts.ts");
-      if (await separateClosedTexts(() => this.#connect(vaultId))) this.#announceTexts(vaultId);
+      const { separateTextsClosedBefore } = await import("./texts/separate-closed-texts.ts");
+      if (await separateTextsClosedBefore(() => this.#connect(vaultId))) this.#announceTexts(vaultId);
     } catch (failure) {
       const error = messageOf(failure);
       this.logger.error("The AI can still read what was derived from a closed source", { vaultId, error });

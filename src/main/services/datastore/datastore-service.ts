@@ -14,6 +14,7 @@ import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import type { VaultSummary } from "../../filesystem/vaults/vault-service.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { separateClosedTexts } from "../augmentation/texts/separate-closed-texts.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "./datastore-metadata-kv.ts";
 import {
   type DatastoreKey,
@@ -315,6 +316,7 @@ export class DatastoreService {
         id,
       );
       if (changes === 0) return refuse("Datastore not found");
+      separateClosedTexts(vault);
       this.#services.logger.info("[DatastoreService] Datastore AI access updated", { id, level });
       return { success: true };
     });
@@ -326,6 +328,7 @@ export class DatastoreService {
     return this.#change("setDatasourceAiAccess", "setDatasourceAiAccess", vaultId, details, (vault) => {
       const { changes } = vault.run("UPDATE datasource SET ai_access = ? WHERE _id = ?", level, datasourceId);
       if (changes === 0) return refuse("Datasource not found");
+      separateClosedTexts(vault);
       this.#services.logger.info("[DatastoreService] Datasource AI access updated", { datasourceId, level });
       return { success: true };
     });

@@ -1,17 +1,16 @@
 import { expect, it, vi } from "vitest";
-import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
-import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { findHiddenBlocks } from "../../vault-query/visible-blocks.ts";
 import { NotesRunner } from "../testing/notes-operation.ts";
-import { openVaults, VAULT } from "../testing/open-vaults.ts";
+import { openVaults } from "../testing/open-vaults.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
+import { separateClosedTexts } from "./separate-closed-texts.ts";
 import { CLOSED_TEXTS, writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
 
 const PROVENANCE = { entitySubtype: "summary", entityVariant: "small", entityProperties: {} };
 
 it("keeps from the AI what was derived from a source for as long as the source is closed to it", async () => {
-  const { start, addDatastore, vault, eventBus } = await openVaults(new NotesRunner());
+  const { start, addDatastore, vault } = await openVaults(new NotesRunner());
   const db = vault();
   const sumUp = (id: number) => {
     const source = loadBlocksForHydration(db, [id]).get(id)!;
@@ -31,34 +30,28 @@ it("keeps from the AI what was derived from a source for as long as the source i
   const all = [ofLetter, ofEntry, ofSum, ofLostEntry];
   const setAccess = (names: string, access: string) =>
     db.run("UPDATE datastore SET ai_access = ? WHERE name LIKE ?", access, names);
-  const announce = () => {
-    const type = DatastoreEventType.AI_ACCESS_UPDATED;
-    eventBus.publish(
-      createBusEvent({ type, category: "SYSTEM", severity: "info", data: { vaultId: VAULT } }),
-    );
-  };
   const expectHidden = (...hidden: number[]) =>
-    vi.waitFor(() => expect([...findHiddenBlocks(db.raw, { isForAi: true }, all)]).toEqual(hidden), 10_000);
+    expect([...findHiddenBlocks(db.raw, { isForAi: true }, all)]).toEqual(hidden);
 
-  // An earlier process has not come to it.
+  // Earlier versions did no more.
   setAccess("diary%", "denied");
   await start();
-  await expectHidden(ofEntry, ofSum, ofLostEntry);
+  await vi.waitFor(() => expectHidden(ofEntry, ofSum, ofLostEntry), 10_000);
 
   setAccess(CLOSED_TEXTS.name, "allowed");
-  announce();
-  await expectHidden(ofEntry, ofSum, ofLostEntry);
+  separateClosedTexts(db);
+  expectHidden(ofEntry, ofSum, ofLostEntry);
 
   db.run("DELETE FROM block WHERE _id = ?", lostEntry);
   setAccess("diary%", "allowed");
-  announce();
-  await expectHidden(ofLostEntry);
+  separateClosedTexts(db);
+  expectHidden(ofLostEntry);
   db.run("DELETE FROM block WHERE _id = ?", ofLostEntry);
   setAccess("letters", "denied");
-  announce();
-  await expectHidden(ofLetter);
+  separateClosedTexts(db);
+  expectHidden(ofLetter);
   setAccess("letters", "allowed");
-  announce();
-  await expectHidden();
+  separateClosedTexts(db);
+  expectHidden();
   expect(db.get("SELECT 1 FROM datastore WHERE name = ?", CLOSED_TEXTS.name)).toBeUndefined();
 });

@@ -37,15 +37,19 @@ const REMOVE_EMPTY_STORE = `
 
 /**
  * Who may not read a source may not read either what was derived from it. As rights go by datastore, such texts have one of
- * their own. Answers whether any text was in the wrong place.
+ * their own. Runs within the transaction that changes the rights.
  */
-export async function separateClosedTexts(connect: () => QueryConnection): Promise<boolean> {
+export function separateClosedTexts(vault: QueryConnection): void {
+  const texts = Map.groupBy(findMisplacedTexts(vault), ({ isOpen }) => isOpen);
+  if (texts.size === 0) return;
+  for (const [isOpen, moved] of texts) moveTexts(vault, moved, isOpen ? undefined : CLOSED_TEXTS);
+  vault.run(REMOVE_EMPTY_STORE, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
+}
+
+/** Earlier versions have left them with the others. Answers whether there were any. */
+export async function separateTextsClosedBefore(connect: () => QueryConnection): Promise<boolean> {
   if (findMisplacedTexts(connect()).length === 0) return false;
-  await writeWithoutStalling(connect, (vault) => {
-    const texts = Map.groupBy(findMisplacedTexts(vault), ({ isOpen }) => isOpen);
-    for (const [isOpen, moved] of texts) moveTexts(vault, moved, isOpen ? undefined : CLOSED_TEXTS);
-    vault.run(REMOVE_EMPTY_STORE, CLOSED_TEXTS.name, DERIVED_DATASOURCE);
-  });
+  await writeWithoutStalling(connect, separateClosedTexts);
   return true;
 }
 
