@@ -26,10 +26,11 @@ const MOST_COPIED_BYTES = 250_000_000;
 const DATASTORE =
   "SELECT guid FROM block JOIN datastore ON datastore._id = block.datastore WHERE block._id = ?";
 
-/** The export of this one document, somewhere in the folder, with `resources` beside it if it shows files. */
+/** The export of this one document, somewhere in the folder, with `resources` beside it if it shows files and may. */
 export async function writeMarkdownDocument(
   { vault, rootId, logger }: DocumentInVault,
   folder: string,
+  { isWithoutFiles = false } = {},
 ): Promise<MarkdownDocument> {
   const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
   if (!datastore) throw new Error("The document is no longer in the vault");
@@ -40,7 +41,7 @@ export async function writeMarkdownDocument(
   const { success, errors, outputPath, statistics } = await service.export({
     caller: { type: "internal", reason: "document" },
     ...{ datastoreId: datastore.guid, datastoreName: "document", targetFormat: "markdown" },
-    ...{ outputPath: folder, isSingleDocument: true },
+    ...{ outputPath: folder, isSingleDocument: true, isWithoutFiles },
     options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
     selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
   });
@@ -55,7 +56,7 @@ export async function readMarkdownDocument(document: DocumentInVault): Promise<s
   try {
     // Should the application end now, the next start clears away folders that have such a file.
     await writeFile(folder.workingDatabasePath, "");
-    const { path } = await writeMarkdownDocument(document, folder.path);
+    const { path } = await writeMarkdownDocument(document, folder.path, { isWithoutFiles: true });
     if ((await stat(path)).size > MOST_COPIED_BYTES) {
       throw new Error("The document is too large to be copied. Save it as a file instead.");
     }

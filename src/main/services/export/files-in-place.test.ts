@@ -72,9 +72,12 @@ it("exports the files of a folder that the vault only points at, and counts thos
   expect((await run("enex")).read("Papers/sea.enex")).toContain("<file-name>sea.png</file-name>");
 });
 
-it("keeps schedules as small as they were before files came along", async () => {
+it.each<[string, Partial<ExportInput>]>([
+  ["schedules from before files came along", { caller: { type: "scheduler" }, options: {} }],
+  ["a text that is wanted by itself", { isWithoutFiles: true }],
+])("copies no files for %s", async (_, input) => {
   const { run } = await openPapers();
-  const { files } = await run("markdown", { caller: { type: "scheduler" }, options: {} });
+  const { files } = await run("markdown", input);
   expect(files.filter((name) => name.startsWith("resources"))).toEqual([]);
 });
 

@@ -6,6 +6,7 @@ import { decodeSystemPath } from "../actions/resolve/decode-system-path.ts";
 
 const SCHEME = "system://";
 const UID_SCHEME = "filesystem:";
+const OUTSIDE = "The file lies outside of what was imported";
 const FIND_ROOTS = "SELECT source_uid FROM block WHERE datastore = ? AND container IS NULL";
 
 /**
@@ -26,10 +27,11 @@ export function createPlaceFinder(vault: QueryConnection, datastore: number) {
   return (uri: string): string => {
     const path = resolve(decodeSystemPath(uri.slice(SCHEME.length)));
     const root = roots.find((folder) => isWithin(path, folder));
-    if (root === undefined || !isWithin(realpathSync(path), findRealRoot(root)))
-      throw new Error("The file lies outside of what was imported");
-    PathBlacklist.validate(path, "write");
-    return path;
+    if (root === undefined) throw new Error(OUTSIDE);
+    const realPath = realpathSync(path);
+    if (!isWithin(realPath, findRealRoot(root))) throw new Error(OUTSIDE);
+    for (const place of new Set([path, realPath])) PathBlacklist.validate(place, "write");
+    return realPath;
   };
 }
 

@@ -71,14 +71,13 @@ export class PackagingStage implements ExportPipelineStage {
     destination: Destination,
     builder: PackageBuilder | undefined,
   ): Promise<PackagingMetadata> {
-    const { cancellationToken, logger, targetFormat } = context;
+    const { cancellationToken, input, logger, targetFormat } = context;
+    const hasFiles = FORMATS_WITH_FILES.has(builder?.format ?? targetFormat) && !input.isWithoutFiles;
     const documents = builder
       ? await buildPackage(builder, context, destination)
       : copyRenderedFiles(context, destination);
     failIfNothingArrived(context, documents);
-    const resourceBytes = FORMATS_WITH_FILES.has(builder?.format ?? targetFormat)
-      ? await copyResources(context, destination, documents.files)
-      : 0;
+    const resourceBytes = hasFiles ? await copyResources(context, destination, documents.files) : 0;
     const delivered = { ...documents, totalSizeBytes: documents.totalSizeBytes + resourceBytes };
     if (builder) {
       const sidecar = this.#describe(context, delivered);

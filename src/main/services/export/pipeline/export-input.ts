@@ -19,6 +19,8 @@ export interface ExportInput {
   readonly options: ExportOptions;
   /** One that will lie among others: it has no folder, and its files keep the names that they have in the vault. */
   readonly isSingleDocument?: boolean;
+  /** For a text that is wanted by itself: what its links lead to may be large. */
+  readonly isWithoutFiles?: boolean;
   /** Without it the whole datastore is exported. */
   readonly selection?: ExportSelection;
 }

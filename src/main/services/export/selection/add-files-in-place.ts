@@ -86,7 +86,8 @@ export async function addFilesInPlace(context: ExportStageContext, datastore: nu
 }
 
 /** Copying would end only once the drive is full, perhaps hours later. */
-function failWithoutRoom({ outputDir, tempDb }: ExportStageContext): void {
+function failWithoutRoom({ input, outputDir, tempDb }: ExportStageContext): void {
+  if (input.isWithoutFiles) return;
   const neededBytes = tempDb.execute<{ bytes: number }>(SUM_FILES)[0]!.bytes;
   const freeBytes = measureFreeBytes(outputDir);
   if (neededBytes <= freeBytes) return;
