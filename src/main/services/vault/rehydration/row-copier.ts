@@ -6,6 +6,7 @@ import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
 
 export interface BlockRow extends VaultRow {
   readonly _id: number;
+  readonly datastore: number;
   readonly content: string;
   readonly container: number | null;
   readonly metadata: string | null;
@@ -58,8 +59,8 @@ export class RowCopier {
   copyDatastore({ row, datasource, settings }: DatastoreCopy): void {
     this.insert("datasource", datasource);
     const sql = "SELECT _id AS id FROM datasource WHERE name = ?";
-    const { id: datasourceId } = this.vault.get<{ id: number }>(sql, datasource.name)!;
-    this.insert("datastore", { ...row, datasource: datasourceId });
+    const owner = this.vault.get<{ id: number }>(sql, datasource.name);
+    if (!owner || !this.insert("datastore", { ...row, datasource: owner.id })) return;
     const notes = createQueryBuilderDatastoreMetadataKv(this.vault);
     for (const [key, value] of Object.entries(settings)) notes.write(row._id, key, value);
     // An interrupted import of an agent's files names an event of the old database.
@@ -77,7 +78,9 @@ export class RowCopier {
     const { ids, areAll } = this.old.listBlocks(datastoreId);
     for (const id of ids) {
       const row = this.old.findRow<BlockRow>("block", id, columns);
-      if (row && this.insert("block", { ...row, ...change(row) })) this.#copyTypedRows(id);
+      // In a damaged database, the index may name a text of another source.
+      const isOwn = row?.datastore === datastoreId;
+      if (isOwn && this.insert("block", { ...row, ...change(row) })) this.#copyTypedRows(id);
       else lostCount += 1;
     }
     fillGaps(this.vault, datastoreId);
@@ -88,8 +91,8 @@ export class RowCopier {
     const newIds = new Map<unknown, number>();
     for (const { _id, type } of this.old.readRows(table)) {
       this.vault.run(`INSERT OR IGNORE INTO ${table} (type) VALUES (?)`, type);
-      const sql = `SELECT _id AS id FROM ${table} WHERE type = ?`;
-      newIds.set(_id, this.vault.get<{ id: number }>(sql, type)!.id);
+      const copy = this.vault.get<{ id: number }>(`SELECT _id AS id FROM ${table} WHERE type = ?`, type);
+      if (copy) newIds.set(_id, copy.id);
     }
     return newIds;
   }
@@ -97,7 +100,7 @@ export class RowCopier {
   #copyTypedRows(blockId: number): void {
     for (const [table, typeIds] of this.#typeIds) {
       for (const { _id, ...row } of this.old.findRowsOfBlock(table, blockId)) {
-        this.insert(table, { ...row, type: typeIds.get(row.type) });
+        this.insert(table, { ...row, type: typeIds.get(row.type) ?? null });
       }
     }
   }

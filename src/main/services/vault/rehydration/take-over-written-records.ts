@@ -41,7 +41,7 @@ interface ProjectRow {
 const SELECT_PROJECTS = "SELECT guid, name, datastore_id AS datastoreId, ctime FROM project";
 /** By its datastore, where its own row is lost. */
 const ADD_PROJECT = `
-  INSERT INTO project (guid, name, datastore_id, ctime, mtime)
+  INSERT OR IGNORE INTO project (guid, name, datastore_id, ctime, mtime)
   SELECT replace(@source_uri, 'project://', ''), replace(@name, ' [Internal]', ''), @_id, @ctime, @mtime
   WHERE NOT EXISTS (SELECT 1 FROM project WHERE datastore_id = @_id)`;
 const RESTORE_TAGS = `
@@ -89,8 +89,9 @@ class WrittenRecords {
     const datasources = this.#readById<DatastoreCopy["datasource"]>("datasource");
     const datastores = this.#readById<DatastoreCopy["row"]>("datastore");
     const settings = readSettings(this.#old);
-    for (const row of datastores.values())
+    for (const row of datastores.values()) {
       if (row.source_domain === "project") this.#vault.run(ADD_PROJECT, row);
+    }
     for (const { datastoreId: id, ...project } of this.#vault.all<ProjectRow>(SELECT_PROJECTS)) {
       const described = describeProjectDatastore(project);
       const row = datastores.get(id) ?? { ...described.datastore, _id: id };
@@ -99,8 +100,8 @@ class WrittenRecords {
     }
     for (const row of datastores.values()) {
       const datasource = datasources.get(row.datasource);
-      if (datasource?.name === DERIVED_DATASOURCE)
-        yield { row, datasource, settings: settings.get(row._id) ?? {} };
+      if (datasource?.name !== DERIVED_DATASOURCE) continue;
+      yield { row, datasource, settings: settings.get(row._id) ?? {} };
     }
   }
 
