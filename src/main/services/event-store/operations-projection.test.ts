@@ -70,6 +70,12 @@ it.each<[string, Record<string, unknown> | null, ...Step[]]>([
     ["inbox.run.started"],
     ["inbox.import.completed"],
   ],
+  [
+    "of the inbox is cancelled when its import is",
+    { type: "inbox.run", status: "cancelled" },
+    ["inbox.run.started"],
+    ["inbox.import.failed", { reason: "Import cancelled" }],
+  ],
   ["needs a start", null, ["import.completed"]],
 ])("an operation %s", async (_name, expected, ...steps) => {
   const operation = await operationAfter(...steps);

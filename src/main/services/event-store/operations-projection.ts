@@ -1,4 +1,5 @@
 import type Database from "better-sqlite3";
+import { IMPORT_CANCELLED } from "../../../../shared/imports/import-cancelled.ts";
 import { summarizeMemoryTelemetry } from "../../libs/import-memory-telemetry.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../libs/parse-record.ts";
 import type { EventStoreRow } from "./event-store-row.ts";
@@ -56,7 +57,11 @@ export class OperationsProjection {
     this.#count.run(event.correlation);
     if (step.kind === "count") return;
     const summary = event.summary === summarizeEvent(event.type, {}) ? null : event.summary;
-    this.#end.run({ ...event, status: step.status, summary, data: compactTelemetry(event.data) });
+    // The inbox tells of a cancelled import as of one that failed.
+    const isCancelled =
+      event.type === "inbox.import.failed" && parseRecord(event.data)?.reason === IMPORT_CANCELLED;
+    const status = isCancelled ? "cancelled" : step.status;
+    this.#end.run({ ...event, status, summary, data: compactTelemetry(event.data) });
   }
 }
 

@@ -16,7 +16,7 @@ import { describeExportEnd, tellExportEnd, toExportEnd } from "../exports/descri
 import { exportRuns } from "../exports/export-runs.ts";
 import { formatDuration } from "../formats/times.ts";
 import { explainMishap } from "../imports/describe-end.ts";
-import { NOT_LEFT_TO_INBOX, toRun } from "../imports/earlier-imports.ts";
+import { toRun } from "../imports/earlier-imports.ts";
 import { useLatestScan } from "../imports/found-sources/use-scan.ts";
 import { runStore } from "../imports/import-runs.ts";
 import { listActive } from "../imports/list-runs.ts";
@@ -77,7 +77,8 @@ function useTasks({ state, where }: TaskFilters) {
         database: DATABASE,
         entity: "eventstore-operations",
         filters: [
-          NOT_LEFT_TO_INBOX,
+          // A task of the inbox tells what became of the file.
+          { field: "isLeftToInbox", operator: "eq", value: false },
           ...(state ? [{ field: "status", operator: "eq", value: state }] : []),
           ...(where === "everywhere" ? [] : [{ field: "vaultId", operator: "eq", value: vaultId }]),
         ],

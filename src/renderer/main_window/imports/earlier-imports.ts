@@ -18,9 +18,6 @@ const OPERATIONS_DATABASE: typeof EVENT_STORE = "eventstore";
 const PAGE_SIZE = 30;
 const OPERATION_TYPES = ["import", "update", "reparse"];
 
-/** An import that was cut off before it brought anything is the inbox's to make good, which tells of its file. */
-export const NOT_LEFT_TO_INBOX: UiFilter = { field: "isLeftToInbox", operator: "eq", value: false };
-
 interface OperationsPage {
   /** Imports unless told otherwise. */
   readonly types?: readonly string[];
@@ -40,18 +37,17 @@ export function fetchOperations({ types = OPERATION_TYPES, filters, limit, offse
   } satisfies DataGridQueryRequest);
 }
 
-/** The vault's imports of all times that have ended, page by page. What the inbox begins anew can be left out. */
-export function useEarlierImports({ withLeftToInbox }: { readonly withLeftToInbox: boolean }) {
+/** The vault's imports of all times that have ended, page by page. */
+export function useEarlierImports() {
   const { id: vaultId } = useVault();
   return useInfiniteQuery({
-    queryKey: [QueryFamily.CONTENT, vaultId, "imports", withLeftToInbox],
+    queryKey: [QueryFamily.CONTENT, vaultId, "imports"],
     initialPageParam: 0,
     queryFn: ({ pageParam: offset }) => {
       // Those that still wait could fill pages by themselves.
       const filters: readonly UiFilter[] = [
         { field: "vaultId", operator: "eq", value: vaultId },
         { field: "status", operator: "neq", value: "running" },
-        ...(withLeftToInbox ? [] : [NOT_LEFT_TO_INBOX]),
       ];
       return fetchRuns(vaultId, { filters, limit: PAGE_SIZE, offset });
     },

@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store.ts";
 import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
@@ -17,7 +17,7 @@ import { FoundSources } from "./found-sources/found-sources.tsx";
 import { ImportButton } from "./import-button.tsx";
 import { runStore } from "./import-runs.ts";
 import { Inbox } from "./inbox/inbox.tsx";
-import { useInbox, useMattersOfInbox } from "./inbox/use-inbox.ts";
+import { useMattersOfInbox } from "./inbox/use-inbox.ts";
 import { isOpen, listActive, listEnded } from "./list-runs.ts";
 
 const SHOWN_AT_FIRST = 5;
@@ -26,8 +26,7 @@ const SHOWN_AT_FIRST = 5;
 export function ImportList() {
   const { id: vaultId } = useVault();
   const runs = useStore(runStore);
-  const { data: inbox } = useInbox();
-  const earlier = useEarlierImports({ withLeftToInbox: inbox?.enabled === false });
+  const earlier = useEarlierImports();
   const entriesOf = useBroughtEntries();
   const active = listActive(runs);
   const ended = listEnded(runs, earlier.data?.pages.flatMap((page) => page.runs) ?? [], vaultId);
@@ -35,6 +34,11 @@ export function ImportList() {
   const listed = ended.filter((run) => !isMatterOfInbox(run));
   const [isWhole, setWhole] = useState(false);
   const hasMore = isWhole ? earlier.hasNextPage : earlier.hasNextPage || listed.length > SHOWN_AT_FIRST;
+  const { hasNextPage, isFetching, isError, fetchNextPage } = earlier;
+  useEffect(() => {
+    // Whole pages can be matters of the inbox.
+    if (listed.length < SHOWN_AT_FIRST && hasNextPage && !isFetching && !isError) void fetchNextPage();
+  }, [listed.length, hasNextPage, isFetching, isError, fetchNextPage]);
   const isEmpty = active.length + ended.length === 0;
   const isUnused = isEmpty && earlier.isSuccess;
   const list = useRef<HTMLDivElement>(null);

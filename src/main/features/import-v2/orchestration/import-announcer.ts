@@ -1,4 +1,5 @@
 import { ImportRunEventType, ImportV2EventType } from "../../../../../shared/channels/import.ts";
+import { IMPORT_CANCELLED } from "../../../../../shared/imports/import-cancelled.ts";
 import type {
   ImportCancelled,
   ImportCompleted,
@@ -124,7 +125,7 @@ export class ImportAnnouncer {
     const { cancelled, failed } = eventsOf(active);
     this.#tell<ImportCancelled>(active, cancelled, { ...identify(active), reason });
     // Whoever started the import waits for its completion or its failure.
-    this.#tell(active, failed[1], describeFailure(active, { message: "Import cancelled" }));
+    this.#tell(active, failed[1], describeFailure(active, { message: IMPORT_CANCELLED }));
   }
 
   suspended(active: ActiveImport): void {
