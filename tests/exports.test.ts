@@ -30,10 +30,11 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
     ada.page.evaluate((hash) => {
       window.location.hash = hash;
     }, place);
-  const exportIt = async () => {
+  const exportIt = async (told = output) => {
     await ada.click("menuitem", "Export");
     await ada.click("button", "Choose folder");
     await ada.read(output);
+    await ada.read(told);
     await ada.click("button", "Export");
   };
   writeChatGptExport(join(folder, "chatgpt"), 20);
@@ -86,7 +87,7 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.read("Added 3 files");
   await goTo("#/browse?filter=Trips");
   await ada.click("treeitem", /^Trips/, "right");
-  await exportIt();
+  await exportIt("It takes about 12 bytes, since your files come along.");
   await ada.read("Exported “Trips”: 2 documents");
   const papers = readdirSync(join(output, "Papers"), { recursive: true, encoding: "utf8" });
   expect(papers.filter((name) => name.endsWith(".md")).sort()).toEqual([
