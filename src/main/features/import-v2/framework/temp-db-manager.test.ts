@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, statSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { chmod, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { TempDbManager } from "./temp-db-manager.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 function openManager(): TempDbManager {
   const manager = new TempDbManager({ tempDir: join(tempFolder(), "imports") });
@@ -61,3 +63,9 @@ it.skipIf(process.platform === "win32")(
     expect(statSync(tempDir).mode & 0o777).toBe(0o700);
   },
 );
+
+it("works on drives that know no rights of files", async () => {
+  vi.mocked(chmod).mockRejectedValueOnce(new Error("EPERM: operation not permitted"));
+  const { dbPath } = await openManager().create("a");
+  expect(existsSync(dbPath)).toBe(true);
+});

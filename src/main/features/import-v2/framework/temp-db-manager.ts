@@ -31,8 +31,9 @@ export class TempDbManager {
     this.#databases.set(importId, database);
     try {
       await mkdir(this.#tempDir, { recursive: true, mode: USER_ONLY });
-      // Earlier versions have made a folder that everybody could read.
-      await chmod(this.#tempDir, USER_ONLY);
+      // Earlier versions have made a folder that everybody could read. One beside the packages of a vault may lie on a
+      // drive that knows no rights, and refuses to change them.
+      await chmod(this.#tempDir, USER_ONLY).catch(() => {});
       await database.initialize();
     } catch (error) {
       this.#databases.delete(importId);
