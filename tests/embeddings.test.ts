@@ -87,13 +87,22 @@ it("Texts go to a service once its key is known to work, and wait when it is ref
   await ada.press("Enter");
   await ada.read("Can be found by meaning");
 
+  const updateInVain = async (notes: Record<string, string>) => {
+    writeFiles(folder, notes);
+    await beginImport(ada, "markdown");
+    await ada.drop(join(folder, "Notes"));
+    await ada.click("button", "Update");
+    await ada.click("link", "Search by meaning needs you");
+    await ada.click("button", "Open settings");
+  };
+  accepted = "no key for now";
+  await updateInVain({ "Notes/ship.md": "It sails at dawn." });
+  accepted = "good-key";
+  await ada.click("button", "Test");
+  await ada.read("Can be found by meaning");
+
   accepted = "new-key";
-  writeFiles(folder, { "Notes/plane.md": "It lands at midnight." });
-  await beginImport(ada, "markdown");
-  await ada.drop(join(folder, "Notes"));
-  await ada.click("button", "Update");
-  await ada.click("link", "Search by meaning needs you");
-  await ada.click("button", "Open settings");
+  await updateInVain({ "Notes/plane.md": "It lands at midnight." });
   await ada.click("button", "Change key");
   await ada.fill("Your key for OpenAI", accepted);
   await ada.press("Enter");

@@ -243,12 +243,17 @@ export class EmbeddingSubsystem extends SubSystemBaseClass<typeof embeddingChann
         import("./query/embedding-secret-access.ts"),
         import("./operation/resolve-local-embedding-model-path.ts"),
       ]);
-    return tryEmbeddingModel(request, {
+    const trial = await tryEmbeddingModel(request, {
       workerPool: this.#workerPool,
       secrets: embeddingSecretAccess(),
       findLocalModel: () =>
         resolveLocalEmbeddingModelPath(this.#settingsStorage, getFlagCache().getCurrentUserId()),
     });
+    // What waits because the stored key was refused can go on.
+    if (trial.ok && !request.apiKey) {
+      this.publish(EmbeddingEventType.MODEL_CHOSEN, { timestamp: Date.now() });
+    }
+    return trial;
   }
 
   async #includeSource(request: DatastoreInclusion): Promise<{ readonly success: boolean }> {
