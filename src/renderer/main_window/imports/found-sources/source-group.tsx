@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import type { FindingGroup } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { countOf, formatCount } from "../../formats/numbers.ts";
@@ -40,6 +40,12 @@ export function SourceGroup({
   const total = (found.data?.pages[0]?.total ?? 0) - (loaded.length - findings.length);
   const list = useRef<HTMLUListElement>(null);
   useFocusKept(list, findings.length);
+  const { hasNextPage, isFetchingNextPage, isFetchNextPageError, fetchNextPage } = found;
+  // Of the first pages, all may be imported by now.
+  const needsMore = isOpen && findings.length === 0 && hasNextPage && !isFetchNextPageError;
+  useEffect(() => {
+    if (needsMore && !isFetchingNextPage) void fetchNextPage();
+  }, [needsMore, isFetchingNextPage, fetchNextPage]);
   if (total + homes.length === 0) return null;
   const newHomes = homes.filter((home) => !holderOf(home));
   const ids = findings.filter(isImportable).map(({ _id }) => _id);
@@ -75,13 +81,8 @@ export function SourceGroup({
           {isOpen ? "Hide the files" : `Show ${countOf(total, "file")}`}
         </Button>
       )}
-      {isOpen && found.hasNextPage && (
-        <Button
-          kind="quiet"
-          size="small"
-          busy={found.isFetchingNextPage}
-          onClick={() => found.fetchNextPage()}
-        >
+      {isOpen && hasNextPage && (
+        <Button kind="quiet" size="small" busy={isFetchingNextPage} onClick={() => fetchNextPage()}>
           Show more
         </Button>
       )}
