@@ -13,17 +13,17 @@ interface OldFiles {
  * Deletes what was made or changed before that time and is not awaited, but not what links lead to. The folders stay, since
  * somebody may be about to write into them.
  */
-export async function deleteOldFiles(
-  folder: string,
-  { changedBefore, isAwaited, onFailure }: OldFiles,
-): Promise<void> {
+export async function deleteOldFiles(folder: string, options: OldFiles): Promise<void> {
+  const { changedBefore, isAwaited, onFailure } = options;
   const unlessGone = (error: unknown) => {
     if (!hasErrorCode(error, "ENOENT")) onFailure(error);
   };
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(unlessGone);
+  // Others may delete a folder meanwhile, which must not end the work in the rest.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(unlessGone);
   for (const entry of entries ?? []) {
-    const path = join(entry.parentPath, entry.name);
-    if (!entry.isDirectory() && !isAwaited(path)) await deleteIfOld(path, changedBefore).catch(unlessGone);
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await deleteOldFiles(path, options);
+    else if (!isAwaited(path)) await deleteIfOld(path, changedBefore).catch(unlessGone);
   }
 }
 

@@ -34,6 +34,7 @@ import {
 } from "./operations/import-operation-completed.ts";
 import type { OwedRewindsOutcome } from "./owed/owed-rewinds.ts";
 import type { DerivedTexts } from "./texts/derived-texts.ts";
+import { separateTextsClosedBefore } from "./texts/separate-closed-texts.ts";
 import { createTextActions, registerTextWork } from "./texts/text-actions.ts";
 
 export interface AugmentationParts {
@@ -275,7 +276,6 @@ export class AugmentationSubsystem
 
   async #separateTextsClosedBefore(vaultId: string): Promise<void> {
     try {
-      const { separateTextsClosedBefore } = await import("./texts/separate-closed-texts.ts");
       if (await separateTextsClosedBefore(() => this.#connect(vaultId))) this.#announceTexts(vaultId);
     } catch (failure) {
       const error = messageOf(failure);
