@@ -58,7 +58,7 @@ export async function findSpareCopies(datastore: PrunedDatastore): Promise<reado
     const manifest = await readArchivedManifest(datastoreDir, sequence);
     if (!manifest) continue;
     // Whoever chose a single file later had no pictures and the like beside it: the newest folder stays.
-    const isOnlyFolder = manifest.archive.type === "directory" && !hasFolder;
+    const isOnlyFolder: boolean = manifest.archive.type === "directory" && !hasFolder;
     hasFolder ||= isOnlyFolder;
     if (!isOnlyFolder && isOlderAndSpare(sequence, needed)) spare.unshift(sequence);
   }

@@ -140,9 +140,7 @@ export class CodexRuntimeAdapter implements ExternalRuntimeAdapter {
     }
     const launch = await prepareCodexLaunch(configured, {
       ...this.#options,
-      inheritedEnv: secretStore
-        ? await addStoredKey(configured, inheritedEnv, secretStore)
-        : inheritedEnv,
+      inheritedEnv: secretStore ? await addStoredKey(configured, inheritedEnv, secretStore) : inheritedEnv,
     });
     const candidatePath = request.workingDirectory ?? launch.instance.workingDirectory ?? process.cwd();
     const { ok, reason, realPath } = await checkWorkspaceRoot({
