@@ -33,6 +33,7 @@ import { useVault } from "../queries/vault-context.ts";
 import { useVaults } from "../queries/vaults.ts";
 import { placeOfAbout } from "../reading/place-of-block.ts";
 import { goTo, hrefTo } from "../routing/route.ts";
+import { useLockedTasks } from "../settings/schedules/tasks.ts";
 import { useTaskNames } from "../settings/schedules/use-task-names.ts";
 import { nameSource } from "../sources/name-source.ts";
 import { describeEndedExport, STATUS_OF_EXPORT } from "./describe-ended-export.ts";
@@ -116,6 +117,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   const runs = useStore(runStore);
   const exports = useStore(exportRuns);
   const scheduledNames = useTaskNames();
+  const lockedTasks = useLockedTasks();
   const { data: agents } = useAgents();
   const place = JSON.stringify([vaultId, "tasks", filters]);
   const happenings = useMemo(() => {
@@ -191,7 +193,7 @@ function TaskHistory({ filters }: { filters: TaskFilters }) {
   if (!tasks.data) return <TimelineSkeleton />;
   if (happenings.length === 0) {
     const isBusy =
-      listActive(runs).length > 0 ||
+      listActive(runs).length + lockedTasks.length > 0 ||
       jobs?.some(isActiveJob) ||
       textJobs?.some(isUnderWay) ||
       latestScan?.status === "scanning";
