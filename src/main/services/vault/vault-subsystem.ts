@@ -24,6 +24,7 @@ import { deleteVaultProcedure } from "./deletion/delete-vault-procedure.ts";
 import { DeletionNotes } from "./deletion/deletion-notes.ts";
 import { endInterruptedDeletions } from "./deletion/end-interrupted-deletions.ts";
 import { LeftFiles } from "./deletion/left-files.ts";
+import { VaultActivities } from "./deletion/vault-activities.ts";
 import { VaultManifests } from "./manifest/vault-manifests.ts";
 import { refuseApplicationFolders } from "./refuse-application-folders.ts";
 import { LOCATION_TAKEN, refuseForeignLocation } from "./refuse-foreign-location.ts";
@@ -65,6 +66,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
   readonly #deletionsInFlight = new Set<string>();
   readonly #deletionNotes: DeletionNotes;
   readonly #leftFiles: LeftFiles;
+  readonly #activities = new VaultActivities(() => this.#resolve("DatabaseInfra")?.connectionManager);
   readonly #databases: VaultDatabases;
   readonly #activeVault: ActiveVault;
   readonly #dashboard: VaultDashboard;
@@ -141,6 +143,7 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   override async shutdown(): Promise<void> {
     this.#stopFollowingWaiting?.();
+    await this.#activities.close();
     await this.#rebuilds.shutdown();
     await super.shutdown();
   }
@@ -192,10 +195,14 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
 
   /** Calls `forget` for each vault that was deleted with its records since it last got through. */
   async forgetDeletedVaults(forget: (vaultId: string) => Promise<void>): Promise<void> {
-    for (const { vaultId, isDatabaseGoing, isGone } of await this.#deletionNotes.readAll()) {
+    for (const note of await this.#deletionNotes.readAll()) {
+      const { vaultId, isDatabaseGoing, isGone } = note;
       if (!isDatabaseGoing && !isGone) continue;
-      // One that has come back from a copy keeps its conversations.
-      if (!(await this.hasVault(vaultId))) await forget(vaultId);
+      // One that has come back from a copy keeps its conversations and its history.
+      if (!(await this.hasVault(vaultId))) {
+        await forget(vaultId);
+        await this.#activities.erase(note);
+      }
       if (isGone) await this.#deletionNotes.remove(vaultId);
     }
   }
@@ -281,6 +288,8 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
           { duration: STUCK_FILES_NOTICE_MS },
         ),
     });
+    // There can be many, so nobody waits for them.
+    void this.#forgetActivities(vaultId);
     const { success, error, warnings, databaseDeleted, metadataDeleted, filesLeft } = result;
     if (this.#activeVault.id === vaultId) {
       const isDamaged = databaseDeleted || metadataDeleted || !(await this.hasVault(vaultId));
@@ -300,6 +309,16 @@ export class VaultSubsystem extends SubSystemBaseClass<typeof vaultChannelConfig
       ...(filesLeft && { filesLeft }),
       newActiveVaultId,
     };
+  }
+
+  /** Only if its records are gone. What is left, or told a moment later, goes at the next start. */
+  async #forgetActivities(vaultId: string): Promise<void> {
+    try {
+      const note = await this.#deletionNotes.read(vaultId);
+      if (note?.isGone) await this.#activities.erase(note);
+    } catch (error) {
+      this.#logger.warn("Something is left of the history of a deleted vault", { vaultId, error });
+    }
   }
 
   #setupIpcHandlers(): void {

@@ -1,10 +1,7 @@
-import { setImmediate as letOthersWork } from "node:timers/promises";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { deleteEvents } from "../../event-store/delete-events.ts";
 import type { ForgottenThread } from "../memory/threads/forgotten-threads.ts";
-
-// Some hold all that a model has read, and the text index forgets each word of it.
-const EVENTS_AT_ONCE = 5;
 
 // That the user let a program read the vault is also true without the conversation in which they were asked.
 const OF_AGENTS = "type LIKE 'agent.%' AND type NOT LIKE 'agent.external.consent.%'";
@@ -43,28 +40,14 @@ export function listRunsInEvents(
 /** Deletes what the event store tells of a conversation and its runs. */
 export async function eraseEvents(connect: () => QueryConnection, thread: ForgottenThread): Promise<void> {
   const forgotten = { ...thread, runIds: JSON.stringify(thread.runIds) };
-  await eraseSome(connect, connect().all(EVENTS, forgotten));
+  await deleteEvents(connect, connect().all(EVENTS, forgotten));
   await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, forgotten.runIds));
 }
 
 /** Deletes what the event store tells of all conversations. */
 export async function eraseEventsOfAgents(connect: () => QueryConnection): Promise<void> {
-  await eraseSome(connect, connect().all(`SELECT seq FROM events WHERE ${OF_AGENTS}`));
+  await deleteEvents(connect, connect().all(`SELECT seq FROM events WHERE ${OF_AGENTS}`));
   await writeWithoutStalling(connect, (connection) =>
     connection.run("DELETE FROM operations WHERE type LIKE 'agent.%'"),
   );
-}
-
-async function eraseSome(
-  connect: () => QueryConnection,
-  events: readonly { readonly seq: number }[],
-): Promise<void> {
-  for (let start = 0; start < events.length; start += EVENTS_AT_ONCE) {
-    await writeWithoutStalling(connect, (connection) => {
-      for (const { seq } of events.slice(start, start + EVENTS_AT_ONCE)) {
-        connection.run("DELETE FROM events WHERE seq = ?", seq);
-      }
-    });
-    await letOthersWork();
-  }
 }

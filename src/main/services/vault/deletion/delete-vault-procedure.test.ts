@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { ToastEventType } from "../../../../../shared/channels/toast.ts";
@@ -288,6 +297,39 @@ describe("the start after a kill", () => {
       expect(forget).not.toHaveBeenCalled();
     });
   });
+});
+
+it("leaves nothing in the history that names a source of the vault, at the latest at the next start", async () => {
+  const { api, create, scheduler, start, subsystem } = await startVaults();
+  const { connectionManager, migrationManager } = api.infra;
+  expect(await migrationManager.migrate("eventstore.db", "eventstore")).toMatchObject({ success: true });
+  const history = connectionManager.getConnection("eventstore.db");
+  const tell = (vaultId: string, source: string) => {
+    const ofVault = { vault_id: vaultId, data: JSON.stringify({ datastoreName: source }) };
+    const ofSchedule = { data: JSON.stringify({ taskId: `task of ${vaultId}`, name: source }) };
+    const opened = { data: JSON.stringify({ vault: { id: vaultId, name: source } }) };
+    for (const [type, event] of Object.entries({
+      ...{ "import.completed": ofVault, "schedule.registered": ofSchedule, "vault.opened": opened },
+    })) {
+      addRow(history, "events", { seq: null, id: `${type} ${vaultId} ${source}`, type, ...event });
+    }
+    addRow(history, "operations", { correlation: `${vaultId} ${source}`, type: "import", ...ofVault });
+  };
+  const read = (ending: string) => readFileSync(history.raw.name + ending, "latin1");
+  const findNames = () => [...new Set((read("") + read("-wal")).match(/\w+quokka/g))].sort();
+  const [kept, removed, gone] = [await create("One"), await create("Two"), await create("Three")];
+  tell(kept.id, "keptquokka");
+  tell(removed.id, "removedquokka");
+  tell(gone.id, "gonequokka");
+  scheduler.add(`task of ${gone.id}`, gone.id);
+  await subsystem.handleDeleteVault({ vaultId: removed.id, deleteFiles: false });
+  await subsystem.handleDeleteVault({ vaultId: gone.id, deleteFiles: true });
+  await vi.waitFor(() => expect(findNames()).toEqual(["keptquokka", "removedquokka"]), 10_000);
+
+  tell(gone.id, "latequokka");
+  const next = await start();
+  await next.forgetDeletedVaults(async () => {});
+  expect(findNames()).toEqual(["keptquokka", "removedquokka"]);
 });
 
 it("a deletion without files forgets the vault only", async () => {

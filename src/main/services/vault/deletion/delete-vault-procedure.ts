@@ -81,6 +81,7 @@ class VaultDeletion {
   readonly #notes: DeletionNotes;
   readonly #leftFiles: LeftFiles;
   readonly #warnings: string[] = [];
+  #taskIds: string[] = [];
   #tasks: SuspendedTasks = { blockedTaskIds: [], suspendedTaskIds: [] };
   #databaseDeleted = false;
   #metadataDeleted = false;
@@ -106,10 +107,11 @@ class VaultDeletion {
     if (!scheduler) return this.#finish("SchedulerSubsystem unavailable for vault deletion");
     try {
       const taskIds = findVaultTasks(scheduler, vaultId);
+      this.#taskIds = taskIds;
       const running = taskIds.find((taskId) => scheduler.isTaskExecuting(taskId));
       if (running) return this.#finish(describeRunningTask(scheduler, running));
       const suspendedTaskIds = taskIds.filter((taskId) => scheduler.getTask(taskId)?.enabled);
-      await this.#notes.write({ vaultId, suspendedTaskIds });
+      await this.#notes.write({ vaultId, taskIds, suspendedTaskIds });
       this.#tasks = await suspendVaultImportTasks(scheduler, taskIds, this.#logger);
       await this.#services.cancelImports?.();
       await this.#whileNobodyWrites(() => this.#deleteData(databasePath, dataPath));
@@ -128,11 +130,11 @@ class VaultDeletion {
     return this.#finish();
   }
 
-  /** What was said about records that are gone is still to be forgotten, also when the schedules could not be removed. */
+  /** What was said and done about records that are gone is still to be forgotten, also when the schedules could not be removed. */
   async #endNote(): Promise<void> {
-    const vaultId = this.#vaultId;
+    const [vaultId, taskIds] = [this.#vaultId, this.#taskIds];
     const isGone = this.#databaseDeleted && this.#metadataDeleted;
-    await (isGone ? this.#notes.write({ vaultId, isGone }) : this.#notes.remove(vaultId));
+    await (isGone ? this.#notes.write({ vaultId, taskIds, isGone }) : this.#notes.remove(vaultId));
   }
 
   /** Whoever waits for his turn meanwhile finds no vault any more. */
@@ -154,7 +156,7 @@ class VaultDeletion {
     await this.#closeConnections(databasePath);
     if (this.#deleteFiles) {
       await this.#dropVectors();
-      await this.#notes.write({ vaultId: this.#vaultId, isDatabaseGoing: true });
+      await this.#notes.write({ vaultId: this.#vaultId, taskIds: this.#taskIds, isDatabaseGoing: true });
       await this.#deleteDatabase();
     }
     await this.#deleteRecord();

@@ -20,12 +20,12 @@ interface DeletionServices {
 export async function endInterruptedDeletions(services: DeletionServices): Promise<void> {
   const notes = new DeletionNotes(services.vaults.config.appDataPath);
   for (const note of await notes.readAll()) {
-    const { vaultId, files, isDatabaseGoing, isGone } = note;
+    const { vaultId, taskIds, files, isDatabaseGoing, isGone } = note;
     if (isGone) continue;
     try {
       await endDeletion(note, services);
       if (files) await services.leftFiles.remember({ vaultId, dataPath: files.dataPath });
-      await (isDatabaseGoing ? notes.write({ vaultId, isGone: true }) : notes.remove(vaultId));
+      await (isDatabaseGoing ? notes.write({ vaultId, taskIds, isGone: true }) : notes.remove(vaultId));
     } catch (error) {
       services.logger.error("An interrupted vault deletion could not be ended", { vaultId, error });
       // Whoever uses the vault from now on must not lose it at a later start.
