@@ -18,7 +18,8 @@ export function buildTelegramDomainAst(text: string, metadata: PlainRecord | und
   const entities = entitiesOf(metadata?.original);
   // What happened in a chat is told by the importer alone.
   if (entities.length === 0) return buildPlainTextDomainAst(text, metadata);
-  const nodes = entities.flatMap((entity) => telegramEntityToNode(entity) ?? []);
+  const described = { text: textBehind(entities, text) };
+  const nodes = [...entities, described].flatMap((entity) => telegramEntityToNode(entity) ?? []);
   const ast = { type: "root", metadata, children: [parentNode("paragraph", ...nodes)] };
   return { type: "DomainAST", ast, tool: "custom", domain: "telegram" };
 }
@@ -45,6 +46,12 @@ export function telegramEntityToNode({ type, text, href, language }: TelegramEnt
     default:
       return textNode(text);
   }
+}
+
+/** The importer tells below the words of a message what else it holds, such as a poll. */
+function textBehind(entities: readonly TelegramEntity[], text: string): string {
+  const words = entities.map((entity) => (typeof entity.text === "string" ? entity.text : "")).join("");
+  return text.startsWith(words) ? text.slice(words.length) : "";
 }
 
 /** Older exports have them only in the text itself, between mere strings. */

@@ -34,6 +34,13 @@ describe("messages of Telegram", () => {
     expect(read("See this", "telegram", { original }).marked).toEqual(["emphasis: this"]);
   });
 
+  it("show below their formatting what else they hold", () => {
+    const original = { text_entities: [{ type: "bold", text: "Vote!" }] };
+    const { text, marked } = read("Vote!\nPoll: Pizza?\nYes (3)", "telegram", { original });
+    expect(text).toBe("\uFFFCVote!\nPoll: Pizza?\nYes (3)");
+    expect(marked).toEqual(["strong: Vote!"]);
+  });
+
   it.each([undefined, { original: { text: "a *b*" } }, { original: { text: "", text_entities: [] } }])(
     "without any formatting are plain text: %j",
     (metadata) => {

@@ -21,6 +21,7 @@ import {
 import type { ExportMedia } from "./media/export-media.ts";
 import { extractMessageText } from "./message-text.ts";
 import type { ExportedChat } from "./read-export.ts";
+import { titleOfChat } from "./title-of-chat.ts";
 import { ACCOUNT_UID, uidOfChat, uidOfMessage } from "./uids.ts";
 
 const KEPT_OF_MESSAGE: readonly string[] = [
@@ -92,7 +93,7 @@ export class ExportBlocks {
     const { id, name, type, facts } = chat;
     const { messageCount } = facts;
     const { processed_data, display_metadata } = describeKind("chat");
-    return this.#createBlock(uidOfChat(chat), name || `Chat ${id}`, {
+    return this.#createBlock(uidOfChat(chat), titleOfChat(chat) ?? `Chat ${id}`, {
       ...{ ctime: facts.earliest ?? null, mtime: facts.latest ?? null },
       ...{ container, sequence, is_boundary: true, is_entry: true },
       metadata: {

@@ -8,6 +8,21 @@ const id = z.union([z.string(), z.number()]).nullish().catch(null);
 const list = z.array(z.unknown()).nullish().catch(null);
 const anything = z.unknown().optional();
 
+const wording = z
+  .union([z.string(), z.array(z.unknown())])
+  .nullish()
+  .catch(null);
+
+const PersonSchema = z.object({ first_name: text, last_name: text, phone_number: text });
+
+const PollSchema = z.object({
+  question: wording,
+  answers: z
+    .array(z.object({ text: wording, voters: number }))
+    .nullish()
+    .catch(null),
+});
+
 const MessageSchema = z.object({
   id,
   type: text,
@@ -22,10 +37,7 @@ const MessageSchema = z.object({
   action: text,
   title: text,
   members: list,
-  text: z
-    .union([z.string(), z.array(z.unknown())])
-    .nullish()
-    .catch(null),
+  text: wording,
   photo: text,
   file: text,
   media_type: text,
@@ -44,11 +56,14 @@ const MessageSchema = z.object({
     .catch(null),
   discard_reason: text,
   inline_bot_buttons: list,
-  location_information: anything,
+  poll: PollSchema.nullish().catch(null),
+  place_name: text,
+  address: text,
+  location_information: z.object({ latitude: number, longitude: number }).nullish().catch(null),
+  contact_information: PersonSchema.nullish().catch(null),
   saved_from: anything,
 });
 
-const PersonSchema = z.object({ first_name: text, last_name: text, phone_number: text });
 const OwnerSchema = PersonSchema.extend({ user_id: id, username: text });
 const ContactSchema = PersonSchema.extend({ date: text, date_unixtime: id });
 const ChatSchema = z.object({ id, name: text, type: text });

@@ -131,6 +131,46 @@ it("loses no message for a number that is missing or was given twice", async () 
   expect(new Set(uids).size).toBe(4);
 });
 
+const POLL = {
+  question: "Where do we eat?",
+  answers: [
+    { text: "Pizza", voters: 3, chosen: true },
+    { text: ["At ", { type: "bold", text: "home" }], voters: 0 },
+  ],
+};
+const CAFE = { latitude: 52.527, longitude: 13.387 };
+const ANN = { first_name: "Ann", last_name: "Lee", phone_number: "+49 30 1234" };
+
+it.each([
+  [{ poll: POLL }, "Poll: Where do we eat?\nPizza (3)\nAt home (0)"],
+  [{ poll: POLL, text: "Vote!" }, "Vote!\nPoll: Where do we eat?\nPizza (3)\nAt home (0)"],
+  [
+    { place_name: "Café Mitte", address: "Torstraße 1", location_information: CAFE },
+    "Place: Café Mitte, Torstraße 1",
+  ],
+  [{ location_information: CAFE }, "Place: 52.527, 13.387"],
+  [{ contact_information: ANN }, "Contact: Ann Lee, +49 30 1234"],
+  [{ type: "service", action: "edit_group_title", title: "Team" }, 'Changed the group\'s name to "Team"'],
+])("says what a message shares or changes: %j", async (fields, text) => {
+  const { find } = await importExport({ id: 5, messages: [message(1, { text: "", ...fields })] });
+  expect(find("telegram_msg_telegram_chat_5_1")?.content).toBe(text);
+});
+
+it("names the chats that everybody has", async () => {
+  const types = ["saved_messages", "replies", "verification_codes", "personal_chat"];
+  const list = types.map((type, id) => ({ id, type, messages: [] }));
+  const { blocks } = await importExport({ chats: { list } });
+  const titles = blocks
+    .slice(1)
+    .map(({ content, metadata }) => [content, metadata.entity?.properties?.title]);
+  expect(titles).toEqual([
+    ["Saved Messages", "Saved Messages"],
+    ["Replies", "Replies"],
+    ["Verification Codes", "Verification Codes"],
+    ["Chat 3", undefined],
+  ]);
+});
+
 it("says how many files of messages the export lacks", async () => {
   const photos = [
     "photos/a.jpg",

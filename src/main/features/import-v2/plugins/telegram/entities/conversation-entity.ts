@@ -3,6 +3,7 @@ import { ChatShapes } from "../../../shared/vocabulary/shapes.ts";
 import type { ChatFacts } from "../chat-facts.ts";
 import { classifyChatType } from "../chat-types.ts";
 import type { TelegramChat } from "../export-records.ts";
+import { titleOfChat } from "../title-of-chat.ts";
 
 /** What the export doesn't date has the time of its block: that of the import would change it each time. */
 const UNKNOWN_TIME = new Date(0);
@@ -27,7 +28,7 @@ function detectConversationVariant({ type }: TelegramChat): string {
 
 const mapConversationProperties = (chat: TelegramChat, facts: ChatFacts, variant: string) => ({
   conversation_id: String(chat.id),
-  title: chat.name || undefined,
+  title: titleOfChat(chat),
   created_at: (facts.earliest ?? UNKNOWN_TIME).toISOString(),
   updated_at: (facts.latest ?? UNKNOWN_TIME).toISOString(),
   turn_count: facts.messageCount,
