@@ -52,14 +52,12 @@ export interface DeletedDatastore {
   readonly name: string | null;
 }
 
-/** Deleted datastores whose folders were to stay. */
-export function listDeletedDatastoresOfKeptFolders(vault: QueryConnection): DeletedDatastore[] {
+/** Their folders may still be there: they were to stay, could not be removed, or lay on a drive that was away. */
+export function listDeletedDatastores(vault: QueryConnection): DeletedDatastore[] {
   return vault.all<DeletedDatastore>(
-    `SELECT kept.value AS guid, max(iif(json_valid(deletion.metadata), deletion.metadata ->> 'datastoreName', NULL)) AS name
-     FROM vault_settings AS kept JOIN event_delete AS deletion ON deletion.datastore_guid = kept.value
-     WHERE kept.key GLOB ? AND kept.value NOT IN (SELECT guid FROM datastore)
-     GROUP BY kept.value`,
-    `${KEY_PREFIX}*`,
+    `SELECT datastore_guid AS guid, max(iif(json_valid(metadata), metadata ->> 'datastoreName', NULL)) AS name
+     FROM event_delete WHERE datastore_guid NOT IN (SELECT guid FROM datastore)
+     GROUP BY datastore_guid`,
   );
 }
 

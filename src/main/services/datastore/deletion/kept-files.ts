@@ -1,6 +1,6 @@
 import {
   listDatastoreFolders,
-  listDeletedDatastoresOfKeptFolders,
+  listDeletedDatastores,
   releaseDatastoreFolder,
 } from "../../../database/vault/kept-datastore-folders.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
@@ -8,7 +8,7 @@ import type { DatastoreServices } from "../datastore-services.ts";
 import type { ReconcilerAccess } from "../maintenance/reconciler-access.ts";
 import type { DeleteKeptFilesRequest, DeleteKeptFilesResponse } from "../storage/storage-records.ts";
 
-/** Files that were to stay when their datastores were deleted. */
+/** Files that have stayed when their datastores were deleted. */
 export class KeptFiles {
   readonly #services: DatastoreServices;
   readonly #access: Pick<ReconcilerAccess, "deleteOrphanDatastoreDir">;
@@ -25,9 +25,9 @@ export class KeptFiles {
   }: DeleteKeptFilesRequest): Promise<DeleteKeptFilesResponse> => {
     const vault = await openUserVault(vaultId, this.#services);
     const folders = await listDatastoreFolders(vault.path);
-    const kept = listDeletedDatastoresOfKeptFolders(vault.connect());
+    const deleted = listDeletedDatastores(vault.connect());
     let failedCount = 0;
-    for (const { guid } of kept) {
+    for (const { guid } of deleted) {
       if (!datastoreGuids.includes(guid) || !folders.includes(guid)) continue;
       const isGone = await this.#access.deleteOrphanDatastoreDir(vault.id, guid);
       if (isGone) await vault.write((connection) => releaseDatastoreFolder(connection, guid));

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
@@ -44,16 +44,17 @@ async function startVault(...names: readonly string[]) {
   const services = { dbInfra, contextService, logger } as unknown as DatastoreServices;
   const worker = new PackageWorker(logger);
   onTestFinished(() => worker.shutdown());
-  const datastores = { listDatastores: async () => [] };
+  const datastores = { listDatastores: async () => [{ guid: "live", name: "Live" }] as never };
   return {
     vault: api.vault(VAULT),
     storageUses: new StorageUses({ ...services, datastores, worker }),
     keptFiles: new KeptFiles(services, new ReconcilerAccess(services, { warning() {} })),
+    unplug: () => renameSync(join(folder, VAULT), join(folder, "unplugged")),
     listFolders: () => readdirSync(join(folder, VAULT, "datastores")).sort(),
   };
 }
 
-it("lists files that stayed when their datastores were deleted, and deletes no others", async () => {
+it("lists files that have stayed when their datastores were deleted, for whatever reason, and deletes no others", async () => {
   const { keptFiles, listFolders, storageUses, vault } = await startVault("mail", "notes", "live", "lost");
   for (const [datastore_guid, metadata] of [
     ["mail", '{"datastoreName":"Mail"}'],
@@ -64,7 +65,7 @@ it("lists files that stayed when their datastores were deleted, and deletes no o
     addRow(vault, "event_delete", { event_id, datastore_guid, metadata });
   }
   addRow(vault, "datastore", { guid: "live", datasource: addRow(vault, "datasource", {}) });
-  keepDatastoreFolders(vault, ["mail", "notes", "unplugged", "lost"]);
+  keepDatastoreFolders(vault, ["mail", "unplugged", "lost"]);
 
   const { deletedDatastores } = await storageUses.measure({ vaultId: VAULT });
   expect(deletedDatastores).toEqual([
@@ -74,7 +75,14 @@ it("lists files that stayed when their datastores were deleted, and deletes no o
   const request = { vaultId: VAULT, datastoreGuids: ["mail", "live", "lost", "unplugged", ".."] };
   expect(await keptFiles.delete(request)).toEqual({ failedCount: 0 });
   expect(listFolders()).toEqual(["live", "lost", "notes"]);
-  expect(listKeptDatastoreFolders(vault).sort()).toEqual(["lost", "notes", "unplugged"]);
+  expect(listKeptDatastoreFolders(vault).sort()).toEqual(["lost", "unplugged"]);
+});
+
+it("knows of no datastore what it takes while the vault’s drive is away", async () => {
+  const { storageUses, unplug } = await startVault("live");
+  expect(await storageUses.measure({ vaultId: VAULT })).toMatchObject({ failedCount: 0 });
+  unplug();
+  expect(await storageUses.measure({ vaultId: VAULT })).toMatchObject({ datastores: [], failedCount: 1 });
 });
 
 it.each([

@@ -1,7 +1,8 @@
+import { access } from "node:fs/promises";
 import { join } from "node:path";
 import {
   listDatastoreFolders,
-  listDeletedDatastoresOfKeptFolders,
+  listDeletedDatastores,
 } from "../../../database/vault/kept-datastore-folders.ts";
 import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
@@ -38,6 +39,8 @@ export class StorageUses {
     const measured = await mapConcurrently(wanted, DATASTORES_AT_ONCE, async (datastore) => {
       const { guid, name } = datastore;
       try {
+        // Whatever lies on a drive that is away would count as nothing.
+        await access(vault.path);
         return { guid, name, ...(await worker.run("measureDatastore", locateForThread(vault, datastore))) };
       } catch (error) {
         const details = { vaultId, datastoreGuid: guid, error: messageOf(error) };
@@ -58,7 +61,7 @@ export class StorageUses {
 
   async #measureKeptFolders({ connect, path }: UserVault): Promise<StorageUse["deletedDatastores"]> {
     const folders = await listDatastoreFolders(path);
-    const kept = listDeletedDatastoresOfKeptFolders(connect()).filter(({ guid }) => folders.includes(guid));
+    const kept = listDeletedDatastores(connect()).filter(({ guid }) => folders.includes(guid));
     return mapConcurrently(kept, DATASTORES_AT_ONCE, async (datastore) => {
       const folder = join(path, "datastores", datastore.guid);
       return { ...datastore, bytes: await this.#services.worker.run("measureFolder", folder) };
