@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { useStore } from "../bridge/store.ts";
 import { runStore } from "../imports/import-runs.ts";
@@ -9,6 +10,10 @@ const GOING_BACK: SourceState = { kind: "going-back", label: "Going back" };
 
 export function useSourceState(datastore: UiDatastore): SourceState | null {
   const isGoingBack = useStore(goingBackStore).has(datastore.guid);
-  const state = describeState(datastore, useStore(deletionStore), useStore(runStore));
-  return isGoingBack ? GOING_BACK : state;
+  const deletions = useStore(deletionStore);
+  // As text, which stays the same while the news of an import concerns other sources: there can be thousands.
+  const state = useSyncExternalStore(runStore.subscribe, () =>
+    JSON.stringify(describeState(datastore, deletions, runStore.value)),
+  );
+  return isGoingBack ? GOING_BACK : (JSON.parse(state) as SourceState | null);
 }
