@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
@@ -8,7 +8,7 @@ import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
 
-it("A vault that is deleted while its drive is unplugged leaves nothing on it", {
+it("A vault that is deleted while its drive is unplugged leaves nothing on it, nor in the application", {
   timeout: 120_000,
 }, async () => {
   const computer = tempFolder();
@@ -30,13 +30,16 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it", 
   await ada.read(folder);
   await ada.click("button", "Create vault");
   await ada.find("button", "Vault: Letters");
-  choose(join(computer, "export"));
-  writeChatGptExport(join(computer, "export"), 3);
+  choose(join(computer, "exportquokka"));
+  writeChatGptExport(join(computer, "exportquokka"), 3);
   await beginChatGptImport(ada);
   await ada.click("button", "Choose folder");
   await ada.click("button", "Import");
   await ada.read("and 1 file");
   expect(readdirSync(join(folder, "datastores"))).toHaveLength(1);
+
+  const readWindow = () => ada.page.evaluate(() => JSON.stringify(localStorage));
+  expect(await readWindow()).toContain("exportquokka");
 
   renameSync(drive, `${drive}, unplugged`);
   await ada.page.evaluate(() => {
@@ -51,6 +54,7 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it", 
   await ada.click("button", "Delete vault");
   await ada.read(`Deleted “Letters”, but for its files in ${folder}, which can’t be reached.`);
   expect(existsSync(drive)).toBe(false);
+  await expect.poll(readWindow).not.toContain("exportquokka");
   first.process.kill("SIGKILL");
   await first.ended;
 
@@ -59,4 +63,7 @@ it("A vault that is deleted while its drive is unplugged leaves nothing on it", 
   ada = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await ada.find("button", "Vault: My Vault");
   await expect.poll(() => readdirSync(folder)).toEqual(["mine.txt"]);
+  const history = join(userDataFolder, "config/database/eventstore.db");
+  const readHistory = () => readFileSync(history, "latin1") + readFileSync(`${history}-wal`, "latin1");
+  await expect.poll(readHistory, { timeout: 20_000 }).not.toContain("exportquokka");
 });

@@ -22,6 +22,7 @@ import { followQuestions } from "./questions/use-questions.ts";
 import { followLinks } from "./routing/follow-links.ts";
 import { followPlaces } from "./routing/places.ts";
 import { followTasks } from "./settings/schedules/tasks.ts";
+import { forgetLostVaults } from "./vaults/forget-vaults.ts";
 import { followRebuilds } from "./vaults/vault-rebuilds.ts";
 import { Welcome } from "./welcome/welcome-part.ts";
 
@@ -41,6 +42,7 @@ followTasks();
 followRebuilds();
 followLinks();
 followPlaces();
+forgetLostVaults();
 // They come in development only.
 bridge.on(SharedUiChannel.DEBUG_EVENTS, (event) => console.debug(event));
 // React would show nothing for a third of a second if it had to wait for them itself.

@@ -1,19 +1,21 @@
-import { VaultEventType, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
-import { bridge } from "./bridge.ts";
 import { remembered } from "./remembered.ts";
 import type { Store } from "./store.ts";
-import type { PushedEvent } from "./use-pushed.ts";
 
-/** Like `remembered`, apart for each vault. Nothing stays of a vault that is deleted. */
+const KEY_OF_VAULT = /^kestrune\.[^.]+\.(vault-[^ ]+)$/;
+
+/** Like `remembered`, apart for each vault. */
 export function rememberedPerVault<Value>(name: string, initial: Value): (vaultId: string) => Store<Value> {
   const stores = new Map<string, Store<Value>>();
-  const storeOf = (vaultId: string) => {
+  return (vaultId) => {
     const store = stores.get(vaultId) ?? remembered(`${name}.${vaultId}`, initial);
     stores.set(vaultId, store);
     return store;
   };
-  bridge.on<PushedEvent<{ vaultId: string }>>(VaultRendererChannel.VAULT_UPDATES, ({ type, data }) => {
-    if (type === VaultEventType.VAULT_DELETED) storeOf(data.vaultId).set(initial);
-  });
-  return storeOf;
+}
+
+export function forgetRemembered(isGone: (vaultId: string) => boolean): void {
+  for (const key of Object.keys(localStorage)) {
+    const [, vaultId] = KEY_OF_VAULT.exec(key) ?? [];
+    if (vaultId && isGone(vaultId)) localStorage.removeItem(key);
+  }
 }

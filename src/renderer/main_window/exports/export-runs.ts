@@ -68,6 +68,9 @@ export function noteExport(run: ExportRun, stop?: () => void): void {
   exportRuns.set((runs) => [run, ...runs.filter(({ id }) => id !== run.id)].slice(0, KEPT_RUNS));
 }
 
+export const forgetExports = (isGone: (run: ExportRun) => boolean): void =>
+  exportRuns.set((runs) => (runs.some(isGone) ? runs.filter((run) => !isGone(run)) : runs));
+
 export function endExport(id: string, end: Partial<ExportRun>): void {
   const run = exportRuns.value.find((each) => each.id === id);
   // One that was stopped fails a moment later.

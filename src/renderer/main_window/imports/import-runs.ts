@@ -99,6 +99,9 @@ export async function updateByHand<Answer>(
 export const noteRun = (importId: string, change: Partial<ImportRun>): void =>
   update((runs) => changeRun(runs, importId, change));
 
+export const forgetRuns = (isGone: (run: ImportRun) => boolean): void =>
+  update((runs) => (runs.some(isGone) ? runs.filter((run) => !isGone(run)) : runs));
+
 function update(change: (runs: ImportRuns) => ImportRuns): void {
   const before = runStore.value;
   const events = heard;
@@ -112,6 +115,7 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
   // Progress comes several times a second, and is asked for anew after a reload.
   const isNews =
     turned.length > 0 ||
+    runs.length < before.length ||
     runs.some(({ isRepeated, isByHand }, index) => {
       const earlier = before[index];
       return isRepeated !== earlier?.isRepeated || isByHand !== earlier?.isByHand;

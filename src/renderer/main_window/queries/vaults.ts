@@ -2,6 +2,7 @@ import { queryOptions, useQuery, useSuspenseQuery } from "@tanstack/react-query"
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
 import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts";
 import { ask } from "../bridge/ask.ts";
+import { accountQuery } from "./account.ts";
 import { queryClient } from "./query-client.ts";
 import { QueryFamily } from "./query-family.ts";
 
@@ -23,6 +24,14 @@ export function activeVaultId(): string {
 export const useVaults = (userId: string) =>
   useQuery({
     queryKey: [QueryFamily.VAULTS, "of-user", userId],
-    queryFn: async () =>
-      (await ask<{ vaults: VaultInfo[] }>(VaultIpcChannel.GET_USER_VAULTS, { userId })).vaults,
+    queryFn: () => fetchVaults(userId),
   });
+
+/** Of all on the user's list. */
+export async function listVaultIds(): Promise<readonly string[]> {
+  const { user } = await queryClient.ensureQueryData(accountQuery);
+  return (await fetchVaults(user.id)).map(({ id }) => id);
+}
+
+const fetchVaults = async (userId: string) =>
+  (await ask<{ vaults: VaultInfo[] }>(VaultIpcChannel.GET_USER_VAULTS, { userId })).vaults;

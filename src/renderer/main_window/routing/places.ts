@@ -1,8 +1,5 @@
 import { useEffect } from "react";
-import { VaultEventType, VaultRendererChannel } from "../../../../shared/channels/vault.ts";
-import { bridge } from "../bridge/bridge.ts";
-import type { PushedEvent } from "../bridge/use-pushed.ts";
-import { forgetAddresses, keepAddress, recallAddress } from "./kept-addresses.ts";
+import { keepAddress, recallAddress } from "./kept-addresses.ts";
 import { placeOf } from "./place-of.ts";
 import { goTo, hrefTo, parseRoute } from "./route.ts";
 
@@ -21,9 +18,6 @@ const stepOfHistory = (): string => window.navigation.currentEntry?.key ?? "";
 /** Keeps what is open in each place, for whoever comes back to it. To be called before anything is shown. */
 export function followPlaces(): void {
   window.addEventListener("hashchange", note);
-  bridge.on<PushedEvent<{ vaultId: string }>>(VaultRendererChannel.VAULT_UPDATES, ({ type, data }) => {
-    if (type === VaultEventType.VAULT_DELETED) forgetAddresses((kept) => kept.vaultId === data.vaultId);
-  });
 }
 
 function note(): void {

@@ -4,6 +4,7 @@ import type { VaultInfo } from "../../../main/filesystem/vaults/vault-service.ts
 import type { VaultDeletion } from "../../../main/services/vault/vault-channel-config.ts";
 import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
+import { forgetVaults } from "./forget-vaults.ts";
 import { rememberVault } from "./removed-vaults.ts";
 import { RunningImports, useRunningImports } from "./running-imports.tsx";
 import { closeVaultDialog } from "./vault-dialog-state.ts";
@@ -23,6 +24,7 @@ export function DeleteVaultDialog({ vault }: { vault: VaultInfo }) {
     // Before another vault is shown: the frame and its dialogs go with the active one.
     closeVaultDialog();
     await refetchVaults();
+    forgetVaults((vaultId) => vaultId === vault.id);
     if (filesLeft) tellWhatIsLeft(vault.name, filesLeft);
     else notify("success", deleteFiles ? `Deleted “${vault.name}”` : `Removed “${vault.name}” from the list`);
   };

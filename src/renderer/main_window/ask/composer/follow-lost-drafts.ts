@@ -1,13 +1,11 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
-import { VaultIpcChannel } from "../../../../../shared/channels/vault.ts";
 import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { accountQuery } from "../../queries/account.ts";
-import { queryClient } from "../../queries/query-client.ts";
+import { listVaultIds } from "../../queries/vaults.ts";
 import { forgetAddresses, listKeptAddresses } from "../../routing/kept-addresses.ts";
 import { parseRoute } from "../../routing/route.ts";
 import { markRead, unreadThreads } from "../live/unread.ts";
@@ -35,9 +33,7 @@ function forgetConversation(threadId: string): void {
 
 async function forgetLostDrafts(): Promise<void> {
   try {
-    const vaultIds = await listVaults();
-    forgetAddresses(({ vaultId }) => !vaultIds.includes(vaultId));
-    const notBegun = vaultIds.map((id) => draftKey(id, undefined));
+    const notBegun = (await listVaultIds()).map((id) => draftKey(id, undefined));
     const known = new Set([...listDraftKeys(), ...unreadThreads.value, ...listOpenConversations()]);
     for (const key of known) {
       const isThere = notBegun.includes(key) || (await findThread(key)) !== null;
@@ -56,13 +52,6 @@ const listOpenConversations = (): string[] =>
     const [screen, threadId] = parseRoute(address).parts;
     return screen === "ask" && threadId ? [threadId] : [];
   });
-
-async function listVaults(): Promise<readonly string[]> {
-  const { user } = await queryClient.ensureQueryData(accountQuery);
-  const request = { userId: user.id };
-  const { vaults } = await ask<{ vaults: { id: string }[] }>(VaultIpcChannel.GET_USER_VAULTS, request);
-  return vaults.map(({ id }) => id);
-}
 
 const findThread = (threadId: string) =>
   ask<AgentThreadSummary | null>(AgentIpcChannel.GET_THREAD, { threadId });
