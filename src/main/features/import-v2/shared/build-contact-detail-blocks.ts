@@ -26,10 +26,16 @@ interface WebAddress {
   readonly label?: string;
 }
 
-interface SocialProfile {
+export interface SocialProfile {
   readonly platform: string;
   readonly username: string;
   readonly url?: string;
+}
+
+export interface RelatedPerson {
+  readonly name: string;
+  /** Such as "spouse". */
+  readonly label: string;
 }
 
 /** What a source knows about a contact, and the block that stands for the contact itself. */
@@ -47,6 +53,9 @@ export interface ContactDetailInput {
   readonly birthday?: string;
   readonly notes?: string;
   readonly groups?: readonly string[];
+  readonly relatedPeople?: readonly RelatedPerson[];
+  readonly nicknames?: readonly string[];
+  readonly phoneticName?: string;
 }
 
 const EMPTY_PROPERTY_FLAGS = DEFAULT_PROPERTY_FLAGS;
@@ -64,6 +73,7 @@ type MakeBlock = (
 export function buildContactDetailBlocks(contact: ContactDetailInput): PluginBlockOutput[] {
   const { organization = {}, emails = [], phones = [], addresses = [], urls = [] } = contact;
   const { socials = [], birthday, notes, groups = [] } = contact;
+  const { relatedPeople = [], nicknames = [], phoneticName } = contact;
   const { name, title, role, department } = organization;
   const makeBlock = blockMakerOf(contact);
   return [
@@ -94,6 +104,13 @@ export function buildContactDetailBlocks(contact: ContactDetailInput): PluginBlo
     ...ifAny(birthday).map((date, index) => makeBlock("birthday", index, date, { date })),
     ...ifAny(notes).map((text, index) => makeBlock("note", index, text, { text })),
     ...groups.map((group, index) => makeBlock("group", index, group, { group })),
+    ...relatedPeople.map(({ name, label }, index) =>
+      makeBlock("related", index, labelled(label, name), { name, label }),
+    ),
+    ...nicknames.map((nickname, index) => makeBlock("nickname", index, nickname, { nickname })),
+    ...ifAny(phoneticName).map((text, index) =>
+      makeBlock("phonetic-name", index, text, { phonetic_name: text }),
+    ),
   ];
 }
 

@@ -20,6 +20,13 @@ it.each([
     { label: "Birthday", value: expect.stringMatching(/^(?=.*12).*1985/), address: null },
   ],
   ["birthday", { date: "in May" }, { label: "Birthday", value: "in May", address: null }],
+  ["related", { name: "Ann", label: "spouse" }, { label: "Spouse", value: "Ann", address: null }],
+  ["social", { platform: "icq", username: "12" }, { label: "ICQ", value: "12", address: null }],
+  [
+    "social",
+    { platform: "twitter", username: "ann", url: "https://b.c/ann" },
+    { label: "Twitter", value: "ann", address: "https://b.c/ann" },
+  ],
   ["group", { group: "item1" }, null],
 ])("writes a contact’s %s %j", (kind, normalized, expected) => {
   expect(read(kind, normalized)).toEqual(expected);

@@ -2,6 +2,8 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** What stands beside the name of a contact. */
 export interface Contact {
+  /** Nicknames, and how the name is spoken. */
+  readonly otherNames: readonly string[];
   /** Such as "Baker, Mill". */
   readonly position: string;
   /** Photos that the card only names. Nothing is fetched. */
@@ -24,16 +26,22 @@ const KINDS: Readonly<Record<string, readonly [member: string, name: string]>> =
   url: ["url", "Website"],
   social: ["username", "Chat"],
   birthday: ["date", "Birthday"],
+  related: ["name", "Related"],
   note: ["text", "Notes"],
 };
 
 /** Importers write labels as the programs do that they come from. */
-const LABELS: Readonly<Record<string, string>> = { cell: "Mobile", iphone: "iPhone", other: "", impp: "" };
+const LABELS: Readonly<Record<string, string>> = {
+  ...{ cell: "Mobile", iphone: "iPhone", other: "", impp: "" },
+  ...{ aim: "AIM", icq: "ICQ", msn: "MSN", qq: "QQ", sip: "SIP", whatsapp: "WhatsApp", linkedin: "LinkedIn" },
+};
 
 export function readContact(shape: readonly unknown[], properties: Fields): Contact | null {
   if (shape[2] !== "contact") return null;
-  const { job_title, organization, photo_uris } = properties;
+  const { job_title, organization, photo_uris, nicknames, nickname, phonetic_name } = properties;
+  const otherNames = [nicknames, nickname, phonetic_name].flat().filter(Boolean).map(String);
   return {
+    otherNames: [...new Set(otherNames)],
     position: [job_title, organization].filter(Boolean).join(", "),
     photoAddresses: Array.isArray(photo_uris) ? photo_uris.map(String) : [],
   };
@@ -49,12 +57,13 @@ export function readContactDetail(shape: readonly unknown[], normalized: Fields)
   return {
     label: known || name,
     value: shape[3] === "birthday" ? writeBirthday(value) : value,
-    address: addressOf(String(shape[3]), value),
+    address: addressOf(String(shape[3]), value, normalized),
   };
 }
 
-function addressOf(kind: string, value: string): string | null {
+function addressOf(kind: string, value: string, { url }: Fields): string | null {
   if (kind === "email") return `mailto:${value}`;
+  if (kind === "social") return typeof url === "string" ? url : null;
   if (kind !== "url") return null;
   return /^[a-z][a-z\d+.-]*:/i.test(value) ? value : `https://${value}`;
 }

@@ -345,9 +345,11 @@ const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
+const SILENT_DETAILS: ReadonlySet<unknown> = new Set(["organization", "group", "nickname", "phonetic-name"]);
+
 /** How much room was left, that a document was saved, and what the top of a contact's card shows or only programs need. */
 function isSilent({ blockType, toolName, isError, fieldType }: Fields): boolean {
-  if (blockType === "contact-detail") return fieldType === "organization" || fieldType === "group";
+  if (blockType === "contact-detail") return SILENT_DETAILS.has(fieldType);
   const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
   return isSaved || blockType === "assistant_token_budget";
 }

@@ -69,6 +69,28 @@ it("makes a block of a contact, and one of each detail", async () => {
   ]);
 });
 
+it("reads what only some programs write: other names, messengers and related people", async () => {
+  const text = card(
+    ...["UID:a", "FN:Ann Lee", "NICKNAME:Annie", "X-PHONETIC-FIRST-NAME:En", "X-PHONETIC-LAST-NAME:Li"],
+    ...["X-ANDROID-CUSTOM:vnd.android.cursor.item/nickname;Nan;1;;", "IMPP;X-SERVICE-TYPE=AIM:aim:ann5"],
+    ...["X-AIM;type=HOME:Ann5", "X-SKYPE:ann.lee", "X-SKYPE-USERNAME:ann.lee", "X-ICQ:"],
+    "X-SOCIALPROFILE;type=twitter;x-user=annlee:https://twitter.com/annlee",
+    ...["item1.X-ABRELATEDNAMES:Bo", "item1.X-ABLabel:_$!<Spouse>!$_", "X-EVOLUTION-MANAGER:Cy"],
+    ...["RELATED;TYPE=friend;VALUE=text:Di", "RELATED;TYPE=friend:urn:uuid:f81d4fae"],
+    "X-ANDROID-CUSTOM:vnd.android.cursor.item/relation;Ed;2;;",
+  );
+  const { blocks, find } = await importFiles({ "a.vcf": text }, "a.vcf");
+  expect(find("vcf-contact-uid-a")?.metadata.entity.properties).toMatchObject({
+    ...{ nicknames: ["Annie", "Nan"], phonetic_name: "En Li" },
+  });
+  const details = blocks.slice(2).map(({ source_uid, content }) => `${source_uid} ${content}`);
+  expect(details.map((detail) => detail.split(":detail:")[1])).toEqual([
+    ...["social:0 impp: aim:ann5", "social:1 skype: ann.lee", "social:2 twitter: annlee", "group:0 item1"],
+    ...["related:0 spouse: Bo", "related:1 manager: Cy", "related:2 friend: Di", "related:3 brother: Ed"],
+    ...["nickname:0 Annie", "nickname:1 Nan", "phonetic-name:0 En Li"],
+  ]);
+});
+
 it("keeps contacts apart that share an identifier, within a file and between files", async () => {
   const ids = (...uids: string[]) => uids.map((uid) => card(`UID:${uid}`, "FN:A")).join("");
   const { blocks, warnings } = await importFiles({ "a.vcf": ids("a", "a", "a-2") }, "a.vcf");

@@ -5,9 +5,9 @@ import type { AppleContact } from "./apple-contact.ts";
 /** What `buildContactDetailBlocks` needs to know of a card and of its block. */
 export function buildContactDetailInputForAppleContact(
   contact: AppleContact,
-  block: Pick<PluginBlockOutput, "source_uid" | "ctime" | "mtime">,
+  block: Pick<PluginBlockOutput, "source_uid" | "content" | "ctime" | "mtime">,
 ): ContactDetailInput {
-  const { organization, jobTitle, department } = contact;
+  const { organization, jobTitle, department, nickname } = contact;
   return {
     parentSourceUid: block.source_uid,
     parentCtime: block.ctime,
@@ -27,5 +27,7 @@ export function buildContactDetailInputForAppleContact(
       label,
       is_primary: index === 0,
     })),
+    // Some cards have no other name.
+    ...(nickname && nickname !== block.content && { nicknames: [nickname] }),
   };
 }

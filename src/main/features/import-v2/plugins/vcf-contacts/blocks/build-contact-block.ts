@@ -7,6 +7,7 @@ import type { VcfContact } from "../parser/vcf-records.ts";
 import type { VcfPhotoExtraction } from "../photo-extractor.ts";
 import type { VcfSourceFile } from "../source/vcf-source.ts";
 import { describeChannels } from "./contact-details.ts";
+import { describeExtensions } from "./describe-extensions.ts";
 import {
   sanitizeDiagnostics,
   sanitizeMedia,
@@ -67,6 +68,7 @@ export function buildContactBlock(
 function describeContact(contact: VcfContact, photos: VcfPhotoExtraction, file: VcfSourceFile) {
   const { structuredName: name, organizations, titles, roles, notes, categories, groups } = contact;
   const { phones, emails, addresses } = describeChannels(contact);
+  const { nicknames, phoneticName } = describeExtensions(contact);
   return {
     platform: "vcf",
     uid: contact.uid,
@@ -79,7 +81,8 @@ function describeContact(contact: VcfContact, photos: VcfPhotoExtraction, file: 
       name_prefix: name.prefix,
       name_suffix: name.suffix,
     }),
-    nicknames: contact.nicknames,
+    nicknames,
+    ...(phoneticName && { phonetic_name: phoneticName }),
     ...(organizations.length > 0 && { organization: organizations[0] }),
     organizations,
     ...(titles.length > 0 && { job_title: titles[0] }),

@@ -1,12 +1,16 @@
-import { normalizeAppleLabel } from "../../../shared/address-book/contact-names.ts";
 import type { ContactDetailInput } from "../../../shared/build-contact-detail-blocks.ts";
 import type { VcfAddress, VcfChannelValue, VcfContact } from "../parser/vcf-records.ts";
-
-type Labelled = Pick<VcfChannelValue, "types" | "pref" | "group">;
+import { describeExtensions } from "./describe-extensions.ts";
+import { formatAddress } from "./format-address.ts";
+import { labellerOf } from "./labeller-of.ts";
 
 /** What a card tells of how its owner can be reached, as entities of all sources say it. */
 export function describeChannels(contact: VcfContact) {
-  const describe = labellerOf(contact);
+  const labelOf = labellerOf(contact);
+  const describe = (channel: VcfAddress | VcfChannelValue, index: number) => {
+    const label = labelOf(channel);
+    return { ...(label && { label }), is_primary: index === 0 || channel.pref === 1 };
+  };
   return {
     phones: contact.phones.map((phone, index) => ({
       number: withoutScheme(phone),
@@ -33,6 +37,7 @@ export function buildContactDetailInput(
   parent: Pick<ContactDetailInput, "parentSourceUid" | "parentCtime" | "parentMtime">,
 ): ContactDetailInput {
   const { phones, emails, addresses } = describeChannels(contact);
+  const { nicknames, phoneticName, profiles, relatedPeople } = describeExtensions(contact);
   const [name, title, role] = [contact.organizations[0], contact.titles[0], contact.roles[0]];
   return {
     ...parent,
@@ -46,33 +51,12 @@ export function buildContactDetailInput(
       }),
     ),
     urls: contact.urls.map(({ value }) => ({ value })),
-    socials: contact.impps.map(({ value }) => ({ platform: "impp", username: value })),
+    socials: [...contact.impps.map(({ value }) => ({ platform: "impp", username: value })), ...profiles],
     ...(contact.birthday && { birthday: contact.birthday }),
     ...(contact.notes.length > 0 && { notes: contact.notes.join("\n") }),
     groups: contact.groups,
+    ...{ relatedPeople, nicknames, ...(phoneticName && { phoneticName }) },
   };
-}
-
-/** Some programs write a person's own label as a property beside the one that it belongs to. */
-function labellerOf({ unknownProperties }: VcfContact) {
-  const ownLabels = new Map(
-    unknownProperties
-      .filter(({ nameCanonical, valueDecoded }) => nameCanonical === "X-ABLABEL" && valueDecoded)
-      .map(({ group, valueDecoded }) => [group, normalizeAppleLabel(valueDecoded)]),
-  );
-  return ({ types, pref, group }: Labelled, index: number) => {
-    const [type = group === null ? undefined : ownLabels.get(group), ...others] = types;
-    // Whoever calls it would hear a whistle.
-    const label = type && others.includes("fax") ? `${type} fax` : type;
-    return { ...(label && { label }), is_primary: index === 0 || pref === 1 };
-  };
-}
-
-function formatAddress(address: VcfAddress): string {
-  const { poBox, extended, street, locality, region, postalCode, country } = address;
-  const usual = [street, locality, region, postalCode, country].filter(Boolean);
-  // Some programs write the whole address into the second field.
-  return (usual.length > 0 ? usual : [poBox, extended].filter(Boolean)).join(", ");
 }
 
 /** Version 4.0 may write numbers and addresses as links. */

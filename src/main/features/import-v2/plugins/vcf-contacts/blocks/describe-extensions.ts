@@ -1,0 +1,97 @@
+import { buildFullName } from "../../../shared/address-book/contact-names.ts";
+import type { RelatedPerson, SocialProfile } from "../../../shared/build-contact-detail-blocks.ts";
+import { getFirstParamValue, getTypeValues } from "../parser/parse-content-line.ts";
+import type { VcfChannelValue, VcfContact, VcfUnknownProperty } from "../parser/vcf-records.ts";
+import { labellerOf } from "./labeller-of.ts";
+
+/** Also "X-SKYPE-USERNAME". */
+const MESSENGER =
+  /^X-(AIM|FACEBOOK|GADUGADU|GOOGLE-TALK|GROUPWISE|GTALK|ICQ|JABBER|MASTODON|MATRIX|MSN|QQ|SIGNAL|SIP|SKYPE|TELEGRAM|TWITTER|WHATSAPP|YAHOO)(?:-USERNAME)?$/;
+
+/** Also "X-EVOLUTION-SPOUSE" and "X-KADDRESSBOOK-X-ManagersName". */
+const RELATION = /^X-(?:EVOLUTION-|MS-|KADDRESSBOOK-X-)?(ASSISTANT|CHILD|MANAGER|SPOUSE)(?:S?NAME)?$/;
+
+const OWN_OF_ANDROID = "vnd.android.cursor.item/";
+
+/** By their numbers. The first stands for a word of the person's own. */
+const RELATIONS_OF_ANDROID = [
+  ...["", "assistant", "brother", "child", "domestic partner", "father", "friend", "manager", "mother"],
+  ...["parent", "partner", "referred by", "relative", "sister", "spouse"],
+];
+
+/** What cards say in properties of single programs, and of single versions. */
+export function describeExtensions(contact: VcfContact) {
+  const { nicknames, unknownProperties } = contact;
+  const phoneticName = findPhoneticName(unknownProperties);
+  return {
+    nicknames: [...nicknames, ...readOwnOfAndroid(unknownProperties, "nickname").map(([name]) => name)],
+    ...(phoneticName && { phoneticName }),
+    profiles: findProfiles(contact),
+    relatedPeople: findRelatedPeople(contact),
+  };
+}
+
+function findPhoneticName(properties: readonly VcfUnknownProperty[]): string {
+  const [first, middle, last, organization] = ["FIRST-NAME", "MIDDLE-NAME", "LAST-NAME", "ORG"].map(
+    (part) => properties.find(({ nameCanonical }) => nameCanonical === `X-PHONETIC-${part}`)?.valueDecoded,
+  );
+  return buildFullName([first, middle, last], organization);
+}
+
+function findProfiles({ unknownProperties, impps }: VcfContact): SocialProfile[] {
+  const profiles = unknownProperties.flatMap((property) => readProfile(property) ?? []);
+  return withoutRepeated(profiles).filter((profile) => !impps.some((impp) => isSameProfile(impp, profile)));
+}
+
+function readProfile({ nameCanonical, params, valueDecoded }: VcfUnknownProperty): SocialProfile | undefined {
+  const value = valueDecoded.trim().replace(/^x-apple:/i, "");
+  const messenger = MESSENGER.exec(nameCanonical)?.[1];
+  if (messenger) {
+    return value ? { platform: messenger.toLowerCase().replace("-", " "), username: value } : undefined;
+  }
+  if (nameCanonical !== "X-SOCIALPROFILE" && nameCanonical !== "SOCIALPROFILE") return undefined;
+  const param = (...names: string[]) => names.map((name) => getFirstParamValue(params, name)).find(Boolean);
+  const platform = param("SERVICE-TYPE", "X-SERVICE-TYPE") ?? getTypeValues(params)[0] ?? "profile";
+  const username = param("X-USER", "USERNAME") ?? value;
+  const url = /^https?:/i.test(value) && { url: value };
+  return username ? { platform: platform.toLowerCase(), username, ...url } : undefined;
+}
+
+/** Programs of Apple write the names in some messengers twice. */
+function isSameProfile({ value, params }: VcfChannelValue, { platform, username }: SocialProfile): boolean {
+  const [, scheme = "", name = value] = /^([a-z]+):(.*)$/is.exec(value) ?? [];
+  const services = [scheme, String(params["X-SERVICE-TYPE"] ?? "")].map((service) => service.toLowerCase());
+  return services.includes(platform) && name.toLowerCase() === username.toLowerCase();
+}
+
+function findRelatedPeople(contact: VcfContact): RelatedPerson[] {
+  const { unknownProperties } = contact;
+  const describe = labellerOf(contact);
+  const people = unknownProperties.flatMap((property): RelatedPerson[] => {
+    const { nameCanonical, params, group, valueDecoded } = property;
+    const name = valueDecoded.trim().replace(/^(?:tel|mailto):/i, "");
+    const relation = RELATION.exec(nameCanonical)?.[1]?.toLowerCase();
+    const isRelated = nameCanonical === "RELATED" || nameCanonical === "X-ABRELATEDNAMES";
+    // Some cards name another card, whose identifier tells people nothing.
+    if (!name || /^urn:/i.test(name) || !(relation || isRelated)) return [];
+    return [{ name, label: relation ?? describe({ types: getTypeValues(params), group }) ?? "related" }];
+  });
+  const ofAndroid = readOwnOfAndroid(unknownProperties, "relation").map(([name, type, label]) => ({
+    name,
+    label: RELATIONS_OF_ANDROID[Number(type)] || label || "related",
+  }));
+  return withoutRepeated([...people, ...ofAndroid]);
+}
+
+/** Written as "vnd.android.cursor.item/relation;Ann;14;". */
+function readOwnOfAndroid(properties: readonly VcfUnknownProperty[], kind: "nickname" | "relation") {
+  return properties
+    .filter(({ nameCanonical }) => nameCanonical === "X-ANDROID-CUSTOM")
+    .map(({ valueDecoded }) => valueDecoded.split(";").map((part) => part.trim()))
+    .filter(([type, name]) => type === OWN_OF_ANDROID + kind && name)
+    .map(([, name = "", type, label]) => [name, type, label] as const);
+}
+
+function withoutRepeated<T>(values: readonly T[]): T[] {
+  return [...new Map(values.map((value) => [JSON.stringify(value), value])).values()];
+}
