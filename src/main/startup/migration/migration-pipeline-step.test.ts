@@ -101,7 +101,7 @@ it("leaves a vault for whose copy there is no room, and goes on", async () => {
   await new MigrationPipelineStep(logger).run();
   expect([large, small].map(versionOf)).toEqual([7, CURRENT_VAULT_SCHEMA_VERSION]);
   expect(findClosedVault(large)?.failure?.message).toMatch(
-    /^Insufficient disk space for backup of Name of vault-1\. Required: \d.* KB, Available: 2\.0 KB$/,
+    /^Insufficient disk space for backup of Name of vault-1\. Required: \d.* kB, Available: 2 kB$/,
   );
 });
 

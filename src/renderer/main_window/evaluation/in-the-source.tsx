@@ -1,4 +1,5 @@
-import { formatBytes, formatCount } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { Section } from "../primitives/section.tsx";
 import { useEvaluation } from "./evaluation-context.ts";

@@ -1,4 +1,5 @@
-import { countOf, formatBytes, formatCount } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import { useEvaluation } from "./evaluation-context.ts";
 import { type Fact, Facts } from "./facts.tsx";
 

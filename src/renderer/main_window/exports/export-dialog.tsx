@@ -8,10 +8,10 @@ import type {
   MeasuredFiles,
   ReconstructionProbe,
 } from "../../../../shared/exports/export-requests.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { ask } from "../bridge/ask.ts";
 import { remembered } from "../bridge/remembered.ts";
 import { useStore } from "../bridge/store.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { Dialog } from "../primitives/dialog.tsx";

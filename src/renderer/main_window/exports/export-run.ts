@@ -1,5 +1,6 @@
 import type { ExportShortfall } from "../../../../shared/exports/export-shortfall.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
+import { countOf } from "../formats/numbers.ts";
 
 /** An export of which the window has heard. */
 export interface ExportRun extends Partial<ExportShortfall> {

@@ -1,14 +1,13 @@
 import { expect, it } from "vitest";
-import { countOf, formatBytes } from "./numbers.ts";
+import { countOf } from "./numbers.ts";
 import { formatAgo, formatDuration, formatLongAgo } from "./times.ts";
 
-it("counts and sizes read like text", () => {
+it("counts read like text", () => {
   expect([countOf(1, "block"), countOf(0, "block"), countOf(2, "reply", "replies")]).toEqual([
     "1 block",
     "0 blocks",
     "2 replies",
   ]);
-  expect([0, 999, 4_200_000].map(formatBytes)).toEqual(["0 bytes", "999 bytes", "4.2 MB"]);
 });
 
 it("times are told from where the reader stands", () => {

@@ -1,6 +1,7 @@
 import { AudioLines, FileCheck, FileText, Folder, FolderCheck, Image, type LucideIcon } from "lucide-react";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { listNames } from "../formats/list-names.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatDay } from "../formats/times.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import type { Importer } from "./importers.ts";

@@ -1,5 +1,5 @@
 import { FileText, Folder } from "lucide-react";
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { formatDay } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import type { FoundExport } from "./recognise-export.ts";

@@ -1,5 +1,6 @@
 import { Cloud, EyeOff, FileText, Folder, FolderCheck, type LucideIcon } from "lucide-react";
-import { countOf, formatBytes, formatCount } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
+import { countOf, formatCount } from "../formats/numbers.ts";
 import type { FolderContents } from "./look-into-folder.ts";
 import { type FolderToCount, useFolderContents } from "./use-folder-contents.ts";
 

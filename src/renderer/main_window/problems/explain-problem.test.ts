@@ -64,6 +64,6 @@ it.each([
 });
 
 it("leaves a message that helps as it is", () => {
-  const helpful = "Files larger than 2.5 GB can't be imported: film.zip";
+  const helpful = "Files larger than 2.7 GB can't be imported: film.zip";
   expect(explainBriefly(new RequestError("import", helpful))).toBe(helpful);
 });

@@ -1,9 +1,9 @@
 import { useQuery } from "@tanstack/react-query";
 import { FilesystemIpcChannel } from "../../../../shared/channels/filesystem.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { LocalLlamaStatusSnapshot } from "../../../main/services/embeddings/local-llama-status-store.ts";
 import { ask } from "../bridge/ask.ts";
 import { useStore } from "../bridge/store.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { goTo } from "../routing/route.ts";

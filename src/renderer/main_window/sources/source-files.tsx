@@ -9,13 +9,14 @@ import type {
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiPagination } from "../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../shared/data-grid/ui-resource.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { ResolveResourceResponse } from "../../../main/services/datastore/inspection/event-package-records.ts";
 import type { ShellTarget } from "../../../main/services/shell/shell-target.ts";
 import { ask } from "../bridge/ask.ts";
 import type { AnyFile } from "../content/media/any-file.ts";
 import { openInProgram } from "../content/media/file-deeds.ts";
 import { menuOf } from "../deeds/menu-of.ts";
-import { formatBytes, formatCount } from "../formats/numbers.ts";
+import { formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";

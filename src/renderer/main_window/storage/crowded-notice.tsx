@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { useStore } from "../bridge/store.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { Button } from "../primitives/button.tsx";
 import { FreeCopiesDialog, FreeUndoneDialog } from "./free-dialogs.tsx";
 import { freeingStore } from "./freeing.ts";

@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { DatastoreIpcChannel } from "../../../../shared/channels/datastore.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { DeleteKeptFilesResponse } from "../../../main/services/datastore/storage/storage-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { listNames } from "../formats/list-names.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { Button } from "../primitives/button.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";

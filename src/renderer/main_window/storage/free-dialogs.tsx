@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { CheckboxField } from "../primitives/checkbox.tsx";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";

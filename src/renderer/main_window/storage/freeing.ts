@@ -1,4 +1,5 @@
 import { DatastoreIpcChannel, NO_REWIND } from "../../../../shared/channels/datastore.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type { OptimizeStorageOutput } from "../../../main/services/datastore/maintenance/maintenance-records.ts";
 import type {
   ExecutePruneResponse,
@@ -8,7 +9,6 @@ import type {
 } from "../../../main/services/datastore/retention/retention-records.ts";
 import { ask } from "../bridge/ask.ts";
 import { Store } from "../bridge/store.ts";
-import { formatBytes } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { type MeasuredSource, remeasure } from "./storage-use.ts";

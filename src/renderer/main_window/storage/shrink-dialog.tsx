@@ -1,4 +1,4 @@
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { shrinkDatabase } from "./freeing.ts";

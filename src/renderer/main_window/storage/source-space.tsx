@@ -1,5 +1,5 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { Section } from "../primitives/section.tsx";
 import { SpaceOffers } from "./space-offers.tsx";
 import { SpaceParts } from "./space-parts.tsx";

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect, useState } from "react";
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { hrefTo } from "../routing/route.ts";
 import { fetchStorageUse, HINT, sumSpare } from "./storage-use.ts";

@@ -1,6 +1,7 @@
 import { useState } from "react";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { useStore } from "../bridge/store.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { DeletePreviewsDialog } from "./delete-previews-dialog.tsx";
 import { DeletedSources } from "./deleted-sources.tsx";
 import { FreeCopiesDialog, FreeUndoneDialog } from "./free-dialogs.tsx";

@@ -1,4 +1,4 @@
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { cx } from "../primitives/cx.ts";
 
 /** What the files of a vault are for. */

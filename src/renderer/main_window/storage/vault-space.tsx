@@ -1,4 +1,4 @@
-import { formatBytes } from "../formats/numbers.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import { Skeleton } from "../primitives/skeleton.tsx";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";

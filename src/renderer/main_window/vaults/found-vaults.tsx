@@ -1,12 +1,13 @@
 import { useQuery } from "@tanstack/react-query";
 import { Hammer } from "lucide-react";
 import { VaultIpcChannel } from "../../../../shared/channels/vault.ts";
+import { formatBytes } from "../../../../shared/format-bytes.ts";
 import type {
   OrphanedVaultDatabase,
   OrphanedVaultDataEntry,
 } from "../../../main/services/vault/vault-channel-config.ts";
 import { ask } from "../bridge/ask.ts";
-import { countOf, formatBytes } from "../formats/numbers.ts";
+import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Button } from "../primitives/button.tsx";
 import { useAccount } from "../queries/account.ts";

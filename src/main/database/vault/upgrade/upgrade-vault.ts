@@ -1,4 +1,4 @@
-import { formatBytes } from "../../../libs/format-bytes.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { forgetDamage, noteDamage } from "../known-damage.ts";
 import type { MigrationBatchResult, MigrationPipelinePayload } from "../migrations/migration-pipeline.ts";

@@ -1,8 +1,9 @@
 import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "../orchestration/active-import.ts";
-import { sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
+import { IMPORT_SIZE_LIMIT_BYTES, sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
 import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
 import { UnusableExportError } from "../shared/unusable-export-error.ts";
 import { getExportFileThreads } from "./export-file-threads.ts";
@@ -60,7 +61,10 @@ export async function unpackSource(
     }
     const source = toImportSource(unpacked.source);
     const [tooLarge] = await validateFileSizes(sourceFilesOf(source), logger);
-    if (tooLarge) throw new UnusableExportError(`"${tooLarge}" in the archive is larger than 2.5 GB.`);
+    if (tooLarge) {
+      const limit = formatBytes(IMPORT_SIZE_LIMIT_BYTES);
+      throw new UnusableExportError(`"${tooLarge}" in the archive is larger than ${limit}.`);
+    }
     // The datastore goes by the archive: nothing of what is unpacked outlives the import.
     const originalSourceUri = deriveDatastoreSourceUri(input.source);
     return { ...input, source, metadata: { originalSourceUri, ...input.metadata } };

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join, resolve } from "node:path";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { DeletionConsent } from "../../../../../shared/imports/deletion-consent.ts";
 import type { ImportAcknowledgment } from "../../../../../shared/imports/import-acknowledgment.ts";
 import type { ImportInput, ImportSource } from "../../../../../shared/imports/import-input.ts";
@@ -11,7 +12,12 @@ import type { ActiveImport, BeforeWork } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
 import { ImportInputSchema } from "./import-input-schema.ts";
-import { referencedPathOf, sourceFilesOf, validateFileSizes } from "./import-source.ts";
+import {
+  IMPORT_SIZE_LIMIT_BYTES,
+  referencedPathOf,
+  sourceFilesOf,
+  validateFileSizes,
+} from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";
 import { PermissionManager } from "./permission-manager.ts";
@@ -88,7 +94,8 @@ export class ImportIntake {
     if (missingAccess) throw new Error(missingAccess);
     const tooLarge = await validateFileSizes(sourceFilesOf(source), this.#parts.logger);
     if (tooLarge.length > 0) {
-      throw new Error(`Files larger than 2.5 GB can't be imported: ${tooLarge.join(", ")}`);
+      const limit = formatBytes(IMPORT_SIZE_LIMIT_BYTES);
+      throw new Error(`Files larger than ${limit} can't be imported: ${tooLarge.join(", ")}`);
     }
   }
 

@@ -1,4 +1,4 @@
-import { formatBytes } from "../../../libs/format-bytes.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 
 export interface LackingRoom {
   readonly neededBytes: number;

@@ -1,8 +1,7 @@
 import { stat } from "node:fs/promises";
 import { totalmem } from "node:os";
 import type { Llama } from "node-llama-cpp";
-
-const GIB = 1024 ** 3;
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 
 /** The system would end the application once it runs out of memory. */
 export async function refuseOversizedModel(
@@ -13,6 +12,7 @@ export async function refuseOversizedModel(
   const { total, unifiedSize } = await engine.getVramState();
   const available = totalmem() + total - unifiedSize;
   if (size <= available) return;
-  const [needed, present] = [size, available].map((bytes) => `${(bytes / GIB).toFixed(1)} GiB`);
-  throw new Error(`the model takes ${needed} of memory, and this computer has ${present}`);
+  throw new Error(
+    `the model takes ${formatBytes(size)} of memory, and this computer has ${formatBytes(available)}`,
+  );
 }

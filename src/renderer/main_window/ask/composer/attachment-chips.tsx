@@ -1,6 +1,7 @@
 import { Album, File, FileText, Image, type LucideIcon, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import { countOf, formatBytes } from "../../formats/numbers.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
+import { countOf } from "../../formats/numbers.ts";
 import { cx } from "../../primitives/cx.ts";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { type Attachment, isPicture } from "./attachment.ts";

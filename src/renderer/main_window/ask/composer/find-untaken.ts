@@ -1,8 +1,8 @@
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { CatalogModel } from "../../../../../shared/models/catalog-model.ts";
 import type { ModelFileCapabilities } from "../../../../../shared/models/model-info.ts";
 import { LITTLE_TEXT, TEXT_ONLY, WITH_PICTURES } from "../../../../../shared/models/model-table.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
-import { formatBytes } from "../../formats/numbers.ts";
 import { isOutsideModel } from "../../models/model-id.ts";
 import { type AttachedEntry, type Attachment, isPicture } from "./attachment.ts";
 

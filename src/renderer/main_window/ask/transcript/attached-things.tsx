@@ -1,7 +1,7 @@
 import { BookOpenText, FileImage, FileText, type LucideIcon } from "lucide-react";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import { menuOf } from "../../deeds/menu-of.ts";
-import { formatBytes } from "../../formats/numbers.ts";
 import { RightClickMenu } from "../../primitives/menu.tsx";
 import { openAttached, toFile } from "./open-attached.ts";
 

@@ -9,7 +9,7 @@ import {
   Mail,
 } from "lucide-react";
 import { type ComponentType, lazy, Suspense, useState } from "react";
-import { formatBytes } from "../../formats/numbers.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Menu, type MenuGroups, RightClickMenu } from "../../primitives/menu.tsx";

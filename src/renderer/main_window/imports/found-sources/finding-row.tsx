@@ -1,9 +1,9 @@
 import { EyeOff } from "lucide-react";
 import { SourceDiscoveryIpcChannel } from "../../../../../shared/channels/source-discovery.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { ReportedFinding } from "../../../../../shared/source-discovery/discovery-report.ts";
 import { ask } from "../../bridge/ask.ts";
-import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Moment } from "../../primitives/moment.tsx";

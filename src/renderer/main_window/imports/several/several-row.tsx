@@ -1,5 +1,6 @@
 import { FileQuestionMark, X } from "lucide-react";
-import { countOf, formatBytes } from "../../formats/numbers.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
+import { countOf } from "../../formats/numbers.ts";
 import { TextInput } from "../../primitives/field.tsx";
 import { IconButton } from "../../primitives/icon-button.tsx";
 import { Select } from "../../primitives/select.tsx";

@@ -2,6 +2,7 @@ import { useMutation, useQuery } from "@tanstack/react-query";
 import { Save } from "lucide-react";
 import { useState } from "react";
 import { SupportBundleIpcChannel } from "../../../../../shared/channels/support-bundle.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type {
   BundleContents,
   BundleFileContent,
@@ -9,7 +10,6 @@ import type {
 import { ask } from "../../bridge/ask.ts";
 import { remembered } from "../../bridge/remembered.ts";
 import { useStore } from "../../bridge/store.ts";
-import { formatBytes } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Checkbox } from "../../primitives/checkbox.tsx";
 import { Dialog } from "../../primitives/dialog.tsx";

@@ -1,13 +1,14 @@
 import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { FolderOpen, Trash2 } from "lucide-react";
 import { LOGGING_CHANNELS } from "../../../../../shared/channels/logging.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type {
   LogCleanupConfig,
   LogCleanupResult,
   LogCleanupStats,
 } from "../../../../main/core/logging/log-cleanup-service.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
-import { countOf, formatBytes } from "../../formats/numbers.ts";
+import { countOf } from "../../formats/numbers.ts";
 import { notify } from "../../notifications/notify.ts";
 import { openLogFolder } from "../../notifications/open-log-folder.ts";
 import { useCommands } from "../../palette/commands.ts";

@@ -1,9 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { DatastoreIpcChannel } from "../../../../../shared/channels/datastore.ts";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
+import { formatBytes } from "../../../../../shared/format-bytes.ts";
 import type { FileChanges } from "../../../../main/services/datastore/review/review-records.ts";
 import { ask } from "../../bridge/ask.ts";
-import { countOf, formatBytes, formatCount } from "../../formats/numbers.ts";
+import { countOf, formatCount } from "../../formats/numbers.ts";
 import { Section } from "../../primitives/section.tsx";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
