@@ -1,6 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { DatabaseInfrastructure } from "../../../database/database-infrastructure.ts";
-import { overwriteDeletedTexts } from "../../../database/overwriting/overwrite-deleted-texts.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { deleteEvents } from "../../event-store/delete-events.ts";
 import type { DeletionNote } from "./deletion-notes.ts";
@@ -57,6 +56,9 @@ export class VaultActivities {
     const vault = { vaultId, taskIds: JSON.stringify(taskIds) };
     await deleteEvents(connect, connect().all(EVENTS, vault));
     await writeWithoutStalling(connect, (connection) => connection.run(DELETE_OPERATIONS, vault));
+    const { overwriteDeletedTexts } = await import(
+      "../../../database/overwriting/overwrite-deleted-texts.ts"
+    );
     await overwriteDeletedTexts(connections, signal);
   }
 }
