@@ -7,6 +7,7 @@ import type {
 } from "../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
 import { mayKnowDatastore } from "../../../services/datastore/may-know-datastore.ts";
+import { mayKnowTask } from "../../../services/scheduler/may-know-task.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
 
@@ -63,7 +64,15 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       description: "Stop an import that waits or runs",
       inputSchema: z.object({ importId: z.string().min(1) }),
       outputSchema: z.object({ success: z.boolean(), message: z.string() }),
-      execute: (input) => imports.handleCancelImport(input),
+      execute: async ({ importId }, invocation) => {
+        const { vaultId, datastoreId } = imports.findInput(importId) ?? {};
+        const isKnown =
+          !vaultId || (await mayKnowTask({ actionInput: { vaultId, datastoreId } }, invocation));
+        // What is imported into other vaults isn't there for agents.
+        return isKnown
+          ? imports.handleCancelImport({ importId })
+          : { success: false, message: `Import not found: ${importId}` };
+      },
     }),
     define({
       ...READ,
@@ -83,7 +92,10 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: AcknowledgmentSchema,
-      execute: (input) => imports.handleReprocess(input),
+      execute: async (input, invocation) =>
+        (await isThere(input, invocation))
+          ? imports.handleReprocess(input)
+          : { accepted: false, importId: "", message: `Datastore "${input.datastoreId}" not found` },
     }),
     define({
       ...CHANGE,
@@ -93,7 +105,10 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({ ok: z.boolean() }),
-      execute: ({ datastoreId }) => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" }),
+      execute: async (input, invocation) =>
+        (await isThere(input, invocation))
+          ? imports.retryInterruptedImport(input.datastoreId, { triggeredBy: "user" })
+          : { ok: false, reason: "not_found" },
     }),
     define({
       ...READ,
@@ -103,8 +118,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({}),
       execute: async (input, invocation) => {
-        const { activeVaultId = "" } = invocation.ctx.environment;
-        if (await mayKnowDatastore(activeVaultId, input.datastoreId, invocation)) {
+        if (await isThere(input, invocation)) {
           return { ...(await imports.handleGetLocalAiSyncStatus(input)) };
         }
         const { buildLocalAiSyncStatusResponse } = await import("../orchestration/local-ai/sync-status.ts");
@@ -132,6 +146,13 @@ function define<Input, Output>(
 ): ActionDefinition {
   return { vaultScoped: true, ...definition, domain: IMPORT_DOMAIN } as ActionDefinition;
 }
+
+/** For agents, only what the caller's own vault has that is open to them. */
+const isThere = (
+  { datastoreId }: z.infer<typeof OfDatastoreSchema>,
+  invocation: ActionInvocationContext,
+): Promise<boolean> =>
+  mayKnowDatastore(invocation.ctx.environment.activeVaultId ?? "", datastoreId, invocation);
 
 function requireVault(vaultId: string | undefined, invocation: ActionInvocationContext): string | undefined {
   if (checkActionVaultAccess(vaultId, invocation).allowed) {

@@ -87,6 +87,43 @@ it("tells AI programs of the updates of no datastore that is closed to them", as
   expect(await ask("in-app")).toMatchObject({ data: { lastSyncStatus: "succeeded" } });
 });
 
+it("lets AI programs end and repeat only imports into their own vault, and into what is open to them", async () => {
+  const inputs: Readonly<Record<string, object>> = {
+    ...{ new: { vaultId: VAULT }, update: { vaultId: VAULT, datastoreId: "notes" } },
+    elsewhere: { vaultId: "vault-9" },
+  };
+  const { registry, vault } = await startImportActions(
+    {},
+    {
+      findInput: (importId) => inputs[importId] as never,
+      handleCancelImport: async () => ({ success: true, message: "Cancelled" }),
+      handleReprocess: async () => ({ accepted: true, importId: "again", message: "Started" }) as never,
+      retryInterruptedImport: async () => ({ ok: true, importId: "again" }),
+    },
+  );
+  registry.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const listDone = async (surface: "mcp" | "in-app") => {
+    const requests: [action: string, input: object][] = [
+      ...Object.keys(inputs).map((importId): [string, object] => ["import.cancel", { importId }]),
+      ["import.reprocess", { datastoreId: "notes" }],
+      ["import.retryInterrupted", { datastoreId: "notes" }],
+    ];
+    const done: string[] = [];
+    for (const [action, input] of requests) {
+      const result = await registry.invoke(action, input, userContext(VAULT), { surface });
+      const { success, accepted, ok } = "data" in result ? (result.data as Record<string, boolean>) : {};
+      if (success || accepted || ok) done.push([action, ...Object.values(input)].join(" "));
+    }
+    return done;
+  };
+  const own = ["import.cancel new", "import.cancel update"];
+  const repeated = ["import.reprocess notes", "import.retryInterrupted notes"];
+  expect(await listDone("mcp")).toEqual([...own, ...repeated]);
+  vault.run("UPDATE datastore SET ai_access = 'denied'");
+  expect(await listDone("mcp")).toEqual(["import.cancel new"]);
+  expect(await listDone("in-app")).toEqual([...own, "import.cancel elsewhere", ...repeated]);
+});
+
 it("announces each artifact of an import once", () => {
   const finished = { vaultId: VAULT, datastoreGuid: "notes", artifactsReady: ["blocks", "report", "blocks"] };
   expect(buildArtifactsReadyNotice({ ...finished, eventSequence: null })).toEqual({

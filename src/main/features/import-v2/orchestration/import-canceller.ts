@@ -18,7 +18,7 @@ export interface ImportCancellerParts {
   readonly power: Pick<ImportPower, "letSleep">;
   readonly executor: Pick<ImportWorkerExecutor, "cancel">;
   readonly dispatcher: Pick<ImportDispatcher, "processQueue" | "settleVault">;
-  readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles">;
+  readonly batches: Pick<PerFileBatches, "advanceBatch" | "dropWaitingFiles" | "findInput">;
   readonly reprocessFolders: Pick<ReprocessFolders, "removeFor">;
 }
 
@@ -35,6 +35,12 @@ export class ImportCanceller {
 
   constructor(parts: ImportCancellerParts) {
     this.#parts = parts;
+  }
+
+  /** What was asked for in the import or the batch that could be cancelled by this id. */
+  findInput(id: string): ActiveImport["input"] | undefined {
+    const { imports, batches } = this.#parts;
+    return imports.get(id)?.input ?? batches.findInput(id);
   }
 
   /** Takes the id of an import, or that of a batch, none of whose files is then imported any more. */

@@ -131,6 +131,11 @@ export class ImportV2Subsystem
     return this.#parts?.imports.describe(importId) ?? null;
   }
 
+  /** What an import or a batch that waits or runs was asked to do, and in which vault. */
+  findInput(importId: string): (ImportInput & { readonly vaultId: string }) | undefined {
+    return this.#parts?.canceller.findInput(importId);
+  }
+
   async handleCancelImport({ importId }: OneImport): Promise<ImportCancellation> {
     const { canceller } = await this.#load();
     return canceller.handleCancelImport(importId);

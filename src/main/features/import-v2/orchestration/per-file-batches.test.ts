@@ -41,6 +41,7 @@ it("imports the files one after another, past one that can't be imported", () =>
   refusedName = "B";
   expect(start()).toMatchObject({ importId: "batch", message: "Started per-file batch import (1 of 3)" });
   expect(dispatched).toHaveLength(1);
+  expect(batches.findInput("batch")).toMatchObject({ vaultId: "vault-1a" });
   batches.advanceBatch(dispatched[0]!.importId, false);
   batches.advanceBatch(dispatched[0]!.importId, false);
   expect(dispatched.map(({ input }) => input.datastoreName)).toEqual(["A", "C"]);

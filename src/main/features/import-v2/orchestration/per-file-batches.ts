@@ -16,7 +16,8 @@ interface PerFileBatch {
   readonly totalFiles: number;
   completedCount: number;
   failedCount: number;
-  readonly datasourceName: string;
+  /** What was asked for, of all its files together. */
+  readonly input: ActiveImport["input"];
 }
 
 /** Imports several files one after another, each into a datastore of its own. */
@@ -48,7 +49,7 @@ export class PerFileBatches {
       queue,
       activeChildImportId: first.importId,
       ...counts,
-      datasourceName,
+      input,
     });
     this.#childToBatchId.set(first.importId, batchId);
     this.#logger.info("Per-file batch import: starting sequential dispatch", {
@@ -77,11 +78,15 @@ export class PerFileBatches {
       countChild(batch, true);
     }
     this.#pendingBatches.delete(batchId);
-    const { totalFiles, completedCount, failedCount, datasourceName } = batch;
+    const { totalFiles, completedCount, failedCount, input } = batch;
     this.#logger.info("Per-file batch import: complete", {
-      ...{ batchId, datasourceName, totalFiles, completedCount, failedCount },
+      ...{ batchId, datasourceName: input.datasourceName, totalFiles, completedCount, failedCount },
       successCount: completedCount - failedCount,
     });
+  }
+
+  findInput(batchId: string): ActiveImport["input"] | undefined {
+    return this.#pendingBatches.get(batchId)?.input;
   }
 
   /** Gives up the files whose turn has not come. Answers which import of the batch is under way. */
