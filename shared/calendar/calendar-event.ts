@@ -37,8 +37,8 @@ export function readCalendarEvent(properties: Fields, original: Fields): Calenda
   const isAllDay = is_all_day === true;
   const read = isAllDay ? readDay : readTime;
   return {
-    // An event that the calendar doesn't date has the time at which it was entered.
-    start: original.start ? read(start_datetime) : null,
+    // An event without a date, or with one that can't be read, has the time at which it was entered.
+    start: original.start === start_datetime ? read(start_datetime) : null,
     end: read(end_datetime),
     isAllDay,
     timeZone: textOf(original.timezone),

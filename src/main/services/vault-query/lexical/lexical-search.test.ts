@@ -71,15 +71,10 @@ it("says whose words were found, when they were written and in which document", 
   const sender = { from: "ann@a.org", from_name: "Ann Lee", subject: "Invoice" };
   const mail = add("Invoice", { entity: { type: "Email", properties: sender } }, document);
   const sentence = add("Pay for the sourdough.", {}, { container: mail });
+  const start = new Date(2024, 2, 15, 9, 30).toISOString();
   const dentist = {
-    entity: {
-      type: "Event",
-      properties: {
-        ...{ start_datetime: new Date(2024, 2, 15, 9, 30).toISOString() },
-        location: "Main Street 5",
-      },
-    },
-    original: { start: "2024-03-15" },
+    entity: { type: "Event", properties: { start_datetime: start, location: "Main Street 5" } },
+    original: { start },
   };
   const appointment = add("Sourdough fair", dentist, document);
 

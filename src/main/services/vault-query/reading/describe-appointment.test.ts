@@ -19,3 +19,12 @@ it("an appointment in the evening is on the day on which its user goes there", (
     time: [expect.stringMatching(/^When: Fri, 21\sJune\s–\sSat, 22 June 2024$/)],
   });
 });
+
+it("an appointment whose date can’t be read has none", () => {
+  const properties = { start_datetime: new Date(0).toISOString(), location: "Town hall" };
+  const original = { start: "2024-01-15T10:00:00.000Z" };
+  expect(describeAppointment({ entity: { type: "Event", properties }, original })).toMatchObject({
+    start: undefined,
+    details: ["Where: Town hall"],
+  });
+});
