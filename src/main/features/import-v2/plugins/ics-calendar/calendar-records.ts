@@ -1,5 +1,6 @@
 import type { VEvent } from "node-ical";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import { readZoneName } from "./own-time-zones.ts";
 
 /** An event as it was parsed. Any of its properties may be missing. */
 export type CalendarEvent = Partial<VEvent>;
@@ -9,7 +10,8 @@ export const readDate = (value: unknown): Date | undefined =>
   value instanceof Date && !Number.isNaN(value.getTime()) ? value : undefined;
 
 /** The id of the time zone in which the event was planned. */
-export const timeZoneOf = ({ start }: CalendarEvent): string | undefined => readDate(start) && start?.tz;
+export const timeZoneOf = ({ start }: CalendarEvent): string | undefined =>
+  readDate(start) && start?.tz && readZoneName(start.tz);
 
 /** "WEEKLY" for FREQ, and so on. */
 export function readRecurrenceRule({ rrule }: CalendarEvent): Readonly<Record<string, string>> | undefined {

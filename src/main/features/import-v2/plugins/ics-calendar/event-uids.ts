@@ -14,6 +14,7 @@ export const uidOfCalendar = (calendarName: string, archiveName: string): string
 interface EventUidsOptions {
   readonly calendarUid: string;
   readonly events: readonly CalendarEvent[];
+  readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
   readonly isOnlyFile: boolean;
   readonly knownBlocks: KnownBlocks | undefined;
 }
@@ -28,10 +29,11 @@ export class EventUids {
     this.#options = options;
   }
 
-  buildEventSourceUid({ uid, summary, start, end }: CalendarEvent): string {
-    const { calendarUid } = this.#options;
-    const own = ownUidOf({ uid });
+  buildEventSourceUid(event: CalendarEvent): string {
+    const { calendarUid, namedAs } = this.#options;
+    const own = ownUidOf(event);
     if (own) return this.#isAloneWith(own) ? own : `${calendarUid}::${own}`;
+    const { summary, start, end } = namedAs.get(event) ?? event;
     const dates = [start, end].map((date) =>
       // A day begins at another time once the computer is in another time zone.
       date?.dateOnly ? date.toDateString() : (readDate(date)?.toISOString() ?? ""),

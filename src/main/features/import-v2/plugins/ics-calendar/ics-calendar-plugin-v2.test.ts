@@ -132,6 +132,88 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
   );
 });
 
+const zoneOf = (name: string, [standard, daylight]: readonly [string, string]) => [
+  ...["BEGIN:VTIMEZONE", `TZID:${name}`],
+  ...["BEGIN:STANDARD", "DTSTART:16011104T020000", `TZOFFSETFROM:${daylight}`, `TZOFFSETTO:${standard}`],
+  ...["RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=11", "END:STANDARD"],
+  // Until 2006, summer began later.
+  ...["BEGIN:DAYLIGHT", "DTSTART:16010401T020000", `TZOFFSETFROM:${standard}`, `TZOFFSETTO:${daylight}`],
+  ...["RRULE:FREQ=YEARLY;BYDAY=1SU;BYMONTH=4;UNTIL=20060402T060000Z", "END:DAYLIGHT"],
+  ...["BEGIN:DAYLIGHT", "DTSTART:20070311T020000", `TZOFFSETFROM:${standard}`, `TZOFFSETTO:${daylight}`],
+  ...["RRULE:FREQ=YEARLY;BYDAY=2SU;BYMONTH=3", "END:DAYLIGHT", "END:VTIMEZONE"],
+];
+
+it.each([
+  ["Atlantic", "Atlantic"],
+  // The parser would take it for Paraguay’s, where it is winter then.
+  ["Customized Time Zone", "Customized Time Zone"],
+  ["(UTC-04:00) Halifax\\, Moncton", '"(UTC-04:00) Halifax, Moncton"'],
+  ["tzone://Microsoft/Custom", "tzone://Microsoft/Custom"],
+])("reads times in the zone “%s” as its calendar defines it", async (name, parameter) => {
+  const times = {
+    ...{ "20050320T100000": "2005-03-20T14:00", "20060701T100000": "2006-07-01T13:00" },
+    ...{ "20240310T013000": "2024-03-10T05:30", "20240310T023000": "2024-03-10T06:30" },
+    ...{ "20240310T033000": "2024-03-10T06:30", "20241103T013000": "2024-11-03T04:30" },
+    ...{ "20241103T020000": "2024-11-03T06:00", "20250101T100000": "2025-01-01T14:00" },
+  };
+  const events = Object.keys(times).flatMap((time) =>
+    event(`UID:${time}`, `DTSTART;TZID=${parameter}:${time}`, "DURATION:PT1H"),
+  );
+  const series = event(
+    ...["UID:series", `DTSTART;TZID=${parameter}:20240301T220000`, "RRULE:FREQ=DAILY;UNTIL=20240401T220000"],
+    `EXDATE;TZID=${parameter}:20240302T220000,20240312T220000`,
+  );
+  const zone = zoneOf(name, ["-0400", "-0300"]);
+  const { find } = await importFiles({ "Work.ics": calendar(...events, ...series, ...zone) });
+  for (const [time, start] of Object.entries(times)) {
+    expect(find(time)!.metadata.entity.properties.start_datetime).toBe(`${start}:00.000Z`);
+  }
+  expect(find("series")!.metadata.original).toMatchObject({
+    timezone: parameter.replaceAll('"', ""),
+    exdate: { "2024-03-02": "2024-03-03T02:00:00.000Z", "2024-03-12": "2024-03-13T01:00:00.000Z" },
+  });
+});
+
+it("decodes the texts of old calendars", async () => {
+  const { blocks } = await importFiles({
+    "Phone.ics": calendar(
+      ...event(
+        ...[
+          "SUMMARY;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:Caf=E9",
+          "LOCATION;QUOTED-PRINTABLE:C:=5Cnew",
+        ],
+        "DESCRIPTION;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:Gr=C3=BC=C3=9Fe,=0D=0Abis=",
+        " bald: um 8 Uhr",
+      ),
+    ),
+  });
+  expect(blocks[1]).toMatchObject({
+    content: "Café",
+    metadata: {
+      entity: {
+        properties: { title: "Café", location: "C:\\new", description: "Grüße,\nbis bald: um 8 Uhr" },
+      },
+    },
+  });
+});
+
+it("keeps the names of events without an id whose title or time was misread before", async () => {
+  const dates = ["DTSTART;TZID=Atlantic:20240301T100000", "DTEND;TZID=Atlantic:20240301T110000"];
+  const [read, misread] = await Promise.all([
+    importFiles({
+      "Phone.ics": calendar(
+        ...zoneOf("Atlantic", ["-0400", "-0300"]),
+        ...event("SUMMARY;ENCODING=QUOTED-PRINTABLE:Caf=C3=A9", ...dates),
+      ),
+    }),
+    importFiles({ "Phone.ics": calendar(...event("SUMMARY:Caf=C3=A9", ...dates)) }),
+  ]);
+  expect(read.blocks.map(({ content }) => content)).toEqual(["Phone", "Café"]);
+  expect(read.blocks.map(({ source_uid }) => source_uid)).toEqual(
+    misread.blocks.map(({ source_uid }) => source_uid),
+  );
+});
+
 it("finds nothing new in a calendar the next time, and refuses a damaged one", async () => {
   const vault = await createTestVault();
   const file = join(vault.folder, "Work.ics");

@@ -129,12 +129,18 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<CalendarFile[], Cale
   }
 
   *#buildBlocks(file: CalendarFile, context: PluginContext): Generator<PluginBlockOutput> {
-    const { calendarName, calendarUid, events, unreadUids, isCutOff } = file;
+    const { calendarName, calendarUid, events, namedAs, unreadUids, isCutOff } = file;
     const state = this.#state;
     const dateRange = dateRangeOf(events);
     yield this.#buildCalendarRootBlock(file, dateRange);
     const isOnlyFile = state.icsFiles.length === 1;
-    const uids = new EventUids({ calendarUid, events, isOnlyFile, knownBlocks: context.knownBlocks });
+    const uids = new EventUids({
+      calendarUid,
+      events,
+      namedAs,
+      isOnlyFile,
+      knownBlocks: context.knownBlocks,
+    });
     for (const uid of unreadUids) {
       const sourceUid = uid ? uids.buildEventSourceUid({ uid }) : calendarUid;
       this.#skipEvent(uid, sourceUid, "It is damaged", context);

@@ -2,11 +2,16 @@ import ical from "node-ical";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { normalizeLineEndings } from "../../shared/normalize-line-endings.ts";
 import { type CalendarEvent, isComponent, readDate } from "./calendar-records.ts";
+import { decodeQuotedLines } from "./decode-quoted-lines.ts";
 import { divideCalendar } from "./divide-calendar.ts";
+import { normalizeIcsText } from "./ics-text.ts";
+import { applyOwnTimeZones } from "./own-time-zones.ts";
 
 export interface ParsedCalendar {
   /** By their start. */
   readonly events: readonly CalendarEvent[];
+  /** Events without an id are named by their title and times, some of which were misread when they got their name. */
+  readonly namedAs: ReadonlyMap<CalendarEvent, CalendarEvent>;
   /** The properties of the calendar itself. */
   readonly calendarComponent: PlainRecord | undefined;
   /** Tasks, time zones and the like. */
@@ -20,11 +25,17 @@ export interface ParsedCalendar {
 /** The parser alone would give up a file for one event, and keep only the last of several calendars. */
 export function parseCalendar(text: string): ParsedCalendar {
   const divided = divideCalendar(escapeSeparators(normalizeLineEndings(text)));
-  const { records, refused } = parseReadable(divided.components, (components) =>
-    ical.sync.parseICS(["BEGIN:VCALENDAR", divided.properties, ...components, "END:VCALENDAR"].join("\n")),
-  );
+  const parse = (components: readonly string[]) =>
+    parseReadable(components, (readable) =>
+      ical.sync.parseICS(["BEGIN:VCALENDAR", divided.properties, ...readable, "END:VCALENDAR"].join("\n")),
+    );
+  const prepared = applyOwnTimeZones(divided.components.map(decodeQuotedLines));
+  const { records, refused } = parse(prepared);
   const components = Object.values(records).filter(isComponent);
-  const events = components.filter(({ type }) => type === "VEVENT") as CalendarEvent[];
+  const events = eventsOf(records);
+  const isPrepared = prepared.some((component, index) => component !== divided.components[index]);
+  const withoutId = isPrepared ? events.filter(hasNoId) : [];
+  const misread = withoutId.length > 0 ? eventsOf(parse(divided.components).records).filter(hasNoId) : [];
   const unreadUids = [...refused, ...divided.unfinished]
     .filter((component) => component.startsWith("BEGIN:VEVENT"))
     .map((event) => /^UID(?:;[^:\n]*)?:(.*)$/m.exec(event)?.[1]?.trim() ?? "");
@@ -32,6 +43,7 @@ export function parseCalendar(text: string): ParsedCalendar {
   if (events.length === 0 && divided.isCutOff) throw new Error("It holds no calendar");
   return {
     events: events.toSorted((one, other) => startOf(one) - startOf(other)),
+    namedAs: new Map(withoutId.map((event, index) => [event, misread[index] ?? event])),
     calendarComponent: components.findLast(({ type }) => type === "VCALENDAR"),
     otherComponents: components.filter(({ type }) => type !== "VEVENT" && type !== "VCALENDAR"),
     ...{ unreadUids, isCutOff: divided.isCutOff },
@@ -73,5 +85,12 @@ function keepFirstDates(component: string): string {
     return line;
   });
 }
+
+const eventsOf = (records: PlainRecord): CalendarEvent[] =>
+  Object.values(records).filter(
+    (record) => isComponent(record) && record.type === "VEVENT",
+  ) as CalendarEvent[];
+
+const hasNoId = ({ uid }: CalendarEvent): boolean => normalizeIcsText(uid).trim() === "";
 
 const startOf = ({ start }: CalendarEvent): number => readDate(start)?.getTime() ?? 0;

@@ -1,4 +1,4 @@
-import { decodeText } from "../../../../../../../shared/decode-text.ts";
+import { decodeQuotedPrintable, mapCharsetToEncoding } from "../../../shared/decode-quoted-printable.ts";
 import { getFirstParamValue } from "./parse-content-line.ts";
 import type { VcfContentLine, VcfDiagnostic } from "./vcf-records.ts";
 
@@ -19,26 +19,6 @@ export function decodeValue(line: VcfContentLine, diagnostics: VcfDiagnostic[]):
     });
   }
   return text;
-}
-
-/** Some programs leave letters unencoded. They stay as they are. */
-function decodeQuotedPrintable(text: string, charset: string): string {
-  const decoded = text.replace(/[\0-\x7F]+/g, (ascii) => {
-    const characters = ascii.replace(/=([0-9a-f]{2})/gi, (_, digits) =>
-      String.fromCharCode(Number.parseInt(digits, 16)),
-    );
-    const bytes = Buffer.from(characters, "latin1");
-    return charset === "utf-8" ? decodeText(bytes) : new TextDecoder(charset).decode(bytes);
-  });
-  return decoded.replaceAll("\r\n", "\n");
-}
-
-function mapCharsetToEncoding(charset = "utf-8"): string {
-  try {
-    return new TextDecoder(charset.trim()).encoding;
-  } catch {
-    return "utf-8";
-  }
 }
 
 /** Cuts a list at its separators, leaving out what is empty. */
