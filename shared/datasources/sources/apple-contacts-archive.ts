@@ -16,12 +16,13 @@ export const APPLE_CONTACTS_ARCHIVE: ImportableDatasource = {
       brings: "Your contacts with their numbers and mail addresses",
       steps: [
         "In Contacts on your Mac, open the menu File, and choose Export, then Contacts Archive.",
-        "Choose the archive (.abbu). The address book of an unencrypted iPhone backup will do, too.",
+        "For an iPhone, connect it to the Finder, iTunes or Apple Devices, and make a backup on this computer with “Encrypt local backup” switched off.",
+        "Choose the archive (.abbu), or the folder of that backup.",
         "For pictures, postal addresses and notes, choose Export vCard instead, and import that as contact cards.",
       ],
       mainFile: {
-        name: "file “AddressBook”",
-        pattern: /\.abbu$|^AddressBook(-v\d+\.abcddb|\.sqlitedb)$/i,
+        name: "file “AddressBook” and no “Manifest.db” of a backup",
+        pattern: /\.abbu$|^AddressBook(-v\d+\.abcddb|\.sqlitedb)$|^Manifest\.db$/i,
         holds: "Contacts",
       },
     },

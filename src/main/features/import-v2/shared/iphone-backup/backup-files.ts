@@ -9,6 +9,11 @@ export interface BackupFile {
 /** The files of one app in the backup of an iPhone, by their paths on the phone, in lower case. */
 export type BackupManifestFileMap = ReadonlyMap<string, BackupFile>;
 
+export interface BackupFiles {
+  readonly folder: string;
+  readonly files: BackupManifestFileMap;
+}
+
 /** It becomes a path, so it must be nothing but the hash that it should be. */
 const FILE_ID = /^[0-9a-f]{3,}$/i;
 
@@ -25,3 +30,9 @@ export const toBackupFileMap = (files: readonly BackupFile[]): BackupManifestFil
 /** Where the backup has a file. */
 export const pathInBackup = (folder: string, { fileID }: Pick<BackupFile, "fileID">): string =>
   join(folder, fileID.slice(0, 2), fileID);
+
+/** Nothing when the backup has no such file. */
+export function findInBackup({ folder, files }: BackupFiles, relativePath: string): string | undefined {
+  const file = files.get(relativePath.toLowerCase());
+  return file && pathInBackup(folder, file);
+}

@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
-import { findInBackup, type IPhoneBackup } from "../source/iphone-backup.ts";
+import { type BackupFiles, findInBackup } from "../../../shared/iphone-backup/backup-files.ts";
 
 export interface AttachmentPath {
   /** For logs. */
@@ -15,7 +15,7 @@ export interface AttachmentPath {
 export interface AttachmentPlaces {
   /** Where the database lies. A folder of Messages that was copied brings its attachments with it. */
   readonly databasePath: string;
-  readonly backup?: IPhoneBackup | undefined;
+  readonly backup?: BackupFiles | undefined;
 }
 
 /** The user's own folder, as a Mac and a phone write it. */

@@ -5,9 +5,8 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { AppleContact } from "../../../shared/address-book/apple-contact.ts";
 import { readAllMacOSContacts } from "../../../shared/address-book/read-all-macos-contacts.ts";
 import { readBackupContacts } from "../../../shared/address-book/read-backup-contacts.ts";
-import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
+import { copyBackupAddressBook } from "../../../shared/iphone-backup/backup-address-book.ts";
 import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
-import { resolveBackupAddressBookPath } from "../source/iphone-backup.ts";
 import type { MessagesSource } from "../source/open-source.ts";
 import { recallContacts } from "./recall-contacts.ts";
 
@@ -51,8 +50,8 @@ async function readAddressBook(
 ): Promise<FoundContacts> {
   const loaded = "Apple contacts loaded for matching";
   if (backup || ARCHIVED_FROM_PHONE.test(fsApi.basename(databasePath))) {
-    const addressBook = backup && resolveBackupAddressBookPath(backup);
-    const contacts = addressBook ? readBackupContacts(await takeSnapshot(addressBook, workFolder)) : [];
+    const addressBook = backup && (await copyBackupAddressBook(backup, workFolder));
+    const contacts = addressBook ? readBackupContacts(addressBook) : [];
     logger.info(loaded, { contacts: contacts.length });
     return { contacts, isIncomplete: !addressBook };
   }
