@@ -49,8 +49,9 @@ export function parseRecord(
   const fullName = textsOf("FN")[0] ?? null;
   const emails = channelsOf("EMAIL");
   const phones = channelsOf("TEL");
+  const companies = valuesOf("ORG").flatMap(({ value }) => splitEscaped(value, ";").slice(0, 1));
   const displayName =
-    [fullName ?? "", writeName(structuredName), emails[0]?.value, phones[0]?.value].find(Boolean) ??
+    [fullName, writeName(structuredName), companies[0], emails[0]?.value, phones[0]?.value].find(Boolean) ??
     `Contact ${recordIndex + 1}`;
   const versionDeclared = textsOf("VERSION").at(-1) ?? null;
   const versionInferred = inferVersion(versionDeclared, lines);

@@ -46,6 +46,14 @@ describe("what a line says", () => {
   });
 });
 
+it.each([
+  ["its person", ["N:Lee;Ann;;;", "ORG:Acme;Research", "EMAIL:a@acme.example"], "Ann Lee"],
+  ["its company", ["N:;;;;", "ORG:;;", "ORG:Acme;Research", "EMAIL:a@acme.example", "TEL:1"], "Acme"],
+  ["its address", ["EMAIL:a@acme.example", "TEL:1"], "a@acme.example"],
+])("calls a card without a full name by %s", (_, lines, name) => {
+  expect(parseCard(...lines).displayName).toBe(name);
+});
+
 it("knows pictures in the card from those elsewhere", () => {
   const { photos, diagnostics } = parseCard(
     ...["PHOTO;ENCODING=b;TYPE=JPEG:/9j/", " 4A==", "PHOTO;JPEG;BASE64:AAAA", ""],
