@@ -69,4 +69,19 @@ describe("the body of a note", () => {
       { type: "enMedia", attributes: { hash: "h", type: "image/png" } },
     ]);
   });
+
+  it.each([
+    ["", "clean"],
+    ['\n<?xml version="1.0"?>\n<!DOCTYPE en-note SYSTEM "enml2.dtd">\n', "clean"],
+    ["<en-note/>", "clean"],
+    ["<en-note><div><br></div>&#160;</en-note>", "degraded"],
+  ])("is empty when it says nothing: %j", (body, outcome) => {
+    expect(parse(body)).toMatchObject({ outcome, tree: { children: [] } });
+  });
+
+  it("says so when a broken tag may have held text", () => {
+    expect(parse("<en-note><div Hello<br></en-note>").tree.children).toEqual([
+      element("div", text("[Malformed ENML content]")),
+    ]);
+  });
 });

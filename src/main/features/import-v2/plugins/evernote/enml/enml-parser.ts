@@ -65,7 +65,9 @@ export class EnmlParser {
 
   parse(content: string): EnmlParseResult {
     this.#collector.clear?.();
-    const normalized = normalizeEnmlContent(stripPreamble(content));
+    const markup = stripPreamble(content);
+    // To the XML parser, it would be damaged.
+    const normalized = normalizeEnmlContent(isBlank(markup) ? "<en-note/>" : markup);
     const { replacementCount, replacementsByEntity } = normalized;
     if (replacementCount > 0) {
       const message = `${W012_NORMALIZED_HTML_ENTITY.message} (${formatReplacementSummary(normalized)})`;
@@ -214,7 +216,8 @@ const escapeLooseSigns = (markup: string): string =>
 
 function hasMeaningfulEnmlContent(node: EnmlNode): boolean {
   if (node.type === "enmlText") return !isBlank(node.value);
+  if (node.type === "enMedia" || node.type === "enCrypt") return true;
   return (
-    node.type === "enMedia" || node.type === "enCrypt" || childrenOf(node).some(hasMeaningfulEnmlContent)
+    (node.type === "enmlElement" && node.name === "img") || childrenOf(node).some(hasMeaningfulEnmlContent)
   );
 }

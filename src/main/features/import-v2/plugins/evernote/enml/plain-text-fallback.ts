@@ -7,20 +7,27 @@ import {
   type EnMedia,
   type EnmlRoot,
 } from "./enml-node.ts";
+import { isBlank } from "./is-visible.ts";
 
 const UNREADABLE = "[Malformed ENML content]";
 const LINE_BREAK = /<\s*br\s*(?:\/\s*)?>/gi;
 const END_OF_BLOCK = /<\/(?:div|p|li|tr|h[1-6]|blockquote|ul|ol|table)>/gi;
 
+/** One that doesn't break off, and so holds no text by mistake. */
+const WHOLE_TAG = /<\/?[a-z][^<>]*>/gi;
 const MEDIA = /<en-media\s([^<>]*)>/gi;
 
 /** A body of what can be read in broken markup: a paragraph for each line, and behind them what the note shows. */
 export function createPlainTextFallbackTree(markup: string): EnmlRoot {
-  const lines = extractBestEffortPlainText(markup).split("\n");
+  const lines = holdsNoText(markup) ? [] : extractBestEffortPlainText(markup).split("\n");
   const toParagraph = (line: string) =>
     createEnmlElement("div", [line ? createEnmlText(line) : createEnmlElement("br")]);
   return createEnmlRoot({ children: [...lines.map(toParagraph), ...findMedia(markup)] });
 }
+
+/** Such as that of an empty note in which a line break isn't closed. */
+const holdsNoText = (markup: string): boolean =>
+  isBlank(decodeStandardEntities(markup.replace(WHOLE_TAG, "")));
 
 function findMedia(markup: string): EnMedia[] {
   return [...markup.matchAll(MEDIA)].map(([, attributes = ""]) => {
