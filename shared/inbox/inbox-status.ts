@@ -3,6 +3,7 @@ import { z } from "zod";
 const COUNT = z.int().min(0);
 
 export const InboxStatusCountsSchema = z.object({
+  /** Also those that wait in the folder until there is room for their import. */
   pending: COUNT,
   imported: COUNT,
   duplicate: COUNT,

@@ -122,6 +122,8 @@ it("says what it refuses and why, until that is put aside", async () => {
     "Program.zip": "unsupported",
   };
   await settled(manager, { ...refused, "Song.MP3": "unsupported", "Letter.md": "failed" });
+  // What isn't listed may come last.
+  await until(async () => (await manager.getStatus(VAULT)).counts.pending === 0);
   const { counts, entries } = await manager.getStatus(VAULT);
   expect(counts).toEqual({ pending: 0, imported: 0, duplicate: 0, unsupported: 5, failed: 1 });
   const find = (name: string) => entries.find(({ path }) => path === join(inbox, name))!;
@@ -389,6 +391,18 @@ it("finds a file again that is renamed while it waits for its import", async () 
   await until(() => imports.length === 2);
   end("import-2");
   await settled(manager, { "Green.md": "imported" });
+});
+
+it("counts all files that wait, also those for whose import there is no room yet", async () => {
+  const { end, imports, put, start } = startInbox();
+  for (let index = 0; index < 60; index += 1) put(`${index}.md`, `${index}`);
+  const manager = start();
+  const count = async () => (await manager.getStatus(VAULT)).counts;
+  await until(() => imports.length === 50);
+  expect(await count()).toMatchObject({ pending: 60, imported: 0 });
+  end("import-1");
+  await until(() => imports.length === 51);
+  expect(await count()).toMatchObject({ pending: 59, imported: 1 });
 });
 
 it("has files tried again as soon as there is room for them, however many they are", async () => {

@@ -156,6 +156,7 @@ export class InboxManager {
     const problem = vaultId === this.#currentVaultId ? await this.#findProblem(folderPath) : null;
     const runtime = this.#runtimeOf(vaultId);
     const isUnreported = runtime?.isUnreported ?? false;
+    const counts = ledger.statusCounts();
     return {
       enabled: config?.enabled ?? false,
       isWatching: runtime !== undefined && problem === null && !isUnreported,
@@ -163,7 +164,7 @@ export class InboxManager {
       folderPath,
       hasOwnFolder: !config?.folderPath,
       problem,
-      counts: ledger.statusCounts(),
+      counts: { ...counts, pending: counts.pending + (runtime?.pipeline.unclaimedCount ?? 0) },
       entries: [
         ...ledger.list("pending"),
         // Of what a person has removed or renamed, there is nothing more to decide.

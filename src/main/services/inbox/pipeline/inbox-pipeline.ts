@@ -43,6 +43,8 @@ export class InboxPipeline {
   /** Paths of files, and the rows of those that are taken up again. */
   readonly #inFlight = new Set<string | number>();
   readonly #active = new Set<Promise<void>>();
+  /** Paths of files that wait for their turn without a row that tells of them. */
+  readonly #unclaimed = new Set<string>();
   /** By their paths. They leave no row, so each look at the folder would read them again. */
   readonly #copies = new Map<string, Copy>();
 
@@ -51,11 +53,21 @@ export class InboxPipeline {
     this.#limiter = new InboxSlotGate(parts.concurrency);
   }
 
+  /** So many files wait for their turn of which the ledger doesn't know yet. */
+  get unclaimedCount(): number {
+    return this.#unclaimed.size;
+  }
+
   /** Ends once the file is being imported, or won't be. Until there is room for its import, it waits where it is. */
   process(artifactPath: string): Promise<void> {
     return this.#guard(artifactPath, async () => {
-      const identity = await identifyFile(artifactPath);
-      await this.#takePlace(() => this.#runChain(identity));
+      this.#unclaimed.add(artifactPath);
+      try {
+        const identity = await identifyFile(artifactPath);
+        await this.#takePlace(() => this.#runChain(identity));
+      } finally {
+        this.#unclaimed.delete(artifactPath);
+      }
     });
   }
 
@@ -132,6 +144,7 @@ export class InboxPipeline {
     }
     const { contentSha256 } = content;
     const claim = await ledger.claim(content, datastoreExists);
+    this.#unclaimed.delete(artifactPath);
     if (claim.outcome === "claimed") this.#copies.delete(artifactPath);
     else this.#copies.set(artifactPath, { ...content, isTold: claim.outcome === "duplicate" });
     if (claim.outcome === "in-flight") {
