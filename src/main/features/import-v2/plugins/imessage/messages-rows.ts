@@ -42,7 +42,8 @@ export interface AttachmentRow {
 
 /** What blocks are made of. The table has twice as many columns, which would double the time that reading takes. */
 export const MESSAGE_COLUMNS = [
-  ...(["guid", "text", "handle_id", "attributedBody", "type", "service", "date", "date_read"] as const),
+  ...(["guid", "text", "subject", "handle_id", "attributedBody"] as const),
+  ...(["type", "service", "date", "date_read"] as const),
   ...([
     "date_delivered",
     "date_edited",
@@ -68,6 +69,7 @@ export interface MessageRow {
   readonly message_ROWID: number;
   readonly guid: string;
   readonly text: string | null;
+  readonly subject: string | null;
   readonly handle_id: number | null;
   readonly attributedBody: Buffer | null;
   readonly type: Value;

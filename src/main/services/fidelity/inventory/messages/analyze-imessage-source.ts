@@ -21,6 +21,7 @@ interface ChatRow {
 
 interface MessageRow {
   readonly id: number;
+  readonly subject: string | null;
   readonly text: string | null;
   readonly attributedBody: Buffer | null;
   readonly date: number | null;
@@ -81,7 +82,8 @@ function readChats(database: Database.Database) {
     "SELECT ROWID AS id, chat_identifier, display_name, service_name FROM chat",
   );
   const messagesOf = database.prepare<[number], MessageRow>(`
-    SELECT message.ROWID AS id, text, ${columnOf("message", "attributedBody")} AS attributedBody, date
+    SELECT message.ROWID AS id, ${columnOf("message", "subject")} AS subject, text,
+      ${columnOf("message", "attributedBody")} AS attributedBody, date
     FROM chat_message_join JOIN message ON message.ROWID = message_id
     WHERE chat_id = ? AND IFNULL(${columnOf("message", "associated_message_type")}, 0) = 0
       AND IFNULL(${columnOf("message", "item_type")}, 0) = 0`);
@@ -102,7 +104,8 @@ function readChats(database: Database.Database) {
       if (known.has(message.id)) continue;
       known.add(message.id);
       messageCount += 1;
-      const text = readArchivedText(message.attributedBody) || (message.text ?? "");
+      const said = readArchivedText(message.attributedBody) || message.text;
+      const text = [message.subject, said].filter(Boolean).join("\n");
       if (text) texts.push(text);
       textChars += text.length;
       refuseAboveLimit("text of the messages", textChars);

@@ -18,7 +18,7 @@ const CONDITIONS = {
   messagesWithAttachments: "cache_has_attachments = 1",
   errorMessageCount: "error <> 0",
   emptyMessageCount: "is_empty = 1",
-  noContentMessageCount: "attributedBody IS NULL AND COALESCE(text, '') = ''",
+  noContentMessageCount: "attributedBody IS NULL AND COALESCE(text, '') = '' AND COALESCE(subject, '') = ''",
   plainTextOnlyCount: "attributedBody IS NULL AND text <> ''",
   attributedBodyCount: "attributedBody IS NOT NULL",
   spamMessageCount: "is_spam = 1",

@@ -8,7 +8,7 @@ import type { ChatMessage } from "../messages-rows.ts";
 const MARKERS_ONLY = /^[\uFFFC\uFFFD\s\0]*$/;
 const NO_MARKER_OF_PICTURES = /^[^\uFFFC]*$/;
 
-/** The text of a message, from the best source that has one. */
+/** What a message says: its subject, if it has one, above its text. */
 export function buildContentChain(
   isEvent: boolean,
   message: ChatMessage,
@@ -17,10 +17,18 @@ export function buildContentChain(
   payload: IMessagePayload | undefined,
 ): string {
   if (isEvent) return synthesizeSystemEventText(message, participantName);
+  const subject = message.subject?.trim() ?? "";
   const plainText = enrichment?.attributedBody?.plainText;
-  if (plainText && !isBrokenContent(plainText, payload !== undefined)) return plainText;
-  if (payload?.provider === "url-preview" && payload.data.url) return String(payload.data.url);
-  return textOfApp(payload) ?? message.text ?? "";
+  if (plainText && !isBrokenContent(plainText, payload !== undefined)) return putAbove(plainText, subject);
+  if (payload?.provider === "url-preview" && payload.data.url) {
+    return putAbove(String(payload.data.url), subject);
+  }
+  return textOfApp(payload, subject) ?? putAbove(message.text ?? "", subject);
+}
+
+function putAbove(text: string, subject: string): string {
+  if (subject === "") return text;
+  return text.trim() === "" ? subject : `${subject}\n${text}`;
 }
 
 /** Whether a text only marks the place of something that is told elsewhere. Those of pictures are needed. */
@@ -29,10 +37,14 @@ export function isBrokenContent(text: string, hasPayload: boolean): boolean {
 }
 
 /** The reader of blocks takes from it what the app says. */
-function textOfApp(payload: IMessagePayload | undefined): string | undefined {
+function textOfApp(payload: IMessagePayload | undefined, subject: string): string | undefined {
   if (!payload || payload.provider === "url-preview" || payload.raw) return undefined;
   const data = payload.data as Exclude<IMessagePayload["data"], UrlPreview>;
   if (typeof data.ldtext !== "string" && typeof data.an !== "string") return undefined;
   const urlParams = parseProviderUrlParams(data.URL);
-  return JSON.stringify(urlParams ? { ...data, urlParams } : data);
+  return JSON.stringify({
+    ...data,
+    ...(subject && { ldtext: putAbove(String(data.ldtext || data.an || ""), subject) }),
+    ...(urlParams && { urlParams }),
+  });
 }

@@ -6,7 +6,7 @@ import type { ChatRow } from "../messages-rows.ts";
 import type { MessagesDatabase } from "./messages-database.ts";
 
 /** To be raised when the same rows are to make other blocks: else chats that have not changed keep the old ones. */
-const BLOCKS_VERSION = 1;
+const BLOCKS_VERSION = 2;
 
 /** All that may still change in a message, once it stands in the database. Texts and archives then change their length. */
 const CHANGING = [
