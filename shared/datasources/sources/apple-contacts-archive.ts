@@ -15,9 +15,8 @@ export const APPLE_CONTACTS_ARCHIVE: ImportableDatasource = {
     guide: {
       brings: "Your contacts with their numbers and mail addresses",
       steps: [
-        "In Contacts on your Mac, open the menu File, and choose Export, then Contacts Archive.",
-        "For an iPhone, connect it to the Finder, iTunes or Apple Devices, and make a backup on this computer with “Encrypt local backup” switched off.",
-        "Choose the archive (.abbu), or the folder of that backup.",
+        "In Contacts on your Mac, open the menu File, and choose Export, then Contacts Archive. Then choose that archive (.abbu).",
+        "For an iPhone, connect it to the Finder, iTunes or Apple Devices, and make a backup on this computer with “Encrypt local backup” switched off. Then choose the folder of that backup.",
         "For pictures, postal addresses and notes, choose Export vCard instead, and import that as contact cards.",
       ],
       mainFile: {
