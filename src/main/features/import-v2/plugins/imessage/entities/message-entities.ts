@@ -29,11 +29,11 @@ export const IMessageConversationVariantDetector = {
 };
 
 export const IMessageMessageVariantDetector = {
-  detect({ cache_has_attachments, text, attributedBody }: ChatMessage): string {
+  detect({ cache_has_attachments, subject, text, attributedBody }: ChatMessage): string {
     if (!cache_has_attachments) return MessageVariants.TEXT;
     // The places of pictures alone are no text.
     const hasText = text === null ? attributedBody !== null : text.replaceAll("\uFFFC", "").trim() !== "";
-    return hasText ? MessageVariants.TEXT_AND_MEDIA : MessageVariants.MEDIA;
+    return hasText || subject?.trim() ? MessageVariants.TEXT_AND_MEDIA : MessageVariants.MEDIA;
   },
 };
 
