@@ -1,6 +1,7 @@
 import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
+import { IMESSAGE } from "../../../../shared/datasources/sources/imessage.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
@@ -50,7 +51,7 @@ function describeChanges(
 }
 
 /** Of these, a part may be missing. */
-const READ_IN_PARTS: readonly string[] = [ICS_CALENDAR.id, EVERNOTE.id];
+const READ_IN_PARTS: readonly string[] = [ICS_CALENDAR.id, EVERNOTE.id, IMESSAGE.id];
 
 /** "Left out: 7 files". Of a folder every file is listed, but its text may be missing. */
 export function describeLeftOut(count: number | undefined, datasourceName: string): string | undefined {

@@ -1,4 +1,13 @@
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { describe, expect, it } from "vitest";
@@ -92,6 +101,16 @@ it("leaves no trace beside an address book, and takes what only its log has", as
   expect((await importSource(copy)).contacts[0]?.content).toBe("Eve Byron");
   expect(readdirSync(copy)).toEqual([STORE, `${STORE}-wal`]);
   expect(existsSync(`${path}-shm`)).toBe(false);
+});
+
+it("takes nobody for deleted who may have stood in the missing end of an address book", async () => {
+  const folder = tempFolder();
+  writeMacOSStore(join(folder, STORE), [ADA]);
+  truncateSync(join(folder, STORE), statSync(join(folder, STORE)).size - 1);
+  const { contacts, unread, warnings } = await importSource(folder);
+  expect(contacts).toHaveLength(1);
+  expect(unread).toHaveLength(1);
+  expect(warnings).toMatchObject([{ details: { samples: [expect.stringContaining("was cut off")] } }]);
 });
 
 describe("the backup of an iPhone", () => {

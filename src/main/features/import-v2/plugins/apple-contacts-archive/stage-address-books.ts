@@ -3,6 +3,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { CancellationToken } from "../../framework/cancellation-token.ts";
+import { isCutOff } from "../../shared/sqlite-source/is-cut-off.ts";
 import { takeSnapshot } from "../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { ZipArchive } from "../../shared/zip-archive.ts";
@@ -50,6 +51,9 @@ export async function copyAddressBooks(
       cancellationToken.throwIfCancelled();
       try {
         await takeSnapshot(join(path, name), join(target, relative(source, path)), name);
+        if (await isCutOff(join(path, name))) {
+          problems.push(`${relative(source, join(path, name))} was cut off, so a part of it is missing`);
+        }
       } catch (error) {
         problems.push(`${relative(source, join(path, name))} could not be read: ${messageOf(error)}`);
       }

@@ -13,6 +13,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import type { SourceSchemaDetection } from "../../framework/source-schema-detection.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { UNRECOGNIZED_SOURCE_SCHEMA_CODE } from "../../shared/sqlite-source/enforce-source-schema-gate.ts";
+import { enforceWholeDatabase } from "../../shared/sqlite-source/enforce-whole-database.ts";
 import { buildSqliteLiveSourceFallback } from "../../shared/sqlite-source/live-source-fallback.ts";
 import { readTableColumns } from "../../shared/sqlite-source/read-table-columns.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
@@ -71,7 +72,9 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
 
   async extract({ importInput }: PluginInput, context: PluginContext): Promise<NotesDatabase> {
     const { sourcePath, snapshotPath } = this.#source!;
-    this.#enforceKnownSchema(importInput.datastoreId !== undefined, context);
+    const isUpdate = importInput.datastoreId !== undefined;
+    await enforceWholeDatabase({ path: sourcePath, isUpdate, context });
+    this.#enforceKnownSchema(isUpdate, context);
     context.logger.info("Extracting Apple Notes data", { dbPath: sourcePath });
     context.emitProgress(15, "Reading notes database...");
     this.#sizeBytes = measure(sourcePath, context);

@@ -13,6 +13,7 @@ import type { AppleContact } from "../../shared/address-book/apple-contact.ts";
 import { buildContactLookup } from "../../shared/address-book/contact-lookup.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
 import { enforceSourceSchemaGate } from "../../shared/sqlite-source/enforce-source-schema-gate.ts";
+import { enforceWholeDatabase } from "../../shared/sqlite-source/enforce-whole-database.ts";
 import { createEmptySchemaFindings } from "../../shared/sqlite-source/schema-findings.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { analyzeIMessageDatabase } from "./analysis/analyze-messages.ts";
@@ -78,9 +79,11 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
 
   async extract({ importInput }: PluginInput, context: PluginContext): Promise<ExtractedMessages> {
     const { databasePath, snapshotPath, backup } = this.#source!;
+    const isUpdate = importInput.datastoreId !== undefined;
+    await enforceWholeDatabase({ path: databasePath, isUpdate, context });
     enforceSourceSchemaGate({
       ...{ detection: this.detectedSchema, findings: this.#findings, pluginName: "Messages" },
-      ...{ isUpdate: importInput.datastoreId !== undefined, sourceHint: databasePath, context },
+      ...{ isUpdate, sourceHint: databasePath, context },
     });
     context.logger.info("Extracting iMessage database tables", { databasePath });
     this.#fileSizeBytes = measure(databasePath, context);

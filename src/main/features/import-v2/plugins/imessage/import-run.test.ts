@@ -1,4 +1,13 @@
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
@@ -53,7 +62,16 @@ const MESSAGES: MadeMessages = {
       date: at(5),
       attributedBody: archiveText("Me"),
     },
-    { ROWID: 2, chat: 1, guid: "earlier", handle_id: 1, is_from_me: 0, date: at(1), text: "Ann" },
+    {
+      ROWID: 2,
+      chat: 1,
+      guid: "earlier",
+      handle_id: 1,
+      is_from_me: 0,
+      date: at(1),
+      subject: "Hi",
+      text: "Ann",
+    },
     {
       ...{
         ROWID: 3,
@@ -135,7 +153,7 @@ it("makes chats of what Messages has not even written into its database yet, and
 
   const inOrder = (chat: string) =>
     blocks.filter(({ container }) => container === chat).sort((one, other) => one.sequence - other.sequence);
-  expect(inOrder("direct").map(({ content }) => content)).toEqual(["Ann", "Me"]);
+  expect(inOrder("direct").map(({ content }) => content)).toEqual(["Hi\nAnn", "Me"]);
   expect(inOrder("direct").map(({ metadata }) => metadata.entity.properties)).toMatchObject([
     { sender: ANN, is_from_me: false },
     { sender: "self", is_from_me: true },
@@ -339,4 +357,17 @@ it("tells a file that is no database of Messages from a damaged one", async () =
   writeMessages(path, MESSAGES).close();
   truncateSync(path, 20_000);
   await expect(importFolder(folder)).rejects.toThrow("only a part of it was copied");
+});
+
+it("fills only a new datastore from a database whose end is missing", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "Messages/chat.db");
+  writeMessages(path, MESSAGES).close();
+  const first = await importInThread(vault, "imessage", path);
+  truncateSync(path, statSync(path).size - 1000);
+  await expect(importInThread(vault, "imessage", path, first.datastoreGuid)).rejects.toThrow("was cut off");
+
+  const { find, warnings } = await importFolder(path);
+  expect(find("earlier")).toBeDefined();
+  expect(warnings).toMatchObject([{ code: "source-cut-off", leftOutFiles: 1 }]);
 });
