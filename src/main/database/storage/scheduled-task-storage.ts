@@ -108,19 +108,45 @@ export async function addExecutionRecord(api: DatabaseAPI, run: TaskExecutionRow
   );
 }
 
+/** Writes into a record how its run has ended. Answers whether it is still there. */
+export async function endExecutionRecord(
+  api: DatabaseAPI,
+  id: number,
+  run: Omit<TaskExecutionRow, "scheduled_task_id" | "executed_at">,
+): Promise<boolean> {
+  const failure = { message: "Failed to end execution record", code: "SCHEDULER_EXECUTION_UPDATE_ERROR" };
+  return write(api, "scheduled_task_executions", "write", failure, (actors) => {
+    const sql = `
+      UPDATE scheduled_task_executions SET success = ?, duration_ms = ?, error = ?, error_details = ?
+      WHERE id = ?`;
+    const { success, duration_ms, error, error_details } = run;
+    return actors.run(sql, Number(success), duration_ms, error, error_details, id).changes > 0;
+  });
+}
+
+interface HistoryRange {
+  readonly taskId: string;
+  readonly limit?: number;
+  readonly offset?: number;
+  /** The ids of records to be left out. */
+  readonly without?: readonly number[];
+}
+
 /** The runs of one task, the latest first. */
 export async function getExecutionHistory(
   api: DatabaseAPI,
-  { taskId, limit = DEFAULT_HISTORY_LENGTH, offset = 0 }: { taskId: string; limit?: number; offset?: number },
+  { taskId, limit = DEFAULT_HISTORY_LENGTH, offset = 0, without = [] }: HistoryRange,
 ): Promise<TaskExecutionRow[]> {
   const failure = { message: "Failed to get execution history", code: "SCHEDULER_EXECUTION_GET_ERROR" };
   return read(api, "scheduled_task_executions", failure, (actors) =>
     actors
       .all<StoredFlag<TaskExecutionRow, "success">>(
         `SELECT scheduled_task_id, success, executed_at, duration_ms, error, error_details
-         FROM scheduled_task_executions WHERE scheduled_task_id = ?
+         FROM scheduled_task_executions
+         WHERE scheduled_task_id = ? AND id NOT IN (SELECT value FROM json_each(?))
          ORDER BY executed_at DESC, rowid DESC LIMIT ? OFFSET ?`,
         taskId,
+        JSON.stringify(without),
         limit,
         offset,
       )

@@ -183,6 +183,19 @@ describe("SchedulerSubsystem", () => {
     expect(invoke).toHaveBeenCalledOnce();
   });
 
+  it("remembers a run that the application's end has cut off", async () => {
+    await scheduler.registerTask({ ...NIGHTLY });
+    startLongAction();
+    void scheduler.triggerTaskNow("nightly");
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    await expect(scheduler.getTaskHistory("nightly")).resolves.toEqual([]);
+    await scheduler.shutdown();
+    scheduler = await startScheduler();
+    await expect(scheduler.getTaskHistory("nightly")).resolves.toMatchObject([
+      { success: false, error: "interrupted" },
+    ]);
+  });
+
   it("keeps what was changed of a task when its subsystem declares it again", async () => {
     await scheduler.declareTask({ ...NIGHTLY });
     await scheduler.updateSchedule("nightly", { cronExpression: "0 5 * * *", name: "At dawn" });

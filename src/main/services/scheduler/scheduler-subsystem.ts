@@ -265,9 +265,10 @@ export class SchedulerSubsystem extends SubSystemBaseClass<typeof schedulerChann
     return this.getAllTasks().filter(({ taskKind }) => taskKind === kind);
   }
 
-  /** The latest runs, newest first. */
+  /** The latest runs that have ended, newest first. */
   async getTaskHistory(taskId: string, limit = DEFAULT_HISTORY_LENGTH): Promise<TaskExecutionRecord[]> {
-    const rows = await getExecutionHistory(this.#database, { taskId, limit, offset: 0 });
+    const without = this.#executions.openRecords;
+    const rows = await getExecutionHistory(this.#database, { taskId, limit, offset: 0, without });
     return rows.map(toExecutionRecord);
   }
 

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { SchedulerEventType } from "../../../../shared/channels/scheduler.ts";
+import { INTERRUPTED_RUN } from "../../../../shared/scheduler/interrupted-run.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
-import { addExecutionRecord } from "../../database/storage/scheduled-task-storage.ts";
+import { addExecutionRecord, endExecutionRecord } from "../../database/storage/scheduled-task-storage.ts";
 import { runScheduledAction, type ScheduledActionRunner, type TaskTrigger } from "./run-scheduled-action.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 import { toError } from "./to-error.ts";
@@ -21,6 +22,7 @@ export class TaskExecutions {
   runner: ScheduledActionRunner = {};
   readonly #options: TaskExecutionsOptions;
   readonly #activeExecutionCounts = new Map<string, number>();
+  readonly #openRecords = new Set<number>();
 
   constructor(options: TaskExecutionsOptions) {
     this.#options = options;
@@ -28,6 +30,11 @@ export class TaskExecutions {
 
   isExecuting(taskId: string): boolean {
     return this.#activeExecutionCounts.has(taskId);
+  }
+
+  /** The ids of the records whose runs go on: until they end, these say that they were interrupted. */
+  get openRecords(): readonly number[] {
+    return [...this.#openRecords];
   }
 
   /** Gives the execution's id at its end. A failed run is recorded and announced, not thrown. */
@@ -39,14 +46,15 @@ export class TaskExecutions {
     this.#markTaskExecutionStarted(taskId);
     logger.info("[SchedulerSubsystem] Executing task", { taskId, executionId, actionId, trigger });
     publish(SchedulerEventType.TASK_STARTED, { taskId, executionId, timestamp: startedAt });
+    const opening = this.#openRecord(taskId, startedAt);
     try {
       await runScheduledAction(this.runner, config, trigger);
-      const durationMs = await this.#record(taskId, startedAt);
+      const durationMs = await this.#record(taskId, startedAt, opening);
       publish(SchedulerEventType.TASK_COMPLETED, { taskId, executionId, durationMs, timestamp: Date.now() });
       logger.info("[SchedulerSubsystem] Task completed", { taskId, executionId, durationMs });
     } catch (failure) {
       const error = toError(failure);
-      const durationMs = await this.#record(taskId, startedAt, error);
+      const durationMs = await this.#record(taskId, startedAt, opening, error);
       publish(SchedulerEventType.TASK_FAILED, { taskId, executionId, error, timestamp: Date.now() });
       const { message } = error;
       logger.error("[SchedulerSubsystem] Task failed", { taskId, executionId, error: message, durationMs });
@@ -61,17 +69,45 @@ export class TaskExecutions {
     this.#activeExecutionCounts.clear();
   }
 
+  /** Nobody could tell of the run later on if the application ended during it. The run doesn't wait for this. */
+  async #openRecord(taskId: string, startedAt: number): Promise<number | undefined> {
+    try {
+      const id = await addExecutionRecord(this.#options.database(), {
+        ...{ scheduled_task_id: taskId, executed_at: startedAt },
+        ...{ success: false, duration_ms: 0, error: INTERRUPTED_RUN, error_details: null },
+      });
+      this.#openRecords.add(id);
+      return id;
+    } catch (error) {
+      const { message } = toError(error);
+      this.#options.logger.warn("[SchedulerSubsystem] A run is recorded only at its end", {
+        taskId,
+        error: message,
+      });
+      return undefined;
+    }
+  }
+
   /** Gives how long the run took. */
-  async #record(taskId: string, startedAt: number, error?: Error): Promise<number> {
+  async #record(
+    taskId: string,
+    startedAt: number,
+    opening: Promise<number | undefined>,
+    error?: Error,
+  ): Promise<number> {
     const durationMs = Date.now() - startedAt;
-    await addExecutionRecord(this.#options.database(), {
-      scheduled_task_id: taskId,
+    const database = this.#options.database();
+    const end = {
       success: !error,
-      executed_at: startedAt,
       duration_ms: durationMs,
       error: error?.message ?? null,
       error_details: error ? JSON.stringify({ stack: error.stack }) : null,
-    });
+    };
+    const id = await opening;
+    if (id === undefined || !(await endExecutionRecord(database, id, end))) {
+      await addExecutionRecord(database, { ...end, scheduled_task_id: taskId, executed_at: startedAt });
+    }
+    if (id !== undefined) this.#openRecords.delete(id);
     return durationMs;
   }
 

@@ -1,8 +1,10 @@
+import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
 import { MOST_IS_GONE } from "../../imports/describe-end.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 
 /** Why a run of a task failed, in plain words. */
 export function explainRun(reason: string): string {
+  if (reason === INTERRUPTED_RUN) return "Kestrune was closed before it was done.";
   if (/^Import \S+ timed out/.test(reason)) {
     return "It took long, and went on by itself. How it ended stands under Imports.";
   }

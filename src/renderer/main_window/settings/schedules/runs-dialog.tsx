@@ -1,4 +1,5 @@
 import { CircleAlert, CircleCheck } from "lucide-react";
+import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
 import { formatDuration, formatMoment } from "../../formats/times.ts";
 import { Dialog } from "../../primitives/dialog.tsx";
 import { SkeletonLines } from "../../primitives/skeleton.tsx";
@@ -27,10 +28,14 @@ export function RunsDialog({ task, name, onClose }: RunsDialogProps) {
               {success ? (
                 <CircleCheck aria-label="Done" className="mt-0.5 size-4 shrink-0 text-accent-success" />
               ) : (
-                <CircleAlert aria-label="Failed" className="mt-0.5 size-4 shrink-0 text-error-foreground" />
+                <CircleAlert
+                  aria-label={reason === INTERRUPTED_RUN ? "Interrupted" : "Failed"}
+                  className="mt-0.5 size-4 shrink-0 text-error-foreground"
+                />
               )}
               <div className="min-w-0">
-                {formatMoment(executedAt)}, {formatDuration(durationMs)}
+                {formatMoment(executedAt)}
+                {reason !== INTERRUPTED_RUN && `, ${formatDuration(durationMs)}`}
                 {reason && <p className="break-words text-text-secondary">{explainRun(reason)}</p>}
               </div>
             </li>

@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import { CalendarClock, CalendarX, Download, Ellipsis, History, Pause, Play } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { SchedulerIpcChannel } from "../../../../../shared/channels/scheduler.ts";
+import { INTERRUPTED_RUN } from "../../../../../shared/scheduler/interrupted-run.ts";
 import { askToDo } from "../../bridge/ask.ts";
 import { formatAgo, formatMoment } from "../../formats/times.ts";
 import { updateByHand } from "../../imports/import-runs.ts";
@@ -65,7 +66,12 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
             {label ?? rhythm}
             {!enabled && <Badge>Paused</Badge>}
             {isLocked && <Badge tone="warning">Needs you</Badge>}
-            {lastRun?.success === false && <Badge tone="danger">Failed</Badge>}
+            {lastRun?.success === false &&
+              (lastRun.error === INTERRUPTED_RUN ? (
+                <Badge tone="warning">Interrupted</Badge>
+              ) : (
+                <Badge tone="danger">Failed</Badge>
+              ))}
           </span>
         }
         hint={

@@ -1,0 +1,2 @@
+/** The error of a scheduled run during which the application ended. */
+export const INTERRUPTED_RUN = "interrupted";
