@@ -41,10 +41,13 @@ export function SpaceOffers({ sources, vault }: SpaceOffersProps) {
   const shrinking = (vault?.shrinking?.spareBytes ?? 0) >= LEAST_SHRUNK_BYTES ? vault?.shrinking : null;
   const isAnyOffered =
     copyBytes >= LEAST_OFFERED_BYTES || [...undone, ...deletedSources].length + previewCount > 0 || shrinking;
+  const isAllMeasured = !vault?.failedCount;
   return (
     <div className="flex flex-col gap-3">
       <FreeingNotice />
-      {!isFreeing && !isAnyOffered && <p className="text-text-tertiary">There is nothing to clear.</p>}
+      {!isFreeing && !isAnyOffered && isAllMeasured && (
+        <p className="text-text-tertiary">There is nothing to clear.</p>
+      )}
       {!isFreeing && copyBytes >= LEAST_OFFERED_BYTES && (
         <Offer
           title={`Up to ${formatBytes(copyBytes)} in copies of earlier states`}
