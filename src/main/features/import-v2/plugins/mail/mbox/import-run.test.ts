@@ -146,16 +146,19 @@ it("tells mails without an id apart, but not copies of one", async () => {
     mail("Subject: One\nStatus: RO"),
     mail("Subject: One"),
     mail("Subject: Two"),
+    mail("Subject: Two"),
     mail("Subject: Three", "", "never"),
   ];
-  const { blocks } = await importArchive(archive.join(""));
+  const { blocks, result } = await importArchive(archive.join(""));
   const roots = blocks.filter(({ container }) => container === null);
   expect(roots.map(({ source_uid, ctime }) => [source_uid, ctime])).toEqual([
     ["-0", 0],
     [`-${TIME}`, TIME],
     [`-${TIME}`, TIME],
     [expect.stringMatching(new RegExp(`^-${TIME}-[0-9a-f]{12}$`)), TIME],
+    [roots[3]!.source_uid, TIME],
   ]);
+  expect(result.metadata.sourceAnalysis).toMatchObject({ copies: { emailCount: 2 } });
   expect(roots[0]!.metadata.entity.properties.date).toBe("1970-01-01T00:00:00.000Z");
 });
 

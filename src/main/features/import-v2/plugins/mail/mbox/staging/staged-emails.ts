@@ -113,20 +113,27 @@ export class StagedEmails {
 
   /** Copies of a mail share a name. Others that would, as for want of a Message-ID, are told apart by their content. */
   #generateUniqueEmailId({ id, date, attachments }: EmailMessage, contentHash: string): string {
-    const name = `${id}-${parseSortTimestamp(date)}`;
+    const shared = `${id}-${parseSortTimestamp(date)}`;
+    if (this.#claimName(shared, contentHash)) return shared;
+    const first = this.#database.get<{ content_hash: string }>(
+      "SELECT content_hash FROM mbox_email_names WHERE name = ?",
+      shared,
+    );
+    const isOther = first?.content_hash !== contentHash;
+    const name = isOther ? `${shared}-${contentHash.slice(0, 12)}` : shared;
+    if (isOther && this.#claimName(name, contentHash)) return name;
+    this.copies.emailCount += 1;
+    this.copies.attachmentCount += attachments.length;
+    return name;
+  }
+
+  /** Whether no mail had the name before. */
+  #claimName(name: string, contentHash: string): boolean {
     const { changes } = this.#database.run(
       "INSERT OR IGNORE INTO mbox_email_names (name, content_hash) VALUES (?, ?)",
       ...[name, contentHash],
     );
-    if (changes > 0) return name;
-    const first = this.#database.get<{ content_hash: string }>(
-      "SELECT content_hash FROM mbox_email_names WHERE name = ?",
-      name,
-    );
-    if (first?.content_hash !== contentHash) return `${name}-${contentHash.slice(0, 12)}`;
-    this.copies.emailCount += 1;
-    this.copies.attachmentCount += attachments.length;
-    return name;
+    return changes > 0;
   }
 }
 
