@@ -7,8 +7,6 @@ const REASONS: Readonly<Record<string, string>> = {
   MBOX_DATE_HEADER_WARNINGS: "Some messages have no date, or a damaged one.",
   MBOX_REQUIRED_HEADER_WARNINGS: "Some messages lack a sender or a subject.",
   OTTER_SOURCE_QUALITY_WARNINGS: "Some parts of recordings lack a speaker or a time.",
-  PST_PARSE_OR_SKIP_WARNINGS:
-    "Some items were left out: damaged ones, or others than messages, contacts and appointments.",
   READWISE_SOURCE_QUALITY_WARNINGS: "Some highlights are empty, come twice or have a wrong date.",
   TELEGRAM_MESSAGES_MISSING_DATES: "Some messages have no date.",
   X_TWITTER_ENGAGEMENT_WARNINGS: "How often some posts were liked or shared can’t be read.",

@@ -10,6 +10,7 @@ const XTwitterEvalWidgets = lazyPart(() => import("./x-twitter-eval-widgets.tsx"
 const IMessageEvalWidgets = lazyPart(() => import("./imessage-eval-widgets.tsx"));
 const ReadwiseEvalWidgets = lazyPart(() => import("./readwise-eval-widgets.tsx"));
 const MboxEvalWidgets = lazyPart(() => import("./mbox-eval-widgets.tsx"));
+const OutlookEvalWidgets = lazyPart(() => import("./outlook-eval-widgets.tsx"));
 const MarkdownEvalWidgets = lazyPart(() => import("./markdown-eval-widgets.tsx"));
 const WordEvalWidgets = lazyPart(() => import("./word-eval-widgets.tsx"));
 const PdfEvalWidgets = lazyPart(() => import("./pdf-eval-widgets.tsx"));
@@ -31,6 +32,7 @@ const WIDGETS = new Map<string, LazyPart<object>>(
     "imessage-windows": IMessageEvalWidgets,
     readwise: ReadwiseEvalWidgets,
     mbox: MboxEvalWidgets,
+    "outlook-pst": OutlookEvalWidgets,
     markdown: MarkdownEvalWidgets,
     word: WordEvalWidgets,
     pdf: PdfEvalWidgets,

@@ -5,7 +5,7 @@ import { SourceReport } from "./source-report.tsx";
 const ENTRY_TYPES: Readonly<Record<string, readonly string[]>> = {
   ...{ "vcf-contacts": ["Contact"], "apple-contacts-archive": ["Contact"] },
   ...{ "chromium-bookmarks": ["Bookmark"], raindrop: ["Bookmark"] },
-  ...{ "ics-calendar": ["Event"], "outlook-pst": ["Email", "Contact", "Event"] },
+  "ics-calendar": ["Event"],
 };
 
 /** What can be said of every import, for the sources of which nothing more is known. */

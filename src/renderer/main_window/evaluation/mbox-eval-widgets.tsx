@@ -5,6 +5,7 @@ export default function MboxEvalWidgets() {
   return (
     <SourceReport
       total="totalEmails"
+      copies="copies.emailCount"
       arrived="blocksByEntityType.Email"
       flaws={[["dataQuality.parseErrorCount", "message is damaged", "messages are damaged"]]}
       span={["temporal.earliestDate", "temporal.latestDate"]}

@@ -21,6 +21,10 @@ export class SourceAnalysis {
     return countAt(this.#record, path);
   }
 
+  sum(paths: readonly string[]): number | undefined {
+    return sumAt(this.#record, paths);
+  }
+
   text(path: string): string | undefined {
     const value = valueAt(this.#record, path);
     return typeof value === "string" ? value : undefined;

@@ -17,7 +17,9 @@ import { sumAt } from "./source-analysis.ts";
 
 interface SourceReportProps extends InTheSourceProps {
   /** Where the importer says how many entries there were. This path and those below lead into what it found. */
-  readonly total?: string;
+  readonly total?: string | readonly string[];
+  /** Where it says how many of them came before. The vault keeps one of each. */
+  readonly copies?: string | readonly string[];
   /** Where it says how many more it could not read at all. */
   readonly unread?: string;
   /** Where the report says how many blocks came of them, if each became one. These paths lead into `contentProfile`. */
@@ -34,7 +36,8 @@ interface SourceReportProps extends InTheSourceProps {
 
 /** Whether all arrived, from which time it is and what it lacks; then what else the source held. */
 export function SourceReport({
-  total = "",
+  total = [],
+  copies = [],
   unread = "",
   arrived = [],
   flaws = [],
@@ -46,11 +49,11 @@ export function SourceReport({
   const { report, found } = useEvaluation();
   const { contentProfile: content, fidelity, datasourceName } = report;
   const entries = kindOf(datasourceName).entry;
-  const readable = found.count(total);
+  const readable = found.sum([total].flat());
   const arrival = {
     found: readable === undefined ? undefined : readable + (found.count(unread) ?? 0),
     arrived: sumAt(content, [arrived].flat()),
-    copies: fidelity?.duplicateResolution.resolved,
+    copies: found.sum([copies].flat()) ?? fidelity?.duplicateResolution.resolved,
   };
   const isUncounted = arrival.found === undefined && !arrival.arrived;
   const whetherAllArrived = isUncounted

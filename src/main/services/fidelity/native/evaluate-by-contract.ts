@@ -39,6 +39,7 @@ export function evaluateByContract(
     categories,
     [...categories.flatMap(({ caveats }) => caveats), ...(definition.caveats?.(source.analysis) ?? [])],
     listNativeEvidenceSources(source.provenance),
+    definition.isNothingImported?.(source.analysis) ? "D" : undefined,
   );
 }
 

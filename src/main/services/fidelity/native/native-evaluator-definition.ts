@@ -43,6 +43,8 @@ export interface NativeEvaluatorDefinition {
   readonly categories: readonly NativeCategoryDefinition[];
   readonly graduationChecklist: readonly string[];
   readonly caveats?: (analysis: PlainRecord) => NativeCaveat[];
+  /** Whether the source held something of which nothing was imported, though no category has a loss. */
+  readonly isNothingImported?: (analysis: PlainRecord) => boolean;
   /** What sentences call the source, such as "PST"; the datasource's name when missing. */
   readonly displayName?: string;
   /** What the ids of the categories begin with; the datasource's name when missing. */

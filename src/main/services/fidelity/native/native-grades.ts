@@ -54,8 +54,9 @@ export function provenanceGradeCap(
 export function computeNativeGrade(
   categories: readonly NativeCategoryResult[],
   caveats: readonly NativeCaveat[],
+  gradeCap?: FidelityGrade,
 ): FidelityGrade {
-  const caps = categories.map(({ gradeCap }) => gradeCap).filter((cap) => cap != null);
+  const caps = [gradeCap, ...categories.map((category) => category.gradeCap)].filter((cap) => cap != null);
   return caps.reduce(worseGrade, gradeOfStatuses(categories, caveats));
 }
 

@@ -1,3 +1,4 @@
+import type { FidelityGrade } from "../../../../../shared/fidelity/fidelity-grade.ts";
 import type {
   EvidenceProvenance,
   NativeCategoryResult,
@@ -15,8 +16,9 @@ export function buildGradedResult(
   categoryResults: NativeCategoryResult[],
   caveats: NativeCaveat[],
   evidenceRefs: NativeEvidenceSource[],
+  gradeCap?: FidelityGrade,
 ): NativeEvaluationResult {
-  const grade = computeNativeGrade(categoryResults, caveats);
+  const grade = computeNativeGrade(categoryResults, caveats, gradeCap);
   return {
     ...identify(evidence, evaluatorId, evaluatorVersion, "graduated"),
     grade,

@@ -54,3 +54,9 @@ export const countsOf =
   (analysis: PlainRecord) =>
   (...paths: string[]): number =>
     readFirstCount(analysis, paths) ?? 0;
+
+/** An archive may hold a mail or another item several times. It is imported once. */
+export const eachOnce = (all: CountRule, copiesPath: string): CountRule => ({
+  sourcePaths: [...all.sourcePaths, copiesPath],
+  sourceCount: (analysis) => countSound(all.sourceCount(analysis), countsOf(analysis)(copiesPath)),
+});

@@ -12,8 +12,8 @@ import {
   importInThread,
 } from "../../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import { OutlookPstPluginV2 } from "../../../../features/import-v2/plugins/mail/pst/outlook-pst-plugin-v2.ts";
-import type { PstItem } from "../../../../features/import-v2/plugins/mail/pst/reading/pst-archive.ts";
 import {
+  type FakeFolder,
   fakeArchive,
   fakeItem,
 } from "../../../../features/import-v2/plugins/mail/pst/testing/fake-archive.ts";
@@ -97,31 +97,54 @@ it.each<[datasource: Datasource, what: string, lost: string, grade: string, shor
   expect([result.grade, missing.map(({ label }) => label)]).toEqual([grade, short]);
 });
 
-it("gives a faultless import of outlook-pst an A, and none to one that left something out", async () => {
-  const mail = fakeItem({ messageClass: "IPM.Note", subject: "Plan", text: "Look" }, [
-    { name: "a.txt", mimeType: "text/plain", read: () => Buffer.from("first") },
-  ]);
-  const event = fakeItem({ messageClass: "IPM.Appointment", subject: "Lunch", start: new Date(0) });
-  const contact = fakeItem({ messageClass: "IPM.Contact", givenName: "Bob", email1: "bob@x.org" });
-  const task = fakeItem({ messageClass: "IPM.Task" });
+const MAIL = fakeItem({ messageClass: "IPM.Note", subject: "Plan", text: "Look" }, [
+  { name: "a.txt", mimeType: "text/plain", read: () => Buffer.from("first") },
+]);
+const EVENT = fakeItem({ messageClass: "IPM.Appointment", subject: "Lunch", start: new Date(0) });
+const BOB = { messageClass: "IPM.Contact", givenName: "Bob", email1: "bob@x.org" };
 
-  expect(await gradeArchive([mail, event, contact])).toMatchObject({ grade: "A", caveats: [] });
-  expect(await gradeArchive([mail, event, contact, task])).toMatchObject({
+it("gives a faultless import of outlook-pst an A, and none to one that left something out", async () => {
+  const items = [MAIL, EVENT, fakeItem(BOB)];
+  expect(await gradeArchive({ items })).toMatchObject({ grade: "A", caveats: [] });
+  expect(await gradeArchive({ items: [...items, fakeItem({ messageClass: "IPM.Task" })] })).toMatchObject({
     grade: "B",
     caveats: [{ code: "PST_PARSE_OR_SKIP_WARNINGS", details: { skipped: 1, parseErrors: 0 } }],
   });
 });
 
+it("counts once what lies in two folders of an Outlook archive", async () => {
+  const items = [MAIL, EVENT, fakeItem(BOB), fakeItem({ ...BOB, title: "Cook" })];
+  const result = await gradeArchive({ items, folders: [{ name: "Copies", items }] });
+  expect(result).toMatchObject({ grade: "A", caveats: [] });
+  expect(result.categoryResults.map(({ sourceCount }) => sourceCount)).toEqual([1, 1, 2, 1]);
+});
+
+it.each<[what: string, archive: FakeFolder, grade: string]>([
+  ["is empty", {}, "A"],
+  [
+    "holds only what Outlook keeps for itself",
+    { items: [fakeItem({ messageClass: "IPM.Microsoft.ScheduleData.FreeBusy" })] },
+    "A",
+  ],
+  ["holds only notes", { items: [fakeItem({ messageClass: "IPM.StickyNote" })] }, "D"],
+  ["holds only what can't be read", { items: [fakeItem({ messageClass: new Error("damaged") })] }, "D"],
+  ["has lost all its items", { itemCount: 3 }, "D"],
+])("grades an import by whether something arrived when an Outlook archive %s", async (_, archive, grade) => {
+  expect(await gradeArchive(archive)).toMatchObject({ grade });
+});
+
 /** No archive is small, so that its reader is replaced. */
-async function gradeArchive(items: readonly PstItem[]) {
+async function gradeArchive(archive: FakeFolder) {
   const folder = tempFolder();
   const path = join(folder, "mail.pst");
   writeFiles(folder, { "mail.pst": "" });
   const { context } = await createPluginContext(folder);
-  const { blocks, result } = await runPlugin(new OutlookPstPluginV2(fakeArchive({ items })), path, context);
+  const { blocks, result } = await runPlugin(new OutlookPstPluginV2(fakeArchive(archive)), path, context);
   const vault = tempVault();
   const datastore = addRow(vault, "datastore", { guid: "mail", datasource: addRow(vault, "datasource", {}) });
-  for (const { metadata, is_entry } of blocks) {
+  // As in every import, one block is kept of each name.
+  const kept = new Map(blocks.map((block) => [block.source_uid, block])).values();
+  for (const { metadata, is_entry } of kept) {
     addRow(vault, "block", { datastore, is_entry, container: null, metadata: JSON.stringify(metadata) });
   }
   return runNativeEvaluator({

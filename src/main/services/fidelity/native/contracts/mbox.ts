@@ -1,14 +1,8 @@
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { type CountRule, countSound, countsOf, firstOf } from "./count-rules.ts";
+import { type CountRule, countSound, countsOf, eachOnce, firstOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
-
-/** An archive may hold a mail several times. It is imported once. */
-const eachOnce = (all: CountRule, copiesPath: string): CountRule => ({
-  sourcePaths: [...all.sourcePaths, copiesPath],
-  sourceCount: (analysis) => countSound(all.sourceCount(analysis), countsOf(analysis)(copiesPath)),
-});
 
 const EMAILS = eachOnce(firstOf("totalEmails", "messages.totalCount"), "copies.emailCount");
 const ATTACHMENTS = eachOnce(

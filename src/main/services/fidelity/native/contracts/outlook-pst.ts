@@ -1,9 +1,9 @@
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
 import type { NativeSource } from "../native-evaluator-definition.ts";
-import { readFirstCount, readRecordField } from "../source-counts.ts";
+import { readCountAt, readFirstCount, readRecordField } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { countsOf, firstOf } from "./count-rules.ts";
+import { countsOf, eachOnce, firstOf } from "./count-rules.ts";
 import { warnOf } from "./warn-of.ts";
 
 const RUN_COUNTERS = ["emailsProcessed", "attachmentsExtracted", "contactsProcessed", "calendarProcessed"];
@@ -25,6 +25,15 @@ function findPstSource(reported: PlainRecord): NativeSource | null {
   return { analysis, provenance: "plugin_self_report" };
 }
 
+const ITEM_COUNTS = ["items.emails", "items.contacts", "items.calendarEvents"];
+
+/** An archive of notes, or one that is damaged all over. */
+function isNothingImported(analysis: PlainRecord): boolean {
+  const count = countsOf(analysis);
+  const leftOut = count("dataQuality.skipped") + count("dataQuality.missing");
+  return leftOut > 0 && ITEM_COUNTS.every((path) => readCountAt(analysis, path) === 0);
+}
+
 export const OUTLOOK_PST_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("outlook-pst"),
   displayName: "PST",
@@ -35,23 +44,30 @@ export const OUTLOOK_PST_EVALUATOR = defineNativeEvaluator({
     "The PST evaluator needs source counts for emails, attachments, contacts, and calendar events.",
   findSource: findPstSource,
   categories: [
-    category("emails", "Emails", "messages", firstOf("items.emails"), "emails"),
+    category("emails", "Emails", "messages", eachOnce(firstOf("items.emails"), "copies.emails"), "emails"),
     category(
       "attachments",
       "Attachments",
       "files of messages",
-      firstOf("resources.attachments"),
+      eachOnce(firstOf("resources.attachments"), "copies.attachments"),
       "attachments",
     ),
-    category("contacts", "Contacts", "contacts", firstOf("items.contacts"), "contacts"),
+    category(
+      "contacts",
+      "Contacts",
+      "contacts",
+      eachOnce(firstOf("items.contacts"), "copies.contacts"),
+      "contacts",
+    ),
     category(
       "calendarEvents",
       "Calendar Events",
       "appointments",
-      firstOf("items.calendarEvents"),
+      eachOnce(firstOf("items.calendarEvents"), "copies.calendarEvents"),
       "calendarEvents",
     ),
   ],
+  isNothingImported,
   caveats: (analysis) => {
     const count = countsOf(analysis);
     return warnOf("PST_PARSE_OR_SKIP_WARNINGS", "The PST parser reported skipped or failed source items.", {

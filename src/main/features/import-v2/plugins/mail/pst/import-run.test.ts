@@ -117,7 +117,9 @@ it("puts mails, appointments and contacts below three roots", async () => {
     ...{ blockCount: 15, attachmentsExtracted: 2, skippedCount: 1, parseErrors: 0 },
     sourceAnalysis: { items: { emails: 1, calendarEvents: 1, contacts: 1 }, resources: { attachments: 2 } },
   });
-  expect(warnings).toEqual([]);
+  expect(warnings.map(({ message }) => message)).toEqual([
+    expect.stringMatching(/1 item was left out: only mails, appointments and contacts are imported$/),
+  ]);
 });
 
 it("goes on after what is damaged, and has an update keep it", async () => {

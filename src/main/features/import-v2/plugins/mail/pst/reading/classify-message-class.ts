@@ -7,6 +7,10 @@ const KINDS: readonly (readonly [beginning: string, kind: PstKind])[] = [
   ["ipm.contact", "contact"],
 ];
 
+/** Whether Outlook keeps the item for itself, as it does with the times at which somebody is free. Nobody ever sees it there. */
+export const isOutlooksOwn = (messageClass: string): boolean =>
+  messageClass.toLowerCase().startsWith("ipm.microsoft.");
+
 /** Nothing for tasks, reports and all else that isn't imported. */
 export function classifyMessageClass(messageClass: string): PstKind | undefined {
   const name = messageClass.toLowerCase();

@@ -3,9 +3,9 @@ import { messageOf } from "../../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../../framework/plugin-context.ts";
 import { ROOT_IDS } from "../blocks/root-blocks.ts";
 import type { PstKind, PstRecord } from "../pst-records.ts";
-import { classifyMessageClass } from "../reading/classify-message-class.ts";
+import { classifyMessageClass, isOutlooksOwn } from "../reading/classify-message-class.ts";
 import { parseItem } from "../reading/parse-item.ts";
-import type { PstEntry, PstFolder, PstItem } from "../reading/pst-archive.ts";
+import type { PstArchive, PstEntry, PstFolder, PstItem } from "../reading/pst-archive.ts";
 import type { AttachmentStager, Warn } from "./attachment-stager.ts";
 import { StagedItems } from "./staged-items.ts";
 
@@ -19,7 +19,7 @@ const ROOTS_OF: Readonly<Record<PstKind, string>> = {
 
 /** Reads an archive from its top folder down, and puts all that is imported of it into the import's database. */
 export class ArchiveStager {
-  readonly counts = { email: 0, calendar: 0, contact: 0, skipped: 0, parseErrors: 0 };
+  readonly counts = { email: 0, calendar: 0, contact: 0, skipped: 0, parseErrors: 0, missing: 0 };
 
   readonly #staged: StagedItems;
   readonly #attachments: AttachmentStager;
@@ -34,20 +34,30 @@ export class ArchiveStager {
     this.#warn = warn;
   }
 
-  async walkFolder(folder: PstFolder, parentPath = ""): Promise<void> {
+  get copies(): StagedItems["copies"] {
+    return this.#staged.copies;
+  }
+
+  async stageArchive({ root }: PstArchive): Promise<void> {
+    await this.#walkFolder(root);
+    this.#reportOtherItems();
+  }
+
+  async #walkFolder(folder: PstFolder, parentPath = ""): Promise<void> {
     const path = [parentPath, folder.name.trim()].filter(Boolean).join("/");
     let found = 0;
     for (const entry of folder.items()) {
       found += 1;
       await this.#pause();
       const record = await this.#parseMessageItem(entry, path);
-      if (record) this.#staged.add(record);
-      this.counts[record?.kind ?? "skipped"] += 1;
+      if (!record) continue;
+      this.#staged.add(record);
+      this.counts[record.kind] += 1;
     }
     if (found < folder.itemCount) this.#reportMissingItems(path, folder.itemCount - found);
     for (const subfolder of folder.folders()) {
       this.#context.cancellationToken.throwIfCancelled();
-      await this.walkFolder(subfolder, path);
+      await this.#walkFolder(subfolder, path);
     }
   }
 
@@ -68,8 +78,12 @@ export class ArchiveStager {
     let parsed: ReturnType<typeof parseItem>;
     try {
       item = open();
-      kind = classifyMessageClass(item.text("messageClass"));
-      if (!kind) return undefined;
+      const messageClass = item.text("messageClass");
+      kind = classifyMessageClass(messageClass);
+      if (!kind) {
+        if (!isOutlooksOwn(messageClass)) this.counts.skipped += 1;
+        return undefined;
+      }
       parsed = parseItem(kind, { item, nodeId, folderPath });
     } catch (error) {
       this.#reportUnreadItem(kind, { error: messageOf(error), folderPath, descriptorNodeId: nodeId });
@@ -83,13 +97,25 @@ export class ArchiveStager {
     return { ...parsed, attachments, isIncomplete: parsed.isIncomplete || isIncomplete };
   }
 
+  /** Tasks, notes and the like. */
+  #reportOtherItems(): void {
+    const { skipped, parseErrors } = this.counts;
+    const count = skipped - parseErrors;
+    if (count === 0) return;
+    const items = count === 1 ? "1 item was" : `${count} items were`;
+    const message = `${items} left out: only mails, appointments and contacts are imported`;
+    this.#warn({ code: "PST_ITEMS_LEFT_OUT", message, details: { count } });
+  }
+
   #reportMissingItems(folderPath: string, count: number): void {
+    this.counts.missing += count;
     const message = `Not all items that the folder should hold could be found: ${count} missing`;
     this.#warn({ code: "PST_ITEMS_MISSING", message, details: { folderPath, count } });
     this.#keepAll(Object.values(ROOTS_OF));
   }
 
   #reportUnreadItem(kind: PstKind | undefined, details: Readonly<Record<string, unknown>>): void {
+    this.counts.skipped += 1;
     this.counts.parseErrors += 1;
     const message = "Failed to parse PST item, skipping it";
     this.#warn({ code: "PST_ITEM_PARSE_FAILED", message, details });

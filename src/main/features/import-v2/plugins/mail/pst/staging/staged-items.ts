@@ -22,6 +22,8 @@ interface StagedRow {
 
 /** Keeps the items of an archive in the import's database, so that only one is in memory at a time. */
 export class StagedItems {
+  /** Of the added items, those that came before, and their attachments. The import keeps only one of them. */
+  readonly copies = { email: 0, calendar: 0, contact: 0, attachments: 0 };
   readonly #database: TempDatabase;
 
   constructor(database: TempDatabase) {
@@ -34,6 +36,10 @@ export class StagedItems {
 
   add(record: PstRecord): void {
     const sourceUid = this.#nameOf(record);
+    if (this.#findFirst(sourceUid)) {
+      this.copies[record.kind] += 1;
+      this.copies.attachments += record.attachments.length;
+    }
     this.#database.run(
       "INSERT INTO pst_staged_items (kind, source_uid, record) VALUES (?, ?, ?)",
       ...[record.kind, sourceUid, serialize({ ...record, sourceUid })],
@@ -57,14 +63,18 @@ export class StagedItems {
   /** Copies in several folders share a name. Others that would, as contacts with one name, are told apart by what they say. */
   #nameOf(record: PstRecord): string {
     const { sourceUid } = record;
-    const first = this.#database.get<StagedRow>(
-      "SELECT id, record FROM pst_staged_items WHERE source_uid = ? ORDER BY id LIMIT 1",
-      sourceUid,
-    );
+    const first = this.#findFirst(sourceUid);
     if (!first) return sourceUid;
     const content = contentOf(record);
     if (contentOf(deserialize(first.record)) === content) return sourceUid;
     return `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
+  }
+
+  #findFirst(sourceUid: string): StagedRow | undefined {
+    return this.#database.get<StagedRow>(
+      "SELECT id, record FROM pst_staged_items WHERE source_uid = ? ORDER BY id LIMIT 1",
+      sourceUid,
+    );
   }
 }
 

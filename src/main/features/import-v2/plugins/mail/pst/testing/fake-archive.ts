@@ -1,6 +1,6 @@
 import type { PstArchive, PstAttachment, PstFolder, PstItem } from "../reading/pst-archive.ts";
 
-interface FakeFolder {
+export interface FakeFolder {
   readonly name?: string;
   readonly itemCount?: number;
   readonly items?: readonly PstItem[];
