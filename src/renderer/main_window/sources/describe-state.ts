@@ -10,6 +10,15 @@ export interface SourceState {
   readonly label: string;
 }
 
+const runsBySource = new WeakMap<ImportRuns, ReadonlyMap<string, ImportRuns>>();
+
+/** Of thousands of imports, thousands of sources look for their own with each news. */
+function runsOf(guid: string, imports: ImportRuns): ImportRuns {
+  const known = runsBySource.get(imports) ?? Map.groupBy(imports, datastoreGuidOf);
+  runsBySource.set(imports, known);
+  return known.get(guid) ?? [];
+}
+
 /** Null for a source that is as it should be. */
 export function describeState(
   { guid, status }: Pick<UiDatastore, "guid" | "status">,
@@ -20,7 +29,7 @@ export function describeState(
   if (percentage !== undefined) return { kind: "deleting", label: `Deleting, ${percentage}%` };
   if (queued.has(guid) || (status === "deleting" && done.has(guid)))
     return { kind: "deleting", label: "Deleting" };
-  const runs = imports.filter((each) => datastoreGuidOf(each) === guid);
+  const runs = runsOf(guid, imports);
   const active = runs.find(isActive);
   if (active) {
     const label = active.operation === "import" ? "Being imported" : "Being updated";
