@@ -5,13 +5,18 @@ import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write
 import { beginImport } from "./support/begin-import.ts";
 import { itForAda } from "./support/settled-in.ts";
 
+const TASK = `<created>20240131T235959Z</created>
+  <task><title>Feed the leaven</title><taskStatus>open</taskStatus><dueDate>20240302T120000Z</dueDate>
+  <reminder><reminderDate>20240301T120000Z</reminderDate></reminder></task>`;
+
 itForAda(
   "tells how many notes exports of Evernote hold, and brings them in",
   async ({ application, ada }) => {
     const paths = ["Baking.enex", "Garden.enex"].map((name) => join(application.userDataFolder, name));
     const attachments = [{ bytes: PIXEL, mime: "image/gif", name: "rye.gif" }];
     const body = "<div>Bake it for <b>an hour</b>.</div><ul><li>Rye</li><li>Salt</li></ul>";
-    const exports = [[{ title: "Rye bread", body, attachments }, { title: "Spelt" }], [{ title: "Dill" }]];
+    const rye = { title: "Rye bread", body, attachments, fields: TASK };
+    const exports = [[rye, { title: "Spelt" }], [{ title: "Dill" }]];
     for (const [index, path] of paths.entries()) writeFileSync(path, writeEnex(exports[index]!));
     await beginImport(ada, "evernote");
     await ada.drop(...paths);
@@ -22,9 +27,11 @@ itForAda(
     await ada.click("treeitem", /^Rye bread/);
     await ada.read("Bake it for an hour.");
     await ada.read("rye.gif");
+    await ada.read("Feed the leaven");
+    await ada.read("Reminder on March 1, 2024");
 
     // An update from one notebook leaves the other alone, and says so now and later.
-    writeFileSync(paths[0]!, writeEnex([{ title: "Rye bread", body, attachments }]));
+    writeFileSync(paths[0]!, writeEnex([rye]));
     await beginImport(ada, "evernote");
     await ada.drop(paths[0]!);
     await ada.click("radio", /^Update “Evernote”/);

@@ -83,6 +83,9 @@ const showListItem: Shown = ({ attributes, children }, key) => {
     <li key={key} className="content-task">
       {showBox(isDone)}
       {show(children)}
+      {typeof attributes.dates === "string" && (
+        <span className="block text-sm text-text-tertiary">{attributes.dates}</span>
+      )}
     </li>
   );
 };

@@ -9,6 +9,7 @@ import { isCalendar } from "../calendar/is-calendar.ts";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
+import { dateTasks } from "../notes/date-tasks.ts";
 import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
 import { placeFiles } from "../notes/place-files.ts";
 import type { CitedWork } from "./cited-work.tsx";
@@ -264,7 +265,7 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   };
   const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
   const entities = listOf(component_entities).map(recordOf);
-  const content = placeFiles(linkNotes(text, entities), entities);
+  const content = dateTasks(placeFiles(linkNotes(text, entities), entities), entities);
   // The text of a PDF has no markup: what its layout told stands beside it.
   const { kind, listMarker, ":block/heading": headingLevel } = recordOf(metadata.original);
   if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});

@@ -116,6 +116,8 @@ export interface EnexTask {
   dueDate?: string;
   dueDateUIOption?: string;
   timeZone?: string;
+  /** When it reminds of itself. */
+  reminders?: string[];
   recurrence?: string;
   repeatAfterCompletion?: boolean;
   statusUpdated?: string;

@@ -29,7 +29,7 @@ export function readEnexNote(
   const all = (name: string) => children.filter((child) => child.name === name);
   const [created, updated] = [textOf("created"), textOf("updated")];
   const noteAttributes = children.findLast(({ name }) => name === "note-attributes");
-  const tasks = all("task").map((task): EnexTask => readFields(task));
+  const tasks = all("task").map(readTask);
   return {
     type: "enexNote",
     data: {
@@ -45,6 +45,14 @@ export function readEnexNote(
       ...attachments,
     ],
   };
+}
+
+function readTask(task: EnexElement): EnexTask {
+  const reminders = task.children.flatMap(({ name, children }) => {
+    const date = name === "reminder" && readText(children.find((child) => child.name === "reminderDate"));
+    return date || [];
+  });
+  return { ...readFields(task), ...(reminders.length > 0 && { reminders }) };
 }
 
 /** All that an export says of an attachment, beside its bytes. */

@@ -41,7 +41,8 @@ const RICH_NOTE = writeEnex([
         <application-data key="scanner">x</application-data>
       </note-attributes>
       <task><title>Buy milk</title><taskStatus>open</taskStatus><taskFlag>true</taskFlag>
-        <taskGroupNoteLevelID>g1</taskGroupNoteLevelID></task>`,
+        <taskGroupNoteLevelID>g1</taskGroupNoteLevelID><reminder><created>20240131T235959Z</created>
+        <reminderDate>20240201T090000Z</reminderDate></reminder><reminder/></task>`,
   },
 ]);
 
@@ -57,7 +58,12 @@ it.each([7, 1024 * 1024])(
             ...{ sourceUrl: "https://a.org/?a=1&b=2", latitude: 0 },
             applicationData: [{ key: "scanner", value: "x" }],
           },
-          tasks: [{ title: "Buy milk", taskStatus: "open", taskFlag: true, taskGroupNoteLevelID: "g1" }],
+          tasks: [
+            {
+              ...{ title: "Buy milk", taskStatus: "open", taskFlag: true, taskGroupNoteLevelID: "g1" },
+              reminders: ["20240201T090000Z"],
+            },
+          ],
         },
         children: [
           { rawContent: '<?xml version="1.0" encoding="UTF-8"?><en-note><div>a &amp; b</div></en-note>' },

@@ -126,6 +126,7 @@ export function createTaskComponentEntity(
 
 function describeTask(task: EnexTask): Record<string, unknown> {
   const { dueDate, recurrence } = task;
+  const reminders = task.reminders?.flatMap((time) => toISO8601(time) ?? []);
   return withoutAbsent({
     title: task.title,
     created_at: toISO8601(task.created),
@@ -136,6 +137,7 @@ function describeTask(task: EnexTask): Record<string, unknown> {
       due_date: toISO8601(dueDate),
       ...{ due_date_ui_option: task.dueDateUIOption, time_zone: task.timeZone },
     }),
+    ...(reminders?.length && { reminders }),
     ...(recurrence && { recurrence, repeat_after_completion: task.repeatAfterCompletion }),
     status_updated: toISO8601(task.statusUpdated),
     ...{ creator: task.creator, last_editor: task.lastEditor },
