@@ -69,7 +69,7 @@ export class AppleContactsArchivePluginV2 extends AbstractBasePlugin<FoundAddres
     if (state.isFolder) {
       state.readDiagnostics.push(...(await copyAddressBooks(source, folder, cancellationToken)));
       if (isBackupFolder(source) && readdirSync(folder).length === 0) {
-        await copyFromBackup(source, folder, context);
+        state.readDiagnostics.push(...(await copyFromBackup(source, folder, context)));
       }
       state.sourceSizeBytes = sizeOf(folder);
     } else await unpackAddressBooks(source, folder, cancellationToken);

@@ -140,6 +140,14 @@ describe("the backup of an iPhone", () => {
     expect(readdirSync(archive.sourcePath)).not.toContain("Manifest.db");
   });
 
+  it("takes nobody for deleted who may have stood in its missing end", async () => {
+    const folder = writeBackup();
+    const [name] = readdirSync(join(folder, "31"));
+    const path = join(folder, "31", name!);
+    truncateSync(path, statSync(path).size - 1);
+    expect((await importSource(folder)).unread).toHaveLength(1);
+  });
+
   it.each<[string, (folder: string) => void, string]>([
     [
       "it is encrypted",
