@@ -1,5 +1,5 @@
 import { readdir } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import type { FileIdentity } from "../../inbox/ledger/candidate-ledger.ts";
@@ -30,15 +30,19 @@ export async function listImportedFiles(
   sources: readonly SourceNote[],
 ): Promise<ImportedFile[]> {
   const byPath = new Map(sources.map((source) => [source.sourceUri, source]));
+  // The vault may have been moved since, and its inbox with it.
+  const byPlace = new Map(sources.map((source) => [placeOf(source.sourceUri ?? ""), source]));
   const names = await readdir(inboxFolder).catch(() => []);
   const files = await mapConcurrently(names, LOOKED_AT_AT_ONCE, async (name) => {
     const path = join(inboxFolder, name);
-    const source = byPath.get(path);
+    const source = byPath.get(path) ?? byPlace.get(placeOf(path));
     const file = source && (await identifyFile(path).catch(() => undefined));
     return file && file.mtimeMs <= source.ctime ? { ...file, datastoreGuid: source.guid } : undefined;
   });
   return files.filter((file) => file !== undefined);
 }
+
+const placeOf = (path: string): string => join(basename(dirname(path)), basename(path));
 
 /** So that the inbox does not import them again. */
 export function addImportedFiles(
