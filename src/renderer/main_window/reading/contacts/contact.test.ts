@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { readContactDetail } from "./contact.ts";
+import { readContact, readContactDetail } from "./contact.ts";
 
 const read = (kind: string, normalized: Record<string, unknown>) =>
   readContactDetail(["list", "item", "contact-detail", kind], normalized);
@@ -30,4 +30,12 @@ it.each([
   ["group", { group: "item1" }, null],
 ])("writes a contact’s %s %j", (kind, normalized, expected) => {
   expect(read(kind, normalized)).toEqual(expected);
+});
+
+it.each([
+  [{ display_name: "Ann", full_name: null, job_title: "Baker", organization: "Mill" }, "Baker, Mill"],
+  [{ display_name: "Mill", full_name: null, organization: "Mill" }, ""],
+  [{ full_name: "Mill", organization: "Mill" }, ""],
+])("names the company of %j once", (properties, position) => {
+  expect(readContact(["list", "item", "contact"], properties)).toMatchObject({ position });
 });

@@ -39,10 +39,12 @@ const LABELS: Readonly<Record<string, string>> = {
 export function readContact(shape: readonly unknown[], properties: Fields): Contact | null {
   if (shape[2] !== "contact") return null;
   const { job_title, organization, photo_uris, nicknames, nickname, phonetic_name } = properties;
+  const { full_name, display_name = full_name } = properties;
   const otherNames = [nicknames, nickname, phonetic_name].flat().filter(Boolean).map(String);
   return {
     otherNames: [...new Set(otherNames)],
-    position: [job_title, organization].filter(Boolean).join(", "),
+    // A card without a person is called by its company.
+    position: [job_title, organization !== display_name && organization].filter(Boolean).join(", "),
     photoAddresses: Array.isArray(photo_uris) ? photo_uris.map(String) : [],
   };
 }
