@@ -28,7 +28,7 @@ export interface AugmentationTask {
 
 export interface NewTask {
   readonly taskId: string;
-  /** Tasks run in ascending order. */
+  /** Tasks run in ascending order. Those below 0 prepare the others, and are no part of the work that people see. */
   readonly sequence: number;
   readonly payloadJson: string;
   readonly maxAttempts?: number;
@@ -161,6 +161,11 @@ export class AugmentationJobDb {
   countSplitTasks(): number {
     const sql = "SELECT count(*) AS count FROM tasks WHERE status = ? AND error_message = ?";
     return this.#opened().get<{ count: number }>(sql, FAILED, SPLIT)!.count;
+  }
+
+  countDonePreparations(): number {
+    const sql = "SELECT count(*) AS count FROM tasks WHERE status IN (?, ?) AND sequence < 0";
+    return this.#opened().get<{ count: number }>(sql, COMPLETED, SKIPPED)!.count;
   }
 
   getTaskCounts(): TaskCounts {

@@ -64,6 +64,26 @@ it("runs all tasks in their order and counts what became of them", async () => {
   expect(jobs.registry.getJob(filled.job.jobId)).toMatchObject(progress);
 });
 
+it("counts no preparation as work that is done", async () => {
+  const jobs = tempJobs();
+  const filled = await jobs.createFilled(["a", "b"]);
+  filled.jobDb.insertTask({ taskId: "clean-up", sequence: -1, payloadJson: "{}" });
+  const order: string[] = [];
+  const execute = ({ taskId }: AugmentationTask): AugmentationTaskResult => {
+    if (order.push(taskId) === 2) throw new RateLimitError("slow down");
+    return COMPLETED;
+  };
+  const progress = () => {
+    const { completedTasks, totalTasks } = jobs.registry.getJob(filled.job.jobId)!;
+    return [completedTasks, totalTasks];
+  };
+  expect(await run(jobs, filled, execute)).toBe("paused");
+  expect(progress()).toEqual([0, 2]);
+  expect(await run(jobs, filled, execute)).toBe("completed");
+  expect(progress()).toEqual([2, 2]);
+  expect(order[0]).toBe("clean-up");
+});
+
 const locked = Object.assign(new Error("locked"), { code: "SECURE_STORAGE_LOCKED" });
 
 it.each([

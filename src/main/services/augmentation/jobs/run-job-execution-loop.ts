@@ -42,6 +42,8 @@ class JobLoop {
   readonly #runner: AugmentationRunner;
   readonly #job: AugmentationJob;
   readonly #callbacks: JobLoopCallbacks;
+  /** Those that are done count neither as done nor among all. */
+  #preparations = 0;
   #done = 0;
   #failed = 0;
   #total = 0;
@@ -69,7 +71,8 @@ class JobLoop {
     if (isPaused) return JobLoopOutcome.PAUSED;
     this.#recount();
     await this.#writeProgress();
-    return this.#failed > 0 && this.#done === 0 ? JobLoopOutcome.FAILED : JobLoopOutcome.COMPLETED;
+    const isFruitless = this.#failed > 0 && this.#done + this.#preparations === 0;
+    return isFruitless ? JobLoopOutcome.FAILED : JobLoopOutcome.COMPLETED;
   }
 
   get #signal(): AbortSignal {
@@ -116,7 +119,7 @@ class JobLoop {
       const result = await this.#runner.executeTask(this.#context, task);
       // Work that was done is never done again; anything else may come of the abort.
       if (this.#signal.aborted && result.status !== "completed") jobDb.returnTask(task.taskId);
-      else this.#record(task.taskId, result);
+      else this.#record(task, result);
       return false;
     } catch (error) {
       if (!this.#signal.aborted) return this.#recover(task, error);
@@ -125,12 +128,12 @@ class JobLoop {
     }
   }
 
-  #record(taskId: string, result: AugmentationTaskResult): void {
+  #record({ taskId, sequence }: AugmentationTask, result: AugmentationTaskResult): void {
     const { jobDb } = this.#context;
     switch (result.status) {
       case "completed":
         jobDb.markTaskCompleted(taskId, result.resultJson);
-        this.#done += 1;
+        this.#countDone(sequence);
         this.#consecutiveErrors = 0;
         this.#lastErrorCode = "";
         break;
@@ -140,8 +143,17 @@ class JobLoop {
         break;
       case "skipped":
         jobDb.markTaskSkipped(taskId, result.reason);
-        this.#done += 1;
+        this.#countDone(sequence);
     }
+  }
+
+  #countDone(sequence: number): void {
+    if (sequence >= 0) {
+      this.#done += 1;
+      return;
+    }
+    this.#preparations += 1;
+    this.#total -= 1;
   }
 
   async #recover(task: AugmentationTask, error: unknown): Promise<boolean> {
@@ -204,9 +216,10 @@ class JobLoop {
     const { completed, skipped, failed } = jobDb.getTaskCounts();
     // Their parts stand for them.
     const split = failed > 0 ? jobDb.countSplitTasks() : 0;
-    this.#done = completed + skipped;
+    this.#preparations = jobDb.countDonePreparations();
+    this.#done = completed + skipped - this.#preparations;
     this.#failed = failed - split;
-    this.#total = jobDb.getTotalTasks() - split;
+    this.#total = jobDb.getTotalTasks() - split - this.#preparations;
   }
 
   #reportProgress(): void {

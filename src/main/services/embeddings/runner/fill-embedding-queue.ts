@@ -31,6 +31,8 @@ export const EMPTY_QUEUE: QueueProgress = {
 
 /** So many tasks are written at once. */
 const TASK_FLUSH_COUNT = 20;
+/** The vectors of former texts go before anything is read. */
+const PREPARATION = -1;
 /** More would make a statement that takes the vector store minutes. */
 const DELETIONS_PER_TASK = 1000;
 
@@ -150,7 +152,7 @@ class QueueFiller {
     };
     const tasks = this.#tasks.add({
       taskId: randomUUID(),
-      sequence: this.#taskCount,
+      sequence: work.vaultDbPath ? PREPARATION : this.#taskCount,
       payloadJson: JSON.stringify(payload),
     });
     this.#taskCount += 1;
