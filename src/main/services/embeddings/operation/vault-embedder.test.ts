@@ -8,6 +8,7 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { TempDbConsumerRegistry } from "../../augmentation/jobs/temp-db-consumer-registry.ts";
 import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
+import { separateClosedTexts } from "../../augmentation/texts/separate-closed-texts.ts";
 import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import { refusal, startEmbeddingServices } from "../testing/embedding-services.ts";
 import { openEmbeddedVault } from "../testing/open-embedded-vault.ts";
@@ -109,7 +110,10 @@ async function openTranslatedVault() {
         .sort();
     },
     setAiAccess: (guid: string, access: string) => {
-      db.run("UPDATE datastore SET ai_access = ? WHERE guid = ?", access, guid);
+      db.transaction(() => {
+        db.run("UPDATE datastore SET ai_access = ? WHERE guid = ?", access, guid);
+        separateClosedTexts(db);
+      });
       publish(DatastoreEventType.AI_ACCESS_UPDATED);
     },
   };
