@@ -4,10 +4,26 @@ import type { ParsedTree } from "../parsed-tree.ts";
 
 const ESCAPED: Readonly<Record<string, string>> = { "&amp;": "&", "&lt;": "<", "&gt;": ">" };
 
-/** X hands out posts with three characters escaped, and messages as they were written. */
-export function buildTweetDomainAst(text: string, metadata: PlainRecord | undefined): ParsedTree | undefined {
-  const source = metadata?.processed_data;
-  if (!isRecord(source) || source.blockType !== "tweet") return undefined;
-  const written = text.replace(/&(?:amp|lt|gt);/g, (escaped) => ESCAPED[escaped]!);
-  return buildPlainTextDomainAst(written, metadata);
+export const unescapePost = (text: string): string =>
+  text.replace(/&(?:amp|lt|gt);/g, (escaped) => ESCAPED[escaped]!);
+
+/** X shortens all links. The last one of an old repost can be cut off. */
+export const SHORT_LINK = /https?:\/\/t\.co\/\w+(?![\w…])/g;
+
+export function buildTweetDomainAst(text: string, metadata: PlainRecord | undefined): ParsedTree {
+  return buildPlainTextDomainAst(readPostText(text, metadata), metadata);
+}
+
+/** A post or message as one reads it on X, with the targets of its links. Of these two, only posts are escaped. */
+export function readPostText(text: string, { processed_data, entity }: PlainRecord = {}): string {
+  const isPost = isRecord(processed_data) && processed_data.blockType === "tweet";
+  const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
+  const targets: readonly unknown[] = Array.isArray(properties.urls) ? properties.urls : [];
+  const written = isPost ? unescapePost(text) : text;
+  let linkCount = 0;
+  return written.replace(SHORT_LINK, (link) => {
+    const target = targets[linkCount];
+    linkCount += 1;
+    return typeof target === "string" ? target : link;
+  });
 }

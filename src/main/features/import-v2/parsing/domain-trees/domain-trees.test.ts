@@ -34,6 +34,25 @@ describe("messages of Telegram", () => {
     expect(read("See this", "telegram", { original }).marked).toEqual(["emphasis: this"]);
   });
 
+  it("show crossed-out words, quotations and code like other sources", () => {
+    const text_entities = [
+      { type: "strikethrough", text: "Tuesday" },
+      { type: "underline", text: " Wednesday\n" },
+      { type: "blockquote", text: "When?\nAnd where?" },
+      { type: "plain", text: "\n" },
+      { type: "pre", text: "a {\n  b }", language: "css" },
+      { type: "plain", text: "\n\nBye" },
+    ];
+    const content = `${text_entities.map(({ text }) => text).join("")}\nPlace: Mitte`;
+    const { text, types, marked, blocks } = read(content, "telegram", { original: { text_entities } });
+    expect(text).toBe(
+      "\uFFFCTuesday Wednesday\uFFFC\uFFFCWhen?\nAnd where?\uFFFCa {\n  b }\uFFFC\nBye\nPlace: Mitte",
+    );
+    expect(types).toEqual(["paragraph", "blockquote", "paragraph", "fence", "paragraph"]);
+    expect(marked).toEqual(["delete: Tuesday"]);
+    expect(blocks[3]!.attributes).toEqual({ info: "css" });
+  });
+
   it("show below their formatting what else they hold", () => {
     const original = { text_entities: [{ type: "bold", text: "Vote!" }] };
     const { text, marked } = read("Vote!\nPoll: Pizza?\nYes (3)", "telegram", { original });
@@ -48,6 +67,20 @@ describe("messages of Telegram", () => {
       expect(buildTelegramDomainAst("a", metadata).domain).toBeUndefined();
     },
   );
+});
+
+describe("posts and messages of X", () => {
+  const urls = ["https://a.example/?x=1&y=2", "https://b.example"];
+  const link = "https://t.co/a1";
+
+  it.each([
+    ["tweet", `a &lt; &amp;amp; ${link}, http://t.co/b2 ${link}`, `a < &amp; ${urls[0]}, ${urls[1]} ${link}`],
+    ["tweet", `RT @ann: ${link}…`, `RT @ann: ${link}…`],
+    ["dm-message", `&amp; ${link}`, `&amp; ${urls[0]}`],
+  ])("are shown as %s with the targets of their links: %s", (blockType, written, shown) => {
+    const metadata = { processed_data: { blockType }, entity: { properties: { urls } } };
+    expect(read(written, "x-twitter", metadata).text).toBe(`\uFFFC${shown}`);
+  });
 });
 
 describe("messages of the phone", () => {
