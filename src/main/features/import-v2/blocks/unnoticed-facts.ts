@@ -157,6 +157,8 @@ const READ_FILE = "file with texts";
 export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Map([
   ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
+  // Where the shortened links in their texts lead.
+  ...["direct", "group"].map((kind) => [kind, ["entity.properties.urls"]] as const),
   // The text tells how it looks.
   [AppleNotes.content, ["rawContent"]],
   ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),

@@ -46,8 +46,19 @@ const DirectMessageSchema = z.object({
   text: z.string().catch(""),
   createdAt: text,
   mediaUrls: list,
-  urls: list,
+  urls: listOf({ url: text, expanded: text }),
   reactions: list,
+});
+
+/** The text of a long post. */
+const LongTextSchema = z.object({
+  createdAt: text,
+  core: z.object({
+    text: z.string().nonempty(),
+    urls: listOf({ shortUrl: text, expandedUrl: text }),
+    hashtags: listOf({ text }),
+    mentions: listOf({ screenName: text }),
+  }),
 });
 
 const event = z.unknown().optional();
@@ -70,12 +81,17 @@ const ConversationSchema = z.object({
 });
 
 export type Tweet = z.infer<typeof TweetSchema>;
+export type LongText = z.infer<typeof LongTextSchema>;
 export type DirectMessage = z.infer<typeof DirectMessageSchema>;
+export type MessageLink = NonNullable<DirectMessage["urls"]>[number];
 export type Conversation = z.infer<typeof ConversationSchema>;
 
 /** Nothing for what is no post. */
 export const readTweet = (item: unknown): Tweet | undefined =>
   isRecord(item) ? TweetSchema.safeParse(item.tweet).data : undefined;
+
+export const readLongText = (item: unknown): LongText | undefined =>
+  isRecord(item) ? LongTextSchema.safeParse(item.noteTweet).data : undefined;
 
 export const readConversation = (item: unknown): Conversation | undefined =>
   isRecord(item) ? ConversationSchema.safeParse(item.dmConversation).data : undefined;

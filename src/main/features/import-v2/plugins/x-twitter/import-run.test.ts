@@ -2,7 +2,14 @@ import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
-import { PICTURE, rawConversation, rawMessage, rawTweet, writeArchive } from "./testing/sample-archive.ts";
+import {
+  PICTURE,
+  rawConversation,
+  rawLongText,
+  rawMessage,
+  rawTweet,
+  writeArchive,
+} from "./testing/sample-archive.ts";
 
 it("brings an archive into the vault, and finds nothing new in it the next time", async () => {
   const vault = await createTestVault();
@@ -41,4 +48,23 @@ it("brings an archive into the vault, and finds nothing new in it the next time"
 
   writeArchive(archive, { "direct-messages.js": "window.YTD.direct_messages.part0 = [{" });
   expect(await update(archive)).toMatchObject({ blocksAdded: 0, blocksDeleted: 0 });
+});
+
+it("brings the rest of long posts once, and keeps it when it can't be read", async () => {
+  const vault = await createTestVault();
+  const archive = join(vault.folder, "archive");
+  const whole = "Long words. ".repeat(100);
+  writeArchive(archive, { "tweets.js": [rawTweet("1", { full_text: whole.slice(0, 276) }), rawTweet("2")] });
+  const { datastoreGuid } = await importInThread(vault, "x-twitter", archive);
+  const update = async (file: unknown) => {
+    writeArchive(archive, { "note-tweet.js": file });
+    const { statistics } = await importInThread(vault, "x-twitter", archive, datastoreGuid);
+    const { content } = vault.client.db.get<{ content: string }>(
+      "SELECT content FROM block WHERE source_uid = '1'",
+    )!;
+    return { changed: statistics.activity.blocksModified, length: content.length };
+  };
+  expect(await update([rawLongText(whole)])).toEqual({ changed: 1, length: whole.length });
+  expect(await update([rawLongText(whole)])).toEqual({ changed: 0, length: whole.length });
+  expect(await update("window.YTD.note_tweet.part0 = [{")).toEqual({ changed: 0, length: whole.length });
 });

@@ -9,8 +9,9 @@ import {
   TimelineShapes,
 } from "../../shared/vocabulary/shapes.ts";
 import { normalizeHashtags, normalizeMentions } from "../../shared/vocabulary/source-tags.ts";
-import type { DirectMessage, Tweet } from "./archive-records.ts";
+import type { DirectMessage, MessageLink, Tweet } from "./archive-records.ts";
 import { readArchiveTime } from "./archive-time.ts";
+import { listLinkTargets, type ShortLink } from "./link-targets.ts";
 import { extractMediaEntities, flagsOf, type MediaAttachment } from "./media-entities.ts";
 
 /** Whose archive it is. */
@@ -69,7 +70,7 @@ export function mapTweetProperties(
     has_media: hasMedia,
     hashtags: unlessEmpty(normalizeHashtags((hashtags ?? []).map(({ text }) => text ?? ""))),
     mentions: unlessEmpty(normalizeMentions((user_mentions ?? []).map((user) => user.screen_name ?? ""))),
-    urls: unlessEmpty((urls ?? []).flatMap(({ expanded_url, url }) => expanded_url || url || [])),
+    urls: unlessEmpty(listLinkTargets(tweet.full_text, urls ?? [])),
     engagement: { likes: tweet.favorite_count, retweets: tweet.retweet_count },
     is_thread: false,
     platform: "twitter",
@@ -110,7 +111,10 @@ export const mapDMProperties = (message: DirectMessage, hasMedia: boolean, varia
   sender: message.senderId,
   channel: message.recipientId,
   timestamp: readArchiveTime(message.createdAt)?.toISOString() ?? UNKNOWN_TIME,
+  urls: unlessEmpty(listLinkTargets(message.text, (message.urls ?? []).map(toShortLink))),
   has_media: hasMedia,
   platform: "twitter",
   variant,
 });
+
+const toShortLink = ({ url, expanded }: MessageLink): ShortLink => ({ url, expanded_url: expanded });

@@ -1,10 +1,12 @@
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import { findParts, readArchiveFile } from "./archive-list.ts";
 import { readTweet, type Tweet } from "./archive-records.ts";
+import { LongPosts } from "./long-posts.ts";
 
 /** The posts of an archive, in its order. They are read anew each time: all of them together may not fit into memory. */
 export class TweetList {
   count = 0;
+  readonly longPosts = new LongPosts();
   readonly #context: PluginContext;
   #paths: readonly string[] = [];
 
@@ -14,11 +16,15 @@ export class TweetList {
 
   async open(folder: string): Promise<void> {
     this.#paths = await findParts(folder, "tweets.js", this.#context);
+    await this.longPosts.open(folder, this.#context);
   }
 
   async *read(): AsyncGenerator<Tweet | undefined> {
     for (const path of this.#paths) {
-      for await (const item of readArchiveFile(path, this.#context, "post")) yield readTweet(item);
+      for await (const item of readArchiveFile(path, this.#context, "post")) {
+        const post = readTweet(item);
+        yield post && this.longPosts.complete(post);
+      }
     }
   }
 

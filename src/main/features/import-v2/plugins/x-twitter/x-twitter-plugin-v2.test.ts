@@ -3,7 +3,14 @@ import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { collect } from "../../framework/testing/collect.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
-import { PICTURE, rawConversation, rawMessage, rawTweet, writeArchive } from "./testing/sample-archive.ts";
+import {
+  PICTURE,
+  rawConversation,
+  rawLongText,
+  rawMessage,
+  rawTweet,
+  writeArchive,
+} from "./testing/sample-archive.ts";
 import { XTwitterPluginV2 } from "./x-twitter-plugin-v2.ts";
 
 const ACCOUNT = [{ account: { accountId: "12", username: "ann", createdAt: "2006-11-15T13:18:50.000Z" } }];
@@ -121,6 +128,76 @@ it("knows which media belong to which post", async () => {
   expect(references.map(({ referencedBy }) => referencedBy)).toEqual([
     ...["2", "group-message-5", "2", "twitter_tweet_3_gone", "group-message-5"],
   ]);
+});
+
+const START = "R&D and <more> words. ".repeat(12);
+const escaped = (text: string) =>
+  text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+
+it.each([
+  ["its beginning", escaped(START).trimEnd(), START],
+  ["a link behind the cut", `${escaped(START)}an… https://t.co/self`, START],
+  ["the people who are answered, and another short link", `@bob @cy https://t.co/1 ${escaped(START)}`, START],
+  ["an escaped text", escaped(START), escaped(START)],
+])("finds the whole text of a long post by %s", async (_, beginning, start) => {
+  const whole = `${start}and the end: https://t.co/2 #Late @dee`;
+  const { find } = await importArchive({
+    "tweets.js": [
+      rawTweet("1", { full_text: "R&amp;D" }),
+      rawTweet("2", { full_text: beginning, entities: { user_mentions: [{ screen_name: "bob" }] } }),
+      rawTweet("3", { full_text: beginning, created_at: "Sat Sep 10 01:52:16 +0000 2022" }),
+    ],
+    "note-tweet.js": [rawLongText("Another one")],
+    "note-tweet-part1.js": [
+      {},
+      rawLongText(whole, {
+        urls: [{ shortUrl: "https://t.co/2", expandedUrl: "https://a.example" }],
+        hashtags: [{ text: "Late" }],
+        mentions: [{ screenName: "dee" }],
+      }),
+    ],
+  });
+  expect(find("2")).toMatchObject({
+    content: `${escaped(START)}and the end: https://t.co/2 #Late @dee`,
+    metadata: {
+      entity: {
+        properties: { urls: ["https://a.example"], hashtags: ["late"], mentions: ["bob", "dee"] },
+      },
+    },
+  });
+  expect(["1", "3"].map((uid) => find(uid)?.content)).toEqual(["R&amp;D", beginning]);
+});
+
+it("lists the targets of links in the order of the text", async () => {
+  const link = (name: string, target: string | null) => ({
+    url: `https://t.co/${name}`,
+    expanded_url: target,
+  });
+  const text = "https://t.co/picture https://t.co/b http://old.example https://t.co/a https://t.co/film";
+  const urls = [
+    { url: "http://old.example" },
+    link("a", "https://a.example"),
+    link("b", "https://b.example"),
+  ];
+  const { find } = await importArchive({
+    "tweets.js": [rawTweet("1", { full_text: text, entities: { urls } })],
+    "direct-messages.js": [
+      rawConversation(
+        "12-34",
+        rawMessage("5", {
+          text: "https://t.co/a",
+          urls: [{ url: "https://t.co/a", expanded: "https://a.example" }],
+        }),
+        rawMessage("6"),
+      ),
+    ],
+  });
+  const targetsOf = (uid: string) => find(uid)?.metadata?.entity?.properties?.urls;
+  expect(targetsOf("1")).toEqual([
+    ...["https://t.co/picture", "https://b.example", "https://a.example", "http://old.example"],
+  ]);
+  expect(targetsOf("dm-message-5")).toEqual(["https://a.example"]);
+  expect(targetsOf("dm-message-6")).toBeUndefined();
 });
 
 it.each([

@@ -157,9 +157,11 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
     const itemCount = countAll(archive);
     let index = 0;
     for await (const tweet of tweets.read()) {
-      const block = this.#attempt(`Error processing tweet at index ${index}`, context, () =>
-        blocks.buildTweetBlock(requireItem(tweet), requireId(tweet?.id_str), index),
-      );
+      const block = keepsWholeText(tweet, archive, context)
+        ? undefined
+        : this.#attempt(`Error processing tweet at index ${index}`, context, () =>
+            blocks.buildTweetBlock(requireItem(tweet), requireId(tweet?.id_str), index),
+          );
       if (block) {
         yield block;
         this.#state.tweetsProcessed += 1;
@@ -305,6 +307,14 @@ const countItems = ({ tweets, directMessages, groupMessages }: XArchive): Archiv
 
 const countAll = ({ tweets, directMessages, groupMessages }: XArchive): number =>
   tweets.count + directMessages.count + groupMessages.count;
+
+/** Where the archive can't say how a post goes on, the vault may know it from an earlier one. */
+function keepsWholeText(post: Tweet | undefined, { tweets }: XArchive, context: PluginContext): boolean {
+  const uid = post?.id_str;
+  if (!uid || !tweets.longPosts.mayLackEnd(post) || !context.knownBlocks?.find(uid)) return false;
+  context.reportUnread({ uid });
+  return true;
+}
 
 function requireItem(tweet: Tweet | undefined): Tweet {
   if (!tweet) throw new Error("It holds no post");

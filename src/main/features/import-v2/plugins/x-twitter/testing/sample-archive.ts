@@ -14,6 +14,14 @@ export const rawTweet = (id: string, fields: object = {}) => ({
   },
 });
 
+/** What the post of `rawTweet` says in full. */
+export const rawLongText = (text: string, fields: object = {}) => ({
+  noteTweet: {
+    ...{ noteTweetId: "900", createdAt: "2022-09-10T01:52:13.000Z" },
+    core: { text, urls: [], hashtags: [], mentions: [], cashtags: [], styletags: [], ...fields },
+  },
+});
+
 export const rawMessage = (id: string, fields: object = {}) => ({
   messageCreate: {
     ...{

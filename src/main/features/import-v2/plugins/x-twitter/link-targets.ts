@@ -1,0 +1,22 @@
+import { SHORT_LINK } from "../../parsing/domain-trees/build-tweet-domain-ast.ts";
+
+export interface ShortLink {
+  readonly url?: string | null | undefined;
+  readonly expanded_url?: string | null | undefined;
+}
+
+/**
+ * Where the links of a text lead, in its order: by that alone they are found again. A link without a target, such as that
+ * of a picture, stands for itself where another one follows it.
+ */
+export function listLinkTargets(text: string, links: readonly ShortLink[]): string[] {
+  const targetOf = ({ expanded_url, url }: ShortLink) => expanded_url || url || [];
+  const known = new Map(links.map((link) => [link.url, targetOf(link)]));
+  const shown: readonly string[] = text.match(SHORT_LINK) ?? [];
+  const lastWithTarget = shown.findLastIndex((link) => known.has(link));
+  const others = links.filter(({ url }) => !url || !shown.includes(url));
+  return [
+    ...shown.slice(0, lastWithTarget + 1).flatMap((link) => known.get(link) ?? link),
+    ...others.flatMap(targetOf),
+  ];
+}
