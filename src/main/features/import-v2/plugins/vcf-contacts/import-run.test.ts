@@ -74,6 +74,7 @@ it("reads what only some programs write: other names, messengers and related peo
     ...["UID:a", "FN:Ann Lee", "NICKNAME:Annie", "X-PHONETIC-FIRST-NAME:En", "X-PHONETIC-LAST-NAME:Li"],
     ...["X-ANDROID-CUSTOM:vnd.android.cursor.item/nickname;Nan;1;;", "IMPP;X-SERVICE-TYPE=AIM:aim:ann5"],
     ...["X-AIM;type=HOME:Ann5", "X-SKYPE:ann.lee", "X-SKYPE-USERNAME:ann.lee", "X-ICQ:"],
+    "X-MS-IMADDRESS:ann@lync.example",
     "X-SOCIALPROFILE;type=twitter;x-user=annlee:https://twitter.com/annlee",
     ...["item1.X-ABRELATEDNAMES:Bo", "item1.X-ABLabel:_$!<Spouse>!$_", "X-EVOLUTION-MANAGER:Cy"],
     ...["RELATED;TYPE=friend;VALUE=text:Di", "RELATED;TYPE=friend:urn:uuid:f81d4fae"],
@@ -85,7 +86,8 @@ it("reads what only some programs write: other names, messengers and related peo
   });
   const details = blocks.slice(2).map(({ source_uid, content }) => `${source_uid} ${content}`);
   expect(details.map((detail) => detail.split(":detail:")[1])).toEqual([
-    ...["social:0 impp: aim:ann5", "social:1 skype: ann.lee", "social:2 twitter: annlee", "group:0 item1"],
+    ...["social:0 impp: aim:ann5", "social:1 skype: ann.lee"],
+    ...["social:2 impp: ann@lync.example", "social:3 twitter: annlee", "group:0 item1"],
     ...["related:0 spouse: Bo", "related:1 manager: Cy", "related:2 friend: Di", "related:3 brother: Ed"],
     ...["nickname:0 Annie", "nickname:1 Nan", "phonetic-name:0 En Li"],
   ]);
@@ -98,9 +100,31 @@ it("keeps contacts apart that share an identifier, within a file and between fil
     ...["vcf-contact-uid-a", "vcf-contact-uid-a-2", "vcf-contact-uid-a-2-2"],
   ]);
   expect(warnings.map(({ code }) => code)).toEqual(["VCF_DUPLICATE_UID"]);
-  const two = await importFiles({ "a.vcf": ids("a"), "b.vcf": ids("a"), ".DS_Store": "" });
+  const other = card("UID:a", "FN:B");
+  const two = await importFiles({ "a.vcf": ids("a"), "b.vcf": other, ".DS_Store": "" });
   expect(new Set(two.blocks.map(({ source_uid }) => source_uid)).size).toBe(3);
   expect(two.warnings).toEqual([]);
+});
+
+it("brings a contact once that a download has in a file for each of its labels", async () => {
+  const vault = await createTestVault();
+  const [ann, bo, cy] = ["Ann", "Bo", "Cy"].map((name) => card(`FN:${name}`, "CATEGORIES:Friends"));
+  writeFiles(vault.folder, { "All.vcf": `${ann}${bo}${bo}`, "Friends.vcf": `${ann}${bo}${cy}` });
+  const importAll = async (names: readonly string[], datastoreId?: string) => {
+    const paths = names.map((name) => join(vault.folder, name));
+    const { datastoreGuid, statistics } = await importInThread(vault, "vcf", paths, datastoreId);
+    const contacts = vault.client.db.all("SELECT content FROM block WHERE is_entry ORDER BY sequence");
+    return {
+      datastoreGuid,
+      changes: statistics.activity,
+      names: contacts.map((each) => Object.values(each!)),
+    };
+  };
+  const { datastoreGuid, names } = await importAll(["All.vcf", "Friends.vcf"]);
+  expect(names.flat()).toEqual(["Ann", "Bo", "Bo", "Cy"]);
+  // Whichever file comes first, they stay as they are.
+  const { changes } = await importAll(["Friends.vcf", "All.vcf"], datastoreGuid);
+  expect(changes).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
 });
 
 it("leaves out pictures that are too large", async () => {

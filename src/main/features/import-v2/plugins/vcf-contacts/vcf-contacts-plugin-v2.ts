@@ -14,6 +14,7 @@ import { buildRootBlock, ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactDetailInput } from "./blocks/contact-details.ts";
 import { buildContactStem } from "./contact-stem.ts";
 import { countProperties } from "./count-properties.ts";
+import { type FoundContact, leaveOutRepeated } from "./leave-out-repeated.ts";
 import { parseVcfContent } from "./parser/parse-vcf-content.ts";
 import type { VcfContact, VcfParseResult } from "./parser/vcf-records.ts";
 import { PhotoExtractor } from "./photo-extractor.ts";
@@ -26,7 +27,7 @@ interface ReadFiles {
 }
 
 interface FoundContacts {
-  readonly contacts: { readonly contact: VcfContact; readonly file: VcfSourceFile }[];
+  readonly contacts: FoundContact[];
 }
 
 /** Imports contact cards: one file, some, or a folder of them. */
@@ -55,20 +56,23 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     return { files };
   }
 
-  async load({ files }: ReadFiles, { logger }: PluginContext): Promise<FoundContacts> {
+  async load({ files }: ReadFiles, { logger, knownBlocks }: PluginContext): Promise<FoundContacts> {
     const state = this.#state;
-    const contacts: FoundContacts["contacts"] = [];
+    const found: FoundContact[] = [];
     const newlineStyles = new Set<string>();
     for (const { descriptor, rawContent } of files) {
       const parsed = parseVcfContent(rawContent);
       this.#refuseUnsound(parsed, descriptor);
       this.#countProblems(parsed, descriptor);
       newlineStyles.add(parsed.newlineStyle);
-      for (const contact of parsed.contacts) {
-        const version = contact.versionDeclared ?? contact.versionInferred;
-        state.versionsSeen.set(version, (state.versionsSeen.get(version) ?? 0) + 1);
-        contacts.push({ contact, file: descriptor });
-      }
+      for (const contact of parsed.contacts) found.push({ contact, file: descriptor });
+    }
+    const contacts = leaveOutRepeated(found, ({ contact, file }) =>
+      Boolean(knownBlocks?.find(buildContactStem(contact, file, state.source.sourceMode))),
+    );
+    for (const { contact } of contacts) {
+      const version = contact.versionDeclared ?? contact.versionInferred;
+      state.versionsSeen.set(version, (state.versionsSeen.get(version) ?? 0) + 1);
     }
     const [newlineStyle = "unknown"] = newlineStyles;
     state.newlineStyle = newlineStyles.size > 1 ? "mixed" : newlineStyle;

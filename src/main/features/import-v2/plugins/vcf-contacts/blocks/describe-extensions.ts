@@ -4,9 +4,16 @@ import { getFirstParamValue, getTypeValues } from "../parser/parse-content-line.
 import type { VcfChannelValue, VcfContact, VcfUnknownProperty } from "../parser/vcf-records.ts";
 import { labellerOf } from "./labeller-of.ts";
 
+const MESSENGERS = [
+  ...["AIM", "DISCORD", "FACEBOOK", "GADUGADU", "GOOGLE-TALK", "GROUPWISE", "GTALK", "ICQ", "INSTAGRAM"],
+  ...["JABBER", "LINE", "LINKEDIN", "MASTODON", "MATRIX", "MSN", "QQ", "SIGNAL", "SIP", "SKYPE", "TELEGRAM"],
+  ...["THREEMA", "TWITTER", "VIBER", "WECHAT", "WHATSAPP", "YAHOO"],
+];
 /** Also "X-SKYPE-USERNAME". */
-const MESSENGER =
-  /^X-(AIM|FACEBOOK|GADUGADU|GOOGLE-TALK|GROUPWISE|GTALK|ICQ|JABBER|MASTODON|MATRIX|MSN|QQ|SIGNAL|SIP|SKYPE|TELEGRAM|TWITTER|WHATSAPP|YAHOO)(?:-USERNAME)?$/;
+const MESSENGER = new RegExp(`^X-(${MESSENGERS.join("|")})(?:-USERNAME)?$`);
+
+/** "X-MS-IMADDRESS" of Outlook and "X-KADDRESSBOOK-X-IMAddress" don't say of which messenger. */
+const ANY_MESSENGER = /^X-(?:MS|KADDRESSBOOK-X)-IMADDRESS$/;
 
 /** Also "X-EVOLUTION-SPOUSE" and "X-KADDRESSBOOK-X-ManagersName". */
 const RELATION = /^X-(?:EVOLUTION-|MS-|KADDRESSBOOK-X-)?(ASSISTANT|CHILD|MANAGER|SPOUSE)(?:S?NAME)?$/;
@@ -45,7 +52,7 @@ function findProfiles({ unknownProperties, impps }: VcfContact): SocialProfile[]
 
 function readProfile({ nameCanonical, params, valueDecoded }: VcfUnknownProperty): SocialProfile | undefined {
   const value = valueDecoded.trim().replace(/^x-apple:/i, "");
-  const messenger = MESSENGER.exec(nameCanonical)?.[1];
+  const messenger = MESSENGER.exec(nameCanonical)?.[1] ?? (ANY_MESSENGER.test(nameCanonical) ? "impp" : "");
   if (messenger) {
     return value ? { platform: messenger.toLowerCase().replace("-", " "), username: value } : undefined;
   }
