@@ -1,5 +1,4 @@
 import { CHART_COLORS } from "../charts/chart-colors.ts";
-import { formatCount } from "../formats/numbers.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
@@ -16,10 +15,10 @@ export function SourcesTile() {
   const datastores = useDatastores().data;
   const counts = useEntryCounts();
   const { items } = sources.data ?? {};
-  const describeSize = (datastoreId: number, blockCount: number) => {
+  const describeSize = (datastoreId: number) => {
     const datastore = datastores?.find(({ _id }) => _id === datastoreId);
     const count = counts?.get(datastoreId);
-    return datastore && count ? describeEntries(datastore, count) : formatCount(blockCount);
+    return datastore && count !== undefined && describeEntries(datastore, count);
   };
   return (
     <Tile title="Sources" aside={<MoreLink to="/sources">All sources</MoreLink>} query={sources}>
@@ -37,12 +36,12 @@ export function SourcesTile() {
         keyOf={({ datastoreId }) => datastoreId}
         empty="What you import is listed here."
       >
-        {({ datastoreId, datastoreName, blockCount }, index) => (
+        {({ datastoreId, datastoreName }, index) => (
           <TileRow
             href={placeOfDatastore(datastoreId)}
             icon={<span className="block size-2 rounded-xs" style={{ background: colorOf(index) }} />}
             title={datastoreName}
-            note={describeSize(datastoreId, blockCount)}
+            note={describeSize(datastoreId)}
           />
         )}
       </FittingList>

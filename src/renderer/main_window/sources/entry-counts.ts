@@ -26,8 +26,14 @@ function entryCountsOf(database: string) {
   return queryOptions({
     queryKey: [QueryFamily.CONTENT, database, "entry-counts"],
     queryFn: async (): Promise<EntryCounts> => {
-      const [counts, calendars] = await Promise.all([countEntries(database), countCalendars(database)]);
-      return new Map([...counts].map(([id, count]) => [id, count - (calendars.get(id) ?? 0)]));
+      const datastores = await queryClient.fetchQuery({ ...datastoresOf(database), staleTime: 0 });
+      const [counts, calendars] = await Promise.all([
+        countEntries(database),
+        countCalendars(database, datastores),
+      ]);
+      // An import that brought no entry may have left blocks all the same.
+      const counted = new Map([...datastores.map(({ _id }) => [_id, 0] as const), ...counts]);
+      return new Map([...counted].map(([id, count]) => [id, count - (calendars.get(id) ?? 0)]));
     },
   });
 }
@@ -42,8 +48,7 @@ async function countEntries(database: string, filters: readonly UiFilter[] = [])
 }
 
 /** They are entries themselves, beside the events that people count. */
-async function countCalendars(database: string): Promise<EntryCounts> {
-  const datastores = await queryClient.fetchQuery({ ...datastoresOf(database), staleTime: 0 });
+async function countCalendars(database: string, datastores: readonly UiDatastore[]): Promise<EntryCounts> {
   const ids = datastores
     .filter(({ datasourceName }) => datasourceName === ICS_CALENDAR.id)
     .map(({ _id }) => _id);

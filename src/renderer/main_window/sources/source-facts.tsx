@@ -4,7 +4,6 @@ import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
-import { formatCount } from "../formats/numbers.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
 import { describeLeftOut } from "../imports/describe-end.ts";
 import { useLatestLeftOut } from "../imports/earlier-imports.ts";
@@ -19,15 +18,13 @@ import { useTimeline } from "./history/timeline.ts";
 
 /** What it is, where it came from, and when. */
 export function SourceFacts({ datastore }: { datastore: UiDatastore }) {
-  const { _id, datasourceName, blockCount, createdTime, sourceUri } = datastore;
+  const { _id, datasourceName, createdTime, sourceUri } = datastore;
   const entryCount = useEntryCounts()?.get(_id);
   const lastChange = useLastChange(datastore);
   return (
     <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-5 gap-y-2 tight:grid-cols-1">
       <Fact name="Kind">{kindOf(datasourceName).name}</Fact>
-      <Fact name="Holds">
-        {entryCount === undefined ? formatCount(blockCount) : describeEntries(datastore, entryCount)}
-      </Fact>
+      <Fact name="Holds">{entryCount !== undefined && describeEntries(datastore, entryCount)}</Fact>
       <Fact name="Imported">
         <span title={formatMoment(createdTime)}>{formatDay(createdTime)}</span>
       </Fact>

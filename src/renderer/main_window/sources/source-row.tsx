@@ -2,7 +2,6 @@ import { Ellipsis } from "lucide-react";
 import type { KeyboardEvent } from "react";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { menuOf } from "../deeds/menu-of.ts";
-import { formatCount } from "../formats/numbers.ts";
 import { formatAgo, formatMoment } from "../formats/times.ts";
 import { Badge } from "../primitives/badge.tsx";
 import { Checkbox } from "../primitives/checkbox.tsx";
@@ -32,7 +31,7 @@ interface SourceRowProps {
 
 /** One source in the table of all. */
 export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDown, focus }: SourceRowProps) {
-  const { _id, guid, name, datasourceName, blockCount, editedTime } = datastore;
+  const { _id, guid, name, datasourceName, editedTime } = datastore;
   const state = useSourceState(datastore);
   return (
     <tr
@@ -76,10 +75,8 @@ export function SourceRow({ datastore, entryCount, isSelected, onToggle, onKeyDo
           <Badge tone={state.kind === "incomplete" || state.kind === "half-deleted" ? "warning" : "neutral"}>
             {state.label}
           </Badge>
-        ) : entryCount === undefined ? (
-          formatCount(blockCount)
         ) : (
-          describeEntries(datastore, entryCount)
+          entryCount !== undefined && describeEntries(datastore, entryCount)
         )}
       </td>
       <td className={cx(CELL, "truncate text-text-secondary max-lg:hidden")} title={formatMoment(editedTime)}>
