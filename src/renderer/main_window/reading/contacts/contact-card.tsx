@@ -15,7 +15,6 @@ import type { Contact, ContactDetail } from "./contact.ts";
 /** The top of a contact's card. Its numbers and addresses stand below it. */
 export function ContactHeader({ row, contact }: { readonly row: DocumentRow; readonly contact: Contact }) {
   const name = withoutOverrides(row.source.trim());
-  const otherNames = contact.otherNames.map(withoutOverrides).filter((other) => other !== name);
   const [photo, ...others] = row.attachments.filter((file) => readMediaFile(file).storedUri);
   return (
     <header className="pt-3 pb-4">
@@ -25,14 +24,14 @@ export function ContactHeader({ row, contact }: { readonly row: DocumentRow; rea
           <h2 dir="auto" className="text-2xl font-semibold tracking-tight wrap-anywhere">
             {name}
           </h2>
-          {otherNames.length > 0 && (
+          {contact.otherNames.length > 0 && (
             <p dir="auto" className="mt-1 text-sm text-text-tertiary wrap-anywhere">
-              {otherNames.join(", ")}
+              {withoutOverrides(contact.otherNames.join(", "))}
             </p>
           )}
           {contact.position && (
             <p dir="auto" className="mt-1 text-text-secondary wrap-anywhere">
-              {contact.position}
+              {withoutOverrides(contact.position)}
             </p>
           )}
           {contact.photoAddresses.map((address) => (

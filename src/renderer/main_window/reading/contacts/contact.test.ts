@@ -33,9 +33,15 @@ it.each([
 });
 
 it.each([
-  [{ display_name: "Ann", full_name: null, job_title: "Baker", organization: "Mill" }, "Baker, Mill"],
-  [{ display_name: "Mill", full_name: null, organization: "Mill" }, ""],
-  [{ full_name: "Mill", organization: "Mill" }, ""],
-])("names the company of %j once", (properties, position) => {
-  expect(readContact(["list", "item", "contact"], properties)).toMatchObject({ position });
+  [{ job_title: "Baker", organization: "Mill" }, "Baker, Mill"],
+  [{ titles: ["Baker"], roles: ["Owner"], organizations: ["Mill", "Café"] }, "Baker, Owner, Mill, Café"],
+  [{ department: "Bread", organization: "Ann" }, "Bread"],
+])("tells what the contact Ann does by %j", (properties, position) => {
+  expect(readContact(["list", "item", "contact"], properties, "Ann")).toMatchObject({ position });
+});
+
+it("tells the other names of a contact", () => {
+  const names = { nicknames: ["Ann", "Annie"], phonetic_name: "En" };
+  const contact = readContact(["list", "item", "contact"], names, "Ann");
+  expect(contact?.otherNames).toEqual(["Annie", "En"]);
 });

@@ -4,7 +4,7 @@ type Fields = Readonly<Record<string, unknown>>;
 export interface Contact {
   /** Nicknames, and how the name is spoken. */
   readonly otherNames: readonly string[];
-  /** Such as "Baker, Mill". */
+  /** What the contact does, and where, such as "Baker, Mill". */
   readonly position: string;
   /** Photos that the card only names. Nothing is fetched. */
   readonly photoAddresses: readonly string[];
@@ -36,15 +36,20 @@ const LABELS: Readonly<Record<string, string>> = {
   ...{ aim: "AIM", icq: "ICQ", msn: "MSN", qq: "QQ", sip: "SIP", whatsapp: "WhatsApp", linkedin: "LinkedIn" },
 };
 
-export function readContact(shape: readonly unknown[], properties: Fields): Contact | null {
+/** Cards without a person are called by their company or nickname, which is then not told again. */
+export function readContact(shape: readonly unknown[], properties: Fields, calledBy: string): Contact | null {
   if (shape[2] !== "contact") return null;
-  const { job_title, organization, photo_uris, nicknames, nickname, phonetic_name } = properties;
-  const { full_name, display_name = full_name } = properties;
-  const otherNames = [nicknames, nickname, phonetic_name].flat().filter(Boolean).map(String);
+  const { nicknames, nickname, phonetic_name, photo_uris } = properties;
+  const { job_title, titles = job_title, roles, department } = properties;
+  const { organization, organizations = organization } = properties;
+  const listOthers = (...values: readonly unknown[]) => {
+    const texts = new Set(values.flat().filter(Boolean).map(String));
+    texts.delete(calledBy.trim());
+    return [...texts];
+  };
   return {
-    otherNames: [...new Set(otherNames)],
-    // A card without a person is called by its company.
-    position: [job_title, organization !== display_name && organization].filter(Boolean).join(", "),
+    otherNames: listOthers(nicknames, nickname, phonetic_name),
+    position: listOthers(titles, roles, department, organizations).join(", "),
     photoAddresses: Array.isArray(photo_uris) ? photo_uris.map(String) : [],
   };
 }
