@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { QueryConnection } from "../../connection/query-connection.ts";
+import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "../schema/block-full-text.ts";
 import { addRow } from "../testing/temp-vault.ts";
 import { createWorkerDatabaseApiShim } from "./migrate-vault-batch.ts";
 import { runVaultMigrationSteps } from "./run-vault-migration-steps.ts";
@@ -223,7 +224,7 @@ describe("version 40", () => {
     const post = addText(
       "Salt &amp; pepper",
       "",
-      { processed_data: { blockType: "tweet" } },
+      { processed_data: { blockType: "tweet", datasource: "x-twitter" } },
       { annotations_text: "\uFFFCSalt & pepper" },
     );
     const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
@@ -265,4 +266,29 @@ describe("version 42", () => {
     await migrateTo(42, vault);
     expect(vault.all("SELECT datastore_guid FROM import_quality")).toEqual([{ datastore_guid: "mail" }]);
   });
+});
+
+describe("version 43", () => {
+  it.each(["See https://t.co/a", "See https://t.co/a\n"])(
+    "finds %j by where its link leads",
+    async (content) => {
+      const vault = vaultBefore(43);
+      vault.run("UPDATE datasource SET name = 'x-twitter'");
+      for (const trigger of BLOCK_FULL_TEXT_TRIGGERS) vault.run(`DROP TRIGGER ${trigger}`);
+      vault.run("DROP VIEW block_text");
+      vault.run("CREATE VIEW block_text AS SELECT _id, content, property_text FROM block");
+      const metadata = JSON.stringify({
+        processed_data: { blockType: "dm-message", datasource: "x-twitter" },
+      });
+      addBlock(vault, { content, metadata, annotations_text: `\uFFFC${content}` });
+      vault.run(REBUILD_BLOCK_FULL_TEXT);
+
+      await migrateTo(43, vault);
+
+      vault.run("UPDATE block SET annotations_text = '\uFFFCSee https://kayaks.example'");
+      const count = (text: string) => vault.all(`SELECT rowid FROM fts_block('"${text}"')`).length;
+      expect(["kayaks", "t.co"].map(count)).toEqual([1, 0]);
+      vault.run("INSERT INTO fts_block(fts_block, rank) VALUES ('integrity-check', 1)");
+    },
+  );
 });

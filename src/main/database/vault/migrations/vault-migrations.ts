@@ -50,12 +50,13 @@ import {
   indexReadableText,
   indexWhatPeopleSearch,
   readIndexedTextFromBlocks,
+  readMessagesOfX,
 } from "./steps/text-index-steps.ts";
 import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(43, "What it is for", newTable)`.
+ * what comes later is a further step. For a new table that is `addTables(44, "What it is for", newTable)`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -100,6 +101,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexWhatPeopleSearch,
   nameSourcesOfFinds,
   dropReportsOfDeletedDatastores,
+  readMessagesOfX,
 ];
 
 /** The steps that lead from one version to the other, or to the newest, in order. */

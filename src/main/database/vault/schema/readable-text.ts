@@ -4,7 +4,7 @@ import { parseRecord } from "../../../libs/parse-record.ts";
 
 /**
  * Whether the content of a row of `block` is not what one reads: markup, as some notes and saved articles have it, or a
- * post in which X has escaped signs and shortened links. Its text stands beside it then. How a content looks spares most
+ * post or message in which X has escaped signs and shortened links. Its text stands beside it then. How a content looks spares most
  * of them a closer look. The text index is made with this condition: whoever changes it has to add a migration that sets
  * the index up anew.
  */
@@ -14,7 +14,7 @@ const hasWrittenText = (row: string): string => `CASE
     AND (${row}.metadata ->> '$.format' IS 'enml'
       OR ${row}.metadata ->> '$.processed_data.datasource' IS 'readwise-reader')
   WHEN ${row}.content GLOB '*&*' OR ${row}.content GLOB '*//t.co/*'
-    THEN instr(${row}.metadata, '"blockType":"tweet"') AND coalesce(${row}.annotations_text, '') <> ''
+    THEN instr(${row}.metadata, '"datasource":"x-twitter"') AND coalesce(${row}.annotations_text, '') <> ''
   ELSE false END`;
 
 /** For SQL: the text beside the content. Its marks stand where paragraphs, cells and pictures begin. */

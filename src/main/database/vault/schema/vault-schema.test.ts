@@ -96,7 +96,7 @@ it.each([
   ['{"text":"Plums"}', null],
   ["<div>Pl<b>ums</b></div>", { format: "enml" }],
   ["<p>Pl&#117;ms</p>", { processed_data: { datasource: "readwise-reader" } }],
-  ["Pl&#117;ms https://t.co/div", { processed_data: { blockType: "tweet" } }],
+  ["Pl&#117;ms https://t.co/div", { processed_data: { datasource: "x-twitter" } }],
 ])("finds %s by what one reads in it", (content, metadata) => {
   const vault = tempVault();
   const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });

@@ -1,9 +1,14 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
-import { addMissingColumns } from "../../../migration/table-changes.ts";
+import { addMissingColumns, hasTable } from "../../../migration/table-changes.ts";
 import { propertyTextOf } from "../../property-text-of.ts";
-import { BLOCK_FULL_TEXT_TRIGGERS, REBUILD_BLOCK_FULL_TEXT } from "../../schema/block-full-text.ts";
+import {
+  BLOCK_FULL_TEXT_TRIGGERS,
+  REBUILD_BLOCK_FULL_TEXT,
+  REPLACE_READING_OF_BLOCKS,
+} from "../../schema/block-full-text.ts";
 import { createBlockFts } from "../../schema/create-vault-schema.ts";
 import { dropBlockFullText } from "../../schema/drop-block-full-text.ts";
+import { readableText } from "../../schema/readable-text.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { countRows } from "../schema-changes.ts";
@@ -14,6 +19,12 @@ const WITH_METADATA = "metadata IS NOT NULL AND metadata <> 'null'";
 /** Documents of projects keep their Markdown as the text of their properties, and texts made from others have none. */
 const OF_IMPORTS = `datastore NOT IN (SELECT _id FROM datastore WHERE source_domain = 'project'
   OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune'))`;
+
+const FIND_MESSAGE_READ_OTHERWISE = `
+  SELECT 1 FROM block INDEXED BY idx_block_datastore CROSS JOIN block_text ON block_text._id = block._id
+  WHERE datastore IN (
+    SELECT _id FROM datastore WHERE datasource IN (SELECT _id FROM datasource WHERE name = 'x-twitter')
+  ) AND block_text.content IS NOT ${readableText("block")} LIMIT 1`;
 
 export const indexBlockText = defineVaultMigration({
   version: 1,
@@ -61,6 +72,21 @@ export const indexWhatPeopleSearch = defineVaultMigration({
     createBlockFts(connection);
     console.info("[VaultMigration] Rebuilding the full-text index; large vaults take some minutes");
     connection.run(REBUILD_BLOCK_FULL_TEXT);
+  },
+});
+
+export const readMessagesOfX = defineVaultMigration({
+  version: 43,
+  description: "Links in messages from X are read as where they lead",
+  up(connection) {
+    if (!hasTable(connection, "fts_block")) return;
+    if (connection.get(FIND_MESSAGE_READ_OTHERWISE)) {
+      createBlockFts(connection);
+      connection.run(REBUILD_BLOCK_FULL_TEXT);
+    } else {
+      // Their links are read anew by the next update alone, so that the index is still true.
+      for (const statement of REPLACE_READING_OF_BLOCKS) connection.run(statement);
+    }
   },
 });
 
