@@ -75,6 +75,14 @@ it.each([
     ),
   ],
   [
+    "when a mail was sent",
+    facts(
+      { entity: { type: "Email", properties: { date: "1", timestamp: "1" } }, original: { date: "1" } },
+      { entity: { type: "Email", properties: { date: "2", timestamp: "2" } }, original: { date: "2" } },
+    ),
+  ],
+  ["the same in its envelope", facts({ envelope: { date: "1" } }, { envelope: { date: "2" } })],
+  [
     "links that stand elsewhere in the text",
     facts(
       { component_entities: [{ position_in_content: 1 }] },

@@ -1,5 +1,6 @@
 import type { BlockMetadata } from "../framework/block-metadata.ts";
 import { DatasourceSubtypes } from "../shared/vocabulary/datasource-subtypes.ts";
+import { EntityType } from "../shared/vocabulary/entity-type.ts";
 
 /**
  * Facts in the metadata of blocks, by where they stand: "*" is each member of a list, "**" whatever lies between. All
@@ -55,6 +56,7 @@ const FILES: Facts = {
 
 /** When notes and files were written and exported, and when somebody looked at something last. */
 const TIMES: Facts = {
+  envelope: ["date", "timestamp"],
   "component_entities.*.entity_properties": ["created_at", "modified_at", "updated_at"],
   "entity.properties": ["created_at", "last_visited", "modified_at", "revision", "updated_at"],
   normalized: ["createdAt", "modifiedAt", "revision"],
@@ -110,6 +112,13 @@ export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS].flatMap(li
 
 const { AppleNotes, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
+/** When a mail was sent, and names that are made of times where it has none of its own. */
+const SENDING_OF_MAIL: Facts = {
+  "entity.properties": ["date", "thread_id", "timestamp"],
+  original: ["date", "messageId"],
+  processed_data: ["thread_id"],
+};
+
 /** Who wrote or edited something in Roam, who has seen it, and the title of its page. */
 const ROAM: Facts = {
   "entity.properties": ["author", "page_title", "seen_by", "source_page", "updated_by"],
@@ -154,9 +163,10 @@ const CHOSEN_FOLDER = "chosen folder";
 const READ_FILE = "file with texts";
 
 /** What only counts as such in blocks of this kind. */
-export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Map([
+export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   ...["export-archive", CHOSEN_FOLDER].map((kind) => [kind, listPlaces(TITLED_BY_FILE)] as const),
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
+  [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
   // Where the shortened links in their texts lead.
   ...["direct", "group"].map((kind) => [kind, ["entity.properties.urls"]] as const),
   // The text tells how it looks.
@@ -172,11 +182,14 @@ export const UNNOTICED_FACTS_OF: ReadonlyMap<string, readonly string[]> = new Ma
 
 /** What a block is about, and whether it stands for a folder or file of which more is known. */
 export function kindsOf({ entity, isRoot, processed_data }: BlockMetadata): readonly string[] {
-  const { subtype, properties } = entity ?? {};
+  const { type, subtype, properties } = entity ?? {};
   const { hasExtractedText = properties?.has_extracted_text } = (processed_data?.documentStats ?? {}) as {
     readonly hasExtractedText?: unknown;
   };
-  const kinds = { [subtype ?? ""]: subtype, [CHOSEN_FOLDER]: isRoot, [READ_FILE]: hasExtractedText };
+  const kinds: Readonly<Record<string, unknown>> = {
+    ...{ [type ?? ""]: type, [subtype ?? ""]: subtype },
+    ...{ [CHOSEN_FOLDER]: isRoot, [READ_FILE]: hasExtractedText },
+  };
   return Object.keys(kinds).filter((kind) => kinds[kind]);
 }
 
