@@ -1,4 +1,4 @@
-import { toLocalDay } from "../reading/to-local-day.ts";
+import { toLocalDayOfKnownTime } from "../reading/to-local-day.ts";
 import { describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -13,12 +13,24 @@ export interface CalendarEvent {
   /** Such as "Every week on Friday". */
   readonly recurrence: string;
   /** Single dates of a series that differ from the others. */
-  readonly changes: readonly { readonly start: Date | null; readonly title: string }[];
+  readonly changes: readonly ChangedDate[];
   readonly location: string;
   readonly organizer: string;
   readonly guests: readonly string[];
   readonly address: string;
+  /** Pages that are attached to it. Files stand below it. */
+  readonly attachedPages: readonly AttachedPage[];
   readonly description: string;
+}
+
+interface AttachedPage {
+  readonly address: string;
+  /** Empty where the calendar doesn't name it. */
+  readonly name: string;
+}
+
+interface ChangedDate extends Pick<CalendarEvent, "start" | "isAllDay"> {
+  readonly title: string;
 }
 
 const ANSWERS: Readonly<Record<string, string>> = {
@@ -35,24 +47,35 @@ export function readCalendarEvent(properties: Fields, original: Fields): Calenda
   const { start_datetime, end_datetime, is_all_day, attendees } = properties;
   if (!start_datetime) return null;
   const isAllDay = is_all_day === true;
-  const read = isAllDay ? readDay : readTime;
   return {
     // An event without a date, or with one that can't be read, has the time at which it was entered.
-    start: original.start === start_datetime ? read(start_datetime) : null,
-    end: read(end_datetime),
+    start: original.start === start_datetime ? readMoment(start_datetime, isAllDay) : null,
+    end: readMoment(end_datetime, isAllDay),
     isAllDay,
     timeZone: textOf(original.timezone),
     recurrence: describeRecurrence(recordOf(original.rrule)),
     changes: Object.values(recordOf(original.recurrences)).map((changed) => {
-      const { start, summary } = recordOf(changed);
-      return { start: read(start), title: textOf(recordOf(summary).val ?? summary) };
+      const { start, summary, datetype } = recordOf(changed);
+      const isDay = datetype === "date";
+      return {
+        ...{ start: readMoment(start, isDay), isAllDay: isDay },
+        title: textOf(recordOf(summary).val ?? summary),
+      };
     }),
     location: textOf(properties.location),
     organizer: withoutScheme(textOf(properties.organizer)),
     guests: Array.isArray(attendees) ? attendees.map((guest) => describeGuest(recordOf(guest))) : [],
     address: textOf(properties.url),
+    attachedPages: [original.attach].flat().flatMap(readAttachedPage),
     description: textOf(properties.description),
   };
+}
+
+function readAttachedPage(attached: unknown): AttachedPage | [] {
+  const { params, val = attached } = recordOf(attached);
+  const address = textOf(val);
+  const { FILENAME, "X-FILENAME": name = FILENAME } = recordOf(params);
+  return /^https?:\/\//i.test(address) ? { address, name: textOf(name) } : [];
 }
 
 function describeGuest({ name, email, status }: Fields): string {
@@ -62,14 +85,11 @@ function describeGuest({ name, email, status }: Fields): string {
 
 const withoutScheme = (address: string): string => address.replace(/^mailto:/i, "");
 
-function readTime(value: unknown): Date | null {
-  const time = new Date(textOf(value));
-  return Number.isNaN(time.getTime()) ? null : time;
-}
-
-function readDay(value: unknown): Date | null {
-  const time = readTime(value);
-  return time && new Date(toLocalDay(time.getTime()));
+/** Earlier imports have stored a day as it began where the computer was. */
+function readMoment(value: unknown, isDay: boolean): Date | null {
+  const time = new Date(textOf(value)).getTime();
+  if (Number.isNaN(time)) return null;
+  return new Date(isDay ? toLocalDayOfKnownTime(time) : time);
 }
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value : "");

@@ -4,17 +4,19 @@ import type { CalendarEvent } from "../../../shared/calendar/calendar-event.ts";
 const load = createRequire(import.meta.url);
 
 const MARKUP = /<(?:a|b|br|div|i|li|ol|p|span|strong|u|ul)\b[^<>]*>/i;
-const DAY_MS = 24 * 60 * 60 * 1000;
 const DAY = { weekday: "short", day: "numeric", month: "long", year: "numeric" } as const;
 
 /** All that a calendar tells besides the title, line by line. */
 export function describeEvent(event: CalendarEvent): string[] {
-  const { recurrence, changes, location, organizer, guests, address, description } = event;
+  const { recurrence, changes, location, organizer, guests, address, attachedPages, description } = event;
   const entries = {
     When: writeTime(event),
     Repeats: recurrence,
     "Changed once": changes
-      .map(({ start, title }) => [start && writeTime({ ...event, start, end: null }), title])
+      .map(({ start, isAllDay, title }) => [
+        start && writeTime({ ...event, start, end: null, isAllDay }),
+        title,
+      ])
       .map((change) => change.filter(Boolean).join(", "))
       .join("; "),
     Where: location,
@@ -24,6 +26,7 @@ export function describeEvent(event: CalendarEvent): string[] {
   return [
     ...Object.entries(entries).flatMap(([label, value]) => (value ? `${label}: ${value}` : [])),
     ...(address ? [address] : []),
+    ...attachedPages.map(({ name, address }) => (name ? `${name}: ${address}` : address)),
     ...(description ? ["", ...writeDescription(description).split(/\r?\n/)] : []),
   ];
 }
@@ -32,8 +35,8 @@ function writeTime({ start, end, isAllDay, timeZone }: CalendarEvent): string {
   if (!start) return "";
   if (isAllDay) {
     // The end is the first day after it.
-    const last = end && end.getTime() - start.getTime() > DAY_MS ? new Date(end.getTime() - DAY_MS) : start;
-    return new Intl.DateTimeFormat("en-GB", DAY).formatRange(start, last);
+    const last = end && new Date(end.getFullYear(), end.getMonth(), end.getDate() - 1);
+    return new Intl.DateTimeFormat("en-GB", DAY).formatRange(start, last && last > start ? last : start);
   }
   const zone = isTimeZone(timeZone) ? timeZone : "UTC";
   const format = new Intl.DateTimeFormat("en-GB", {

@@ -13,6 +13,11 @@ const file = (hash: string, hasExtractedText?: boolean) => ({
   processed_data: { documentStats: { hasExtractedText } },
 });
 const folder = (name: string, isRoot?: boolean) => ({ isRoot, entity: { properties: { name } } });
+const holiday = (start: string, datetype = "date") => ({
+  entity: { properties: { start_datetime: start } },
+  original: { start, datetype },
+});
+const [IN_BERLIN, IN_GREENWICH] = ["2023-12-31T23:00:00.000Z", "2024-01-01T00:00:00.000Z"];
 const renameFolder = (isRoot?: boolean) => [
   change("content", "Letters", "Letters (1)"),
   ...facts(folder("Letters", isRoot), folder("Letters (1)", isRoot)),
@@ -22,6 +27,11 @@ it.each([
   ["a text", [change("content", "a", "b")]],
   ["another folder", [change("container", "a", "b")]],
   ["the time of an appointment", facts({ original: { start: 1 } }, { original: { start: 2 } })],
+  [
+    "an hour later, even at midnight",
+    facts(holiday(IN_BERLIN, "date-time"), holiday(IN_GREENWICH, "date-time")),
+  ],
+  ["a holiday on the next day", facts(holiday(IN_BERLIN), holiday("2024-01-02T00:00:00.000Z"))],
   ["a fact that is new", facts({}, { entity: { properties: { tags: ["a"] } } })],
   [
     "a file, not only its times",
@@ -48,6 +58,7 @@ it.each([
     "another place in the source",
     [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
   ],
+  ["where a holiday begins", facts(holiday(IN_BERLIN), holiday(IN_GREENWICH))],
   ["the number that a browser gives a bookmark", facts({ original: { id: "7" } }, { original: { id: "8" } })],
   [
     "what a mail program notes, and where the mail lies in its archive",

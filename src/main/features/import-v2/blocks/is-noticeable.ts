@@ -16,6 +16,13 @@ const UNNOTICED_PROPERTIES: readonly string[] = [
   ...["source_uid", "ctime", "mtime", "additional_dates", "sequence"],
 ];
 
+const HOUR_MS = 60 * 60 * 1000;
+const DAY_MS = 24 * HOUR_MS;
+/** No clock is farther from that of Greenwich. */
+const FARTHEST_ZONE_MS = 14 * HOUR_MS;
+
+const STORED_FILE = /(res:\/\/[0-9a-f]{64})\.[\w-]+/g;
+
 const TITLES: readonly string[] = ["content", "entity.properties.title"];
 
 const isUnnoticed = matchPlaces(UNNOTICED_FACTS);
@@ -42,7 +49,7 @@ export function* listNoticeable({ changes, is_boundary, is_entry }: ChangedBlock
   if (suspects.length === 0) return;
   const { oldValue, newValue } = changes.find(({ property }) => property === "metadata") ?? {};
   const metadata = readRecord(newValue);
-  const isPassedOver = findPassedOver(changes, metadata);
+  const isPassedOver = findPassedOver(changes, metadata, holdsDays(newValue));
   for (const change of suspects) {
     const isNoticed =
       change.property === "metadata"
@@ -64,14 +71,31 @@ function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolea
   return isPath && fileNameIn(before) === fileNameIn(now);
 }
 
-function findPassedOver(changes: ChangedBlock["changes"], metadata: BlockMetadata = {}): IsPassedOver {
+/** Of an event, which may also be a day on single dates alone, or of a calendar with its tasks. */
+const holdsDays = (metadata: unknown): boolean =>
+  /"(?:datetype":"date|blockType":"calendar)"/.test(String(metadata));
+
+/** Days were once stored as they began where the computer was, and are as they begin in Greenwich now. */
+function isSameDay(old: unknown, fresh: unknown): boolean {
+  const times = [old, fresh].map((time) => (typeof time === "string" ? Date.parse(time) : Number.NaN));
+  const [before, after] = times as [number, number];
+  return times.some((time) => time % DAY_MS === 0) && Math.abs(after - before) <= FARTHEST_ZONE_MS;
+}
+
+function findPassedOver(
+  changes: ChangedBlock["changes"],
+  metadata: BlockMetadata = {},
+  hasDays = false,
+): IsPassedOver {
   const matchers = [isUnnoticed, ...kindsOf(metadata).flatMap((kind) => isUnnoticedIn.get(kind) ?? [])];
   if (isTitledByFolder(changes)) matchers.push((place) => TITLES.includes(place));
   const text = changes.find(({ property }) => property === "content");
   // What a block says may stand in its metadata as well.
   const isText = (old: unknown, fresh: unknown) => old === text?.oldValue && fresh === text?.newValue;
   return (place, old, fresh) =>
-    matchers.some((matches) => matches(place)) || (place !== "content" && isText(old, fresh));
+    matchers.some((matches) => matches(place)) ||
+    (place !== "content" && isText(old, fresh)) ||
+    (hasDays && isSameDay(old, fresh));
 }
 
 function isNoticeableChange(

@@ -6,6 +6,11 @@ import { buildExpressionCondition, type MaybeCondition, type SqlCondition } from
 /** Dates by which blocks can be filtered and sorted although `block` has no column for them. */
 const DATE_FIELDS = ["startDate", "endDate"];
 
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+/** Where a range ends that holds all that one of these asks for, whichever of two times it means. */
+const ENDS = { gt: Math.min, gte: Math.min, lt: Math.max, lte: Math.max };
+
 export function isDateField(field: string): boolean {
   return DATE_FIELDS.includes(field);
 }
@@ -21,8 +26,22 @@ export function buildDateCondition({ field, operator, value }: UiFilter): MaybeC
     return sql`NOT EXISTS (SELECT 1 FROM block_dates WHERE block_dates.block = block._id AND ${isDateOf(field)})`;
   }
   const time = Array.isArray(value) ? value.map(toTime) : toTime(value);
-  const condition = buildExpressionCondition(sql.ref("date_value"), { field, operator, value: time });
+  const condition = isTime(time) && isOrder(operator) ? compareTime(operator, time) : compare(operator, time);
   return condition && sql`block._id IN (${datedBlocks(field)} AND ${condition})`;
+}
+
+const isTime = (value: unknown): value is number => typeof value === "number";
+const isOrder = (operator: string): operator is keyof typeof ENDS => Object.hasOwn(ENDS, operator);
+
+const compare = (operator: UiFilter["operator"], value: unknown): MaybeCondition =>
+  buildExpressionCondition(sql.ref("date_value"), { field: "date_value", operator, value });
+
+/** An event may take a whole day. That is stored as it begins in Greenwich, and asked for as it begins here. */
+function compareTime(operator: keyof typeof ENDS, time: number): MaybeCondition {
+  const inGreenwich = time - new Date(time).getTimezoneOffset() * MINUTE_MS;
+  const range = compare(operator, ENDS[operator](time, inGreenwich));
+  const isDay = sql`date_value <> 0 AND date_value % ${sql.lit(DAY_MS)} = 0`;
+  return sql`${range} AND iif(${isDay}, ${compare(operator, inGreenwich)}, ${compare(operator, time)})`;
 }
 
 function datedBlocks(field: string): RawBuilder<unknown> {

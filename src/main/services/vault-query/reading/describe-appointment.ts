@@ -24,7 +24,7 @@ export function describeAppointment({ entity, original }: PlainRecord): Appointm
   if (!event) return undefined;
   return {
     start: event.start ? writeStart(event.start.getTime(), event) : undefined,
-    time: describe({ ...event, organizer: "", guests: [], address: "", description: "" }),
+    time: describe({ ...event, organizer: "", guests: [], address: "", attachedPages: [], description: "" }),
     details: describe(event),
   };
 }

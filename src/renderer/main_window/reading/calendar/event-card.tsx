@@ -18,7 +18,7 @@ interface EventCardProps {
 
 /** An event as its calendar shows it: when and where it is, and who comes. */
 export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
-  const { recurrence, changes, location, organizer, guests, address, description } = event;
+  const { recurrence, changes, location, organizer, guests, address, attachedPages, description } = event;
   const title = withoutOverrides(row.source.trim()) || "Untitled event";
   const inZone = writeTimeInZone(event);
   const Heading = row.depth === 0 ? "h2" : "h4";
@@ -44,10 +44,10 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
           {inZone && <span className="text-text-tertiary"> · {inZone}</span>}
         </p>
         {recurrence && <p className="text-sm text-text-secondary">{recurrence}</p>}
-        {changes.map(({ start, title: changedTitle }) => (
+        {changes.map(({ start, isAllDay, title: changedTitle }) => (
           <p key={start?.getTime() ?? changedTitle} className="text-sm text-text-tertiary">
             Changed once:{" "}
-            {[start && writeEventTime({ ...event, start, end: null }), changedTitle]
+            {[start && writeEventTime({ start, end: null, isAllDay }), changedTitle]
               .filter(Boolean)
               .join(", ")}
           </p>
@@ -62,6 +62,18 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
                 {withoutOverrides(address)}
               </AddressLink>
             )}
+          </Fact>
+          <Fact name="Attached">
+            {attachedPages.length > 0 &&
+              attachedPages.map(({ address, name }) => (
+                <AddressLink
+                  key={address}
+                  url={address}
+                  className="block text-accent-primary hover:underline"
+                >
+                  {withoutOverrides(name || address)}
+                </AddressLink>
+              ))}
           </Fact>
         </dl>
         {description && (

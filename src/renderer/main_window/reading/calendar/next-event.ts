@@ -13,10 +13,12 @@ const COMES_AGAIN = { field: "metadata", operator: "contains", value: '"recurren
  */
 export async function findNextEvent(database: string, calendarId: number): Promise<number | undefined> {
   const today = new Date().setHours(0, 0, 0, 0);
-  // Days may be stored as they begin in Greenwich.
+  // Days are stored as they begin in Greenwich, and stand among the times of the day before or after.
   const isAhead = { field: "startDate", operator: "gte", value: today - DAY_MS };
   const { events } = await findEvents(database, calendarId, { filters: [isAhead], limit: MOST_AT_ONCE });
-  const next = events.find(({ event: { start } }) => start && start.getTime() >= today);
+  const [next] = events
+    .filter(({ event: { start } }) => start && start.getTime() >= today)
+    .sort((one, other) => Number(one.event.start) - Number(other.event.start));
   if (next) return next.id;
   const series = await findEvents(database, calendarId, { filters: [COMES_AGAIN], limit: MOST_SERIES });
   return findNextOfSeries(series.events, today)?.id;

@@ -159,7 +159,7 @@ class Arranger implements Arrangement {
         isSameText(row, parent.row),
       isOpen: this.#folds.chosen.get(row.id) ?? (!row.aside || isWithin(parent)),
       newPage: row.page !== null && row.page > (this.#rows[index - 1]?.page ?? 1) ? row.page : null,
-      newMonth: findNewMonth(row, this.#rows[index - 1]),
+      newMonth: findNewMonth(row, this.#findRowBefore(row, index)),
       hasSpeaker: false,
       hasDate: false,
       fork: null,
@@ -168,6 +168,13 @@ class Arranger implements Arrangement {
       asides: null,
       hiddenBy: parent?.hiddenBy ?? hiddenByParent,
     };
+  }
+
+  /** Files may lie below the event before. */
+  #findRowBefore({ event, depth }: DocumentRow, index: number): DocumentRow | undefined {
+    let before = index - 1;
+    while (event && (this.#rows[before]?.depth ?? 0) > depth) before -= 1;
+    return this.#rows[before];
   }
 
   #isFirstText(index: number): boolean {

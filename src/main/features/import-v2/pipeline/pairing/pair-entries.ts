@@ -26,6 +26,12 @@ const createTable = ({ entries }: Side) => `
     characters INTEGER
   )`;
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+// Earlier imports have stored a whole day as it began where the computer was. All have the same day in Greenwich nearby.
+const START = `
+  iif(metadata ->> '$.entity.properties.is_all_day', round((dates ->> '$.startDate') / ${DAY_MS}.0) * ${DAY_MS},
+    dates ->> '$.startDate')`;
+
 const describe = ({ blocks, unmatched, entries }: Side) => `
   INSERT INTO ${entries} (id, uid, is_entry, place, type, own_id, full_name, checksum, date, folder, file_name,
     source_file)
@@ -36,7 +42,7 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
     coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', ''),
     ${checksumOf("metadata")},
     -- An appointment is told by its own day. Where no time is known, it is the epoch.
-    coalesce(dates ->> '$.startDate', nullif(ctime, 0)),
+    coalesce(${START}, nullif(ctime, 0)),
     coalesce(container, folder_in(source_uid)), file_name_in(source_uid),
     coalesce(metadata ->> '$.processed_data.sourceFileName', metadata ->> '$.sourceFile')
   FROM (
