@@ -105,6 +105,7 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
 
   "ics-calendar"({ block, blockMeta }) {
     const property = (name: string) => valueAt(blockMeta, "processed_data", name);
+    if (property("blockType") === "attachment") return block.content.trim();
     const header = joinParts(
       "Calendar event:",
       block.content.trim(),

@@ -5,9 +5,18 @@ import { readZoneName } from "./own-time-zones.ts";
 /** An event as it was parsed. Any of its properties may be missing. */
 export type CalendarEvent = Partial<VEvent>;
 
-/** Dates that can't be read come as they are written. */
-export const readDate = (value: unknown): Date | undefined =>
-  value instanceof Date && !Number.isNaN(value.getTime()) ? value : undefined;
+const HALF_DAY_MS = 12 * 60 * 60 * 1000;
+
+/** Dates that can't be read come as they are written. A day is its first moment in UTC, wherever this computer is. */
+export function readDate(value: unknown): Date | undefined {
+  if (!(value instanceof Date) || Number.isNaN(value.getTime())) return undefined;
+  if (!("dateOnly" in value)) return value;
+  // The parser gives its first moment here. After 24 hours on which the clocks changed, that is only about right.
+  const noon = new Date(value.getTime() + HALF_DAY_MS);
+  const day = new Date(0);
+  day.setUTCFullYear(noon.getFullYear(), noon.getMonth(), noon.getDate());
+  return day;
+}
 
 /** The id of the time zone in which the event was planned. */
 export const timeZoneOf = ({ start }: CalendarEvent): string | undefined =>
@@ -36,20 +45,25 @@ export function toPlainEvent(event: CalendarEvent): PlainRecord {
   const timezone = timeZoneOf(event);
   const components = Object.values<unknown>(rest).filter(isComponent);
   return {
-    ...Object.fromEntries(Object.entries(rest).filter(([, value]) => !isComponent(value))),
+    ...mapValues(
+      Object.fromEntries(Object.entries(rest).filter(([, value]) => !isComponent(value))),
+      toPlainValue,
+    ),
     ...(components.length > 0 && {
       components: components.map((component) => toPlainEvent(component as CalendarEvent)),
     }),
     ...(timezone && { timezone }),
     ...(rrule && { rrule }),
-    ...(exdate && { exdate: eachOnce(exdate) }),
-    ...(recurrences && {
-      recurrences: Object.fromEntries(
-        Object.entries(eachOnce(recurrences)).map(([day, changed]) => [day, toPlainEvent(changed)]),
-      ),
-    }),
+    ...(exdate && { exdate: mapValues(eachOnce(exdate), toPlainValue) }),
+    ...(recurrences && { recurrences: mapValues(eachOnce(recurrences), toPlainEvent) }),
   };
 }
+
+const toPlainValue = (value: unknown): unknown =>
+  Array.isArray(value) ? value.map(toPlainValue) : (readDate(value) ?? value);
+
+const mapValues = <Value, Mapped>(record: Readonly<Record<string, Value>>, map: (value: Value) => Mapped) =>
+  Object.fromEntries(Object.entries(record).map(([name, value]) => [name, map(value)]));
 
 /** The parser names each by its day and by its time. */
 function eachOnce<Value>(byTime: Readonly<Record<string, Value>>): Record<string, Value> {

@@ -8,7 +8,7 @@ import { type CalendarEvent, readDate, readRecurrenceRule } from "./calendar-rec
 import { normalizeIcsText, normalizeOptionalIcsText } from "./ics-text.ts";
 
 /** `time` is that of the event's block: it stands for what the calendar doesn't date. */
-export function extractEventEntity(event: CalendarEvent, time: Date) {
+export function extractEventEntity(event: CalendarEvent, time: Date, hasFiles: boolean) {
   const url = extractUrlComponent(event);
   const variants = [
     ...(event.rrule ? [EventVariants.RECURRING] : []),
@@ -18,19 +18,19 @@ export function extractEventEntity(event: CalendarEvent, time: Date) {
     entity: {
       type: EntityType.Event,
       subtype: DatasourceSubtypes.ICalendar.event,
-      properties: mapEventProperties(event, time),
+      properties: mapEventProperties(event, time, hasFiles),
     },
     ...(url && { component_entities: [url] }),
     shape: CalendarShapes.entry.event(variants),
     propertyFlags: {
       ...DEFAULT_PROPERTY_FLAGS,
-      hasAttachments: url !== undefined,
+      hasAttachments: url !== undefined || hasFiles,
       hasLink: url !== undefined || /https?:\/\/\S/.test(normalizeIcsText(event.description)),
     },
   };
 }
 
-function mapEventProperties(event: CalendarEvent, time: Date) {
+function mapEventProperties(event: CalendarEvent, time: Date, hasFiles: boolean) {
   const rule = readRecurrenceRule(event);
   const attendees = listAttendees(event);
   return {
@@ -47,7 +47,7 @@ function mapEventProperties(event: CalendarEvent, time: Date) {
     created_at: (readDate(event.created) ?? time).toISOString(),
     updated_at: readDate(event.lastmodified)?.toISOString() ?? null,
     url: normalizeOptionalIcsText(event.url),
-    has_attachments: false,
+    has_attachments: hasFiles,
     reminders: event.alarms?.length ? JSON.stringify(event.alarms) : undefined,
     variant: detectVariant(event),
   };

@@ -1,12 +1,15 @@
 import { cpSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../framework/testing/write-files.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { PIXEL } from "../word/testing/write-docx.ts";
 import { IcsCalendarPluginV2 } from "./ics-calendar-plugin-v2.ts";
+
+afterEach(() => vi.unstubAllEnvs());
 
 const calendar = (...lines: readonly string[]) =>
   ["BEGIN:VCALENDAR", "VERSION:2.0", "PRODID:-//Test//EN", ...lines, "END:VCALENDAR", ""].join("\r\n");
@@ -212,6 +215,80 @@ it("keeps the names of events without an id whose title or time was misread befo
   expect(read.blocks.map(({ source_uid }) => source_uid)).toEqual(
     misread.blocks.map(({ source_uid }) => source_uid),
   );
+});
+
+it("stores a day as the same day wherever the computer is", async () => {
+  const trip = event(
+    ...["UID:trip", "SUMMARY:Trip", "DTSTART;VALUE=DATE:20240309", "DURATION:PT48H", "RRULE:FREQ=YEARLY"],
+    "EXDATE;VALUE=DATE:20250309",
+  );
+  const shorter = event("UID:trip", "RECURRENCE-ID;VALUE=DATE:20260309", "DTSTART;VALUE=DATE:20260310");
+  const task = ["BEGIN:VTODO", "UID:task", "DUE;VALUE=DATE:20240110", "END:VTODO"];
+  const read = async (zone: string) => {
+    vi.stubEnv("TZ", zone);
+    const { blocks } = await importFiles({
+      "Family.ics": calendar(...HOLIDAY, ...trip, ...shorter, ...task),
+    });
+    return blocks;
+  };
+  const blocks = await read("Europe/Berlin");
+  expect(await read("America/Los_Angeles")).toEqual(blocks);
+  const [start, end] = [Date.UTC(2024, 2, 9), Date.UTC(2024, 2, 11)];
+  expect(JSON.parse(blocks[2]!.additional_dates)).toEqual({ startDate: start, endDate: end });
+  expect(blocks[2]!.metadata).toMatchObject({
+    entity: { properties: { start_datetime: new Date(start).toISOString() } },
+    original: {
+      ...{ start: new Date(start).toISOString(), end: new Date(end).toISOString() },
+      exdate: { "2025-03-09": "2025-03-09T00:00:00.000Z" },
+      recurrences: { "2026-03-09": { start: "2026-03-10T00:00:00.000Z" } },
+    },
+  });
+});
+
+it("keeps the files of an event once, below it", async () => {
+  const picture = `ATTACH;VALUE=BINARY;ENCODING=BASE64;FMTTYPE=image/gif;X-FILENAME=Map:${PIXEL.toString("base64")}`;
+  const link = "ATTACH;FILENAME=Agenda:https://a.org/agenda";
+  const { find, blocks, result, warnings } = await importFiles({
+    "Work.ics": calendar(
+      ...event("UID:a", "SUMMARY:Choir", "DTSTART:20240301T100000Z", "RRULE:FREQ=DAILY", picture, link),
+      ...event("UID:a", "RECURRENCE-ID:20240302T100000Z", "DTSTART:20240302T110000Z", picture),
+      ...event("UID:b", "DTSTART:20240301T100000Z", "ATTACH;ENCODING=BASE64:Caf\u00e9"),
+    ),
+  });
+  const files = blocks.filter(({ container }) => container === "a");
+  expect(files).toMatchObject([{ content: "Map.gif", metadata: { shape: ["document", "item", "image"] } }]);
+  const { original, entity } = find("a")!.metadata;
+  expect(entity.properties.has_attachments).toBe(true);
+  expect(JSON.stringify(original)).not.toContain(PIXEL.toString("base64"));
+  expect(original.attach[1]).toMatchObject({ val: "https://a.org/agenda" });
+  const resources = [];
+  for await (const resource of result.resources!.stream()) resources.push(resource);
+  expect(resources.map(({ sourcePath }) => readFileSync(sourcePath))).toEqual([PIXEL]);
+  expect(files[0]!.metadata.entity.properties.resource_uri).toBe(`res://${resources[0]!.sha256}.gif`);
+  expect(warnings).toMatchObject([{ code: "ICS_ATTACHMENT_ERROR", details: { eventUid: "b" } }]);
+});
+
+it("tells nobody that days are stored in another way now, not even when the file has another name", async () => {
+  const vault = await createTestVault();
+  writeFiles(vault.folder, { "Family.ics": calendar(...HOLIDAY), "Ours.ics": calendar(...HOLIDAY) });
+  const first = await importInThread(vault, "ics-calendar", join(vault.folder, "Family.ics"));
+  const { db } = vault.client;
+  const readDates = () => db.all("SELECT block, date_value FROM block_dates ORDER BY type");
+  const dates = readDates();
+  db.run("UPDATE block_dates SET date_value = date_value - 3600000");
+  const midnights = [1, 2].map((day) => `2024-01-0${day}T00:00:00.000Z`);
+  for (const midnight of midnights) {
+    const inBerlin = new Date(Date.parse(midnight) - 3_600_000).toISOString();
+    db.run("UPDATE block SET metadata = replace(metadata, ?, ?)", midnight, inBerlin);
+  }
+  const again = await importInThread(
+    vault,
+    "ics-calendar",
+    join(vault.folder, "Ours.ics"),
+    first.datastoreGuid,
+  );
+  expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  expect(readDates()).toEqual(dates);
 });
 
 it("finds nothing new in a calendar the next time, and refuses a damaged one", async () => {

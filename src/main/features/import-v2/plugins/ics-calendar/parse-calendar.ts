@@ -93,4 +93,5 @@ const eventsOf = (records: PlainRecord): CalendarEvent[] =>
 
 const hasNoId = ({ uid }: CalendarEvent): boolean => normalizeIcsText(uid).trim() === "";
 
-const startOf = ({ start }: CalendarEvent): number => readDate(start)?.getTime() ?? 0;
+/** A day comes before what begins on it here. */
+const startOf = ({ start }: CalendarEvent): number => (readDate(start) && start ? start.getTime() : 0);

@@ -5,7 +5,7 @@ import { generateComponentId } from "../../../../shared/vocabulary/generate-comp
 import type { MediaEntityType } from "../../../../shared/vocabulary/infer-media-type.ts";
 import { createResourceMediaLocation } from "../../../../shared/vocabulary/media-location.ts";
 import { DEFAULT_PROPERTY_FLAGS } from "../../../../shared/vocabulary/property-flags.ts";
-import type { Shape } from "../../../../shared/vocabulary/shapes.ts";
+import { shapeOfAttachment } from "../../../../shared/vocabulary/shape-of-attachment.ts";
 import { determineMediaType, type MediaFamily } from "../conversion/determine-media-type.ts";
 import type { TrackedAttachment } from "./attachment-tracker.ts";
 import { dateOf } from "./email-entity.ts";
@@ -55,7 +55,7 @@ function describeAttachment(attachment: TrackedAttachment, index: number): Plugi
       ...{ type: EntityType.Attachment, subtype: "generic" },
       properties: { ...file, platform: "mbox", resource_uri, sha256 },
     },
-    shape: shapeOf(type),
+    shape: shapeOfAttachment(type),
     propertyFlags: {
       ...DEFAULT_PROPERTY_FLAGS,
       hasImage: type.startsWith("image/"),
@@ -72,11 +72,4 @@ function describeAttachment(attachment: TrackedAttachment, index: number): Plugi
     original: { originalName, sizeBytes, mimeType, sha256 },
     processed_data: { blockType: "attachment", datasource: "mbox", contentType: "raw" },
   };
-}
-
-function shapeOf(type: string): Shape {
-  if (type.startsWith("image/")) return ["document", "item", "image"];
-  const [family = ""] = type.split("/", 1);
-  const kind = ["video", "audio"].includes(family) ? family : isPdf(type) ? "pdf" : "file";
-  return ["document", "item", "embed", kind];
 }

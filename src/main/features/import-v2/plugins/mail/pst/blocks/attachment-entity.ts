@@ -7,7 +7,7 @@ import { extractExtension } from "../../../../shared/vocabulary/extract-extensio
 import { generateComponentId } from "../../../../shared/vocabulary/generate-component-id.ts";
 import { inferMediaType, type MediaEntityType } from "../../../../shared/vocabulary/infer-media-type.ts";
 import { createResourceMediaLocation } from "../../../../shared/vocabulary/media-location.ts";
-import type { Shape } from "../../../../shared/vocabulary/shapes.ts";
+import { shapeOfAttachment } from "../../../../shared/vocabulary/shape-of-attachment.ts";
 import type { PstAttachmentFile } from "../pst-records.ts";
 import { flagsOfAttachment } from "./property-flags.ts";
 import { PLATFORM } from "./pst-entities.ts";
@@ -29,7 +29,7 @@ export function extractAttachmentEntity(attachment: PstAttachmentFile) {
       ...{ type: EntityType.Attachment, subtype: "generic" },
       properties: { filename: originalName, size_bytes, mime_type, platform: PLATFORM, resource_uri, sha256 },
     },
-    shape: shapeOf(mimeType?.toLowerCase() ?? ""),
+    shape: shapeOfAttachment(mimeType?.toLowerCase() ?? ""),
     propertyFlags: flagsOfAttachment(attachment),
     component_entities: [describeComponent(attachment, resource_uri)],
   } satisfies BlockMetadata;
@@ -70,12 +70,4 @@ function propertiesOfKind(entityType: MediaEntityType, extension: string | undef
   }
   if (entityType === EntityType.Audio) return { duration_seconds: null, format };
   return { extension: extension ?? (entityType === EntityType.Pdf ? "pdf" : undefined) };
-}
-
-function shapeOf(mimeType: string): Shape {
-  const [family = ""] = mimeType.split("/", 1);
-  if (family === "image") return ["document", "item", "image"];
-  if (family === "video" || family === "audio") return ["document", "item", "embed", family];
-  const isPdf = /^application\/(?:x-)?pdf$/.test(mimeType);
-  return ["document", "item", "embed", isPdf ? "pdf" : "file"];
 }
