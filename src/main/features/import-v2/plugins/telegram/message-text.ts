@@ -7,14 +7,22 @@ export function joinText(text: TelegramMessage["text"]): string {
   return text.map((part) => String((isRecord(part) ? part.text : part) ?? "")).join("");
 }
 
-/** What a message says, and below it what it shares. Of one without either, what it is. */
+/** What a message says, and below it what it shares. Of one that only tells what happened, this. */
+export function wordsOf(message: TelegramMessage): string {
+  const said = [
+    joinText(message.text),
+    describePoll(message),
+    describePlace(message),
+    describeContact(message),
+  ];
+  return said.filter(Boolean).join("\n") || describeAction(message);
+}
+
+/** Its words. Of one for which the export has no field for them, what it is. */
 export function extractMessageText(message: TelegramMessage): string {
-  const text = joinText(message.text);
-  const shared = [describePoll(message), describePlace(message), describeContact(message)].filter(Boolean);
-  if (shared.length > 0) return [text, ...shared].filter(Boolean).join("\n");
-  if (message.text != null) return text || describeAction(message);
+  const words = wordsOf(message);
+  if (words || message.text != null) return words;
   return (
-    describeAction(message) ||
     (message.photo && "<photo>") ||
     (message.file && `<file: ${message.media_type || "unknown"}>`) ||
     message.sticker_emoji ||
@@ -43,7 +51,7 @@ function describeContact({ contact_information: contact }: TelegramMessage): str
 }
 
 function describeAction({ type, action, title, members }: TelegramMessage): string {
-  if (type !== "service") return "";
+  if (type !== "service" || !action) return "";
   switch (action) {
     case "create_group":
       return `Created group "${title ?? ""}"`;

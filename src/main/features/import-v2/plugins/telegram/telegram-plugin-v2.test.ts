@@ -193,8 +193,14 @@ it("counts what an export holds", async () => {
     serviceMessages: { byActionType: { unknown: 1, phone_call: 1 }, byChatType: { personal_chat: 2 } },
     chatStructure: { perChatMessageCounts: [1, 4, 0, 1], emptyChatCount: 1 },
     contentStructure: { richTextCount: 1, textEntityTypes: { link: 1 } },
+    // That of a call says so.
+    dataQuality: { emptyMessageCount: 1 },
   });
-  const chat = await analyze({ id: 5, messages: [message(9, { date: "2025-05-01T12:00:00" })] });
+  const chat = await analyze({
+    id: 5,
+    messages: [message(9, { date: "2025-05-01T12:00:00", poll: POLL, text: "" })],
+  });
+  expect(chat.dataQuality.emptyMessageCount).toBe(0);
   expect(mergeTelegramAnalyses([account, chat])).toMatchObject({
     ...{ totalChats: 5, totalMessages: 7, export: { exportFormat: "account_export", hasContacts: true } },
     temporal: { earliestMessage: `${DAY}1`, latestMessage: "2025-05-01T12:00:00", dateSpanDays: 365 },
@@ -215,15 +221,17 @@ it.each([
 it("reads the files of a message again only when their size has changed", async () => {
   const chat = {
     id: 1,
-    messages: [message(1, { photo: "photos/a.bin" }), message(2, { photo: "photos/b.bin" })],
+    messages: [message(1, { photo: "photos/a.dwg" }), message(2, { photo: "photos/b.bin" })],
   };
   const folder = tempFolder();
-  writeFiles(folder, { "result.json": chat, "photos/a.bin": "one", "photos/b.bin": "two" });
+  writeFiles(folder, { "result.json": chat, "photos/a.dwg": "one", "photos/b.bin": "two" });
   const { context } = await createPluginContext(folder);
   const first = await runPlugin(new TelegramPluginV2(), folder, context);
-  writeFiles(folder, { "photos/a.bin": "new", "photos/b.bin": "longer" });
+  writeFiles(folder, { "photos/a.dwg": "new", "photos/b.bin": "longer" });
   const known: Partial<KnownBlocks> = {
-    metadataOf: (uid) => first.find(uid)?.metadata,
+    // Once, files of unknown kinds were all stored as such.
+    metadataOf: (uid) =>
+      JSON.parse(JSON.stringify(first.find(uid)?.metadata).replace(/(res:\/\/[0-9a-f]+)\.dwg/g, "$1.bin")),
     childrenOf: () => [],
   };
   const knownBlocks = known as KnownBlocks;
@@ -232,6 +240,7 @@ it("reads the files of a message again only when their size has changed", async 
   const filesOf = ({ blocks }: typeof first) =>
     blocks.flatMap(({ metadata }) => metadata.display_metadata.resourceRefs ?? []);
   const [one, two] = filesOf(first);
+  expect(one).toMatch(/\.dwg$/);
   expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two)]);
 });
 
