@@ -4,6 +4,7 @@ import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ContactLookup } from "../../shared/address-book/contact-lookup.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
+import { isCutOff } from "../../shared/sqlite-source/is-cut-off.ts";
 import { AttachmentScan } from "./attachments/attachment-scan.ts";
 import { type IMessageBuildContext, nameOfAddress } from "./blocks/build-context.ts";
 import { buildChatBlock } from "./blocks/chat-blocks.ts";
@@ -33,6 +34,7 @@ export class ChatsImport {
   reactionCount = 0;
   readonly attachments: AttachmentScan;
   readonly enricher: PageEnricher;
+  readonly #source: MessagesSource;
   readonly #database: MessagesDatabase;
   readonly #context: PluginContext;
   readonly #writer: BlockWriter;
@@ -43,6 +45,7 @@ export class ChatsImport {
     writer: BlockWriter,
     context: PluginContext,
   ) {
+    this.#source = source;
     this.#database = database;
     this.#writer = writer;
     this.#context = context;
@@ -64,8 +67,10 @@ export class ChatsImport {
       ...(contactLookup && { contactLookup }),
       reactionIndex,
     };
+    // What the missing end of a database has cost need not change a digest: the next update has to read all again.
+    const isWhole = !(await isCutOff(this.#source.databasePath));
     const buildContext: IMessageBuildContext = {
-      ...{ ...shownWith, chatDigests: digestChats(this.#database, shownWith) },
+      ...{ ...shownWith, chatDigests: isWhole ? digestChats(this.#database, shownWith) : new Map() },
       ...{ chatMessageCounts, enrichedMessages: new Map() },
       chatHandleMap: this.#database.participants,
       handleMap: this.#database.handles,

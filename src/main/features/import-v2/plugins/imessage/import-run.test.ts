@@ -308,6 +308,16 @@ describe("the backup of a phone", () => {
     });
   });
 
+  it("keeps the contacts that may have stood in the missing end of its address book", async () => {
+    const folder = tempFolder();
+    writeBackup(folder);
+    const path = join(folder, "31", "31bb7ba8914766d4ba40d6dfb6113c8b614be442");
+    truncateSync(path, statSync(path).size - 1);
+    const { unread, warnings } = await importFolder(folder, { enableContactMatching: true });
+    expect(unread).toEqual([{ rootsFrom: "apple-contact-" }]);
+    expect(warnings).toMatchObject([{ code: "CONTACTS_UNREADABLE" }]);
+  });
+
   it("can be read again from its archived database alone, which has neither contacts nor pictures", async () => {
     const vault = await createTestVault();
     const folder = join(vault.folder, "backup");
@@ -370,4 +380,25 @@ it("fills only a new datastore from a database whose end is missing", async () =
   const { find, warnings } = await importFolder(path);
   expect(find("earlier")).toBeDefined();
   expect(warnings).toMatchObject([{ code: "source-cut-off", leftOutFiles: 1 }]);
+});
+
+it("mends what the missing end has cost once the database is whole", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "Messages/chat.db");
+  const text = "What is the weather like over there? ".repeat(10);
+  const messages = Array.from({ length: 50 }, (_, index) => {
+    const ROWID = index + 1;
+    return { ROWID, chat: 1, guid: `m${ROWID}`, handle_id: 1, is_from_me: 0, date: at(ROWID), text };
+  });
+  writeMessages(path, { ...MESSAGES, messages, attachments: [] }).close();
+  const whole = readFileSync(path);
+  truncateSync(path, whole.length - 20);
+  const first = await importInThread(vault, "imessage", path);
+  const findFirstTime = () =>
+    vault.client.db.get<{ time: number }>("SELECT MIN(ctime) AS time FROM block WHERE container IS NOT NULL")
+      ?.time;
+  expect(findFirstTime()).toBe(0);
+  writeFileSync(path, whole);
+  await importInThread(vault, "imessage", path, first.datastoreGuid);
+  expect(findFirstTime()).toBe(Date.parse("2024-05-01T10:01:00Z"));
 });

@@ -1,9 +1,10 @@
-import { writeFileSync } from "node:fs";
+import { statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { describe, expect, it, vi } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { enforceSourceSchemaGate } from "./enforce-source-schema-gate.ts";
+import { isDamage } from "./is-damage.ts";
 import { buildSqliteLiveSourceFallback } from "./live-source-fallback.ts";
 import { readTableColumns } from "./read-table-columns.ts";
 import { createEmptySchemaFindings } from "./schema-findings.ts";
@@ -15,6 +16,18 @@ it("reads the columns of a table", () => {
   database.close();
   expect(readTableColumns(path, "message")).toEqual(new Set(["id", "text"]));
   expect(readTableColumns(path, "chat")).toEqual(new Set());
+});
+
+it.each([1, 4096])("knows by its failure a database that lacks %i bytes", (missingBytes) => {
+  const path = join(tempFolder(), "chat.db");
+  const database = new Database(path);
+  database.exec("CREATE TABLE message (text); INSERT INTO message VALUES (printf('%9000s', 'long'))");
+  database.close();
+  truncateSync(path, statSync(path).size - missingBytes);
+  const cut = new Database(path);
+  const read = () => cut.prepare("SELECT text FROM message").all();
+  expect(read).toThrow(expect.toSatisfy(isDamage));
+  cut.close();
 });
 
 describe("a source with an unknown schema", () => {

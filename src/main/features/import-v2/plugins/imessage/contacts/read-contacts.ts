@@ -6,6 +6,7 @@ import type { AppleContact } from "../../../shared/address-book/apple-contact.ts
 import { readAllMacOSContacts } from "../../../shared/address-book/read-all-macos-contacts.ts";
 import { readBackupContacts } from "../../../shared/address-book/read-backup-contacts.ts";
 import { copyBackupAddressBook } from "../../../shared/iphone-backup/backup-address-book.ts";
+import { isCutOff } from "../../../shared/sqlite-source/is-cut-off.ts";
 import { CONTACT_UID_START } from "../blocks/contact-blocks.ts";
 import type { MessagesSource } from "../source/open-source.ts";
 import { recallContacts } from "./recall-contacts.ts";
@@ -51,9 +52,10 @@ async function readAddressBook(
   const loaded = "Apple contacts loaded for matching";
   if (backup || ARCHIVED_FROM_PHONE.test(fsApi.basename(databasePath))) {
     const addressBook = backup && (await copyBackupAddressBook(backup, workFolder));
+    const hasFailed = addressBook !== undefined && (await isCutOff(addressBook));
     const contacts = addressBook ? readBackupContacts(addressBook) : [];
     logger.info(loaded, { contacts: contacts.length });
-    return { contacts, isIncomplete: !addressBook };
+    return { contacts, isIncomplete: !addressBook || hasFailed, hasFailed };
   }
   const folder = join(homedir(), "Library/Application Support/AddressBook");
   const { contacts, sourcesRead, errors } = readAllMacOSContacts(folder);
