@@ -40,6 +40,13 @@ it("gives documents with equal titles names of their own", async () => {
   expect(queue.map(({ status }) => status)).toEqual(titles.map(() => "COMPLETED"));
 });
 
+it("never calls a message without text by its number", async () => {
+  const metadata = { entity: { type: "Message" } };
+  const source_uid = "telegram_msg_telegram_chat_5_1";
+  const { result } = await render([{ id: 1, content: "", source_uid, metadata }]);
+  expect(result.renderedFiles).toEqual(["Untitled.md"]);
+});
+
 it("titles notes as people know them, with their tags and times at the top", async () => {
   const heading = { shape: ["document", "item", "heading"] };
   const note = (properties = {}) => ({ entity: { type: "Note", properties }, ...TEXT });
