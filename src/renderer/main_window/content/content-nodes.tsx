@@ -84,7 +84,7 @@ const showListItem: Shown = ({ attributes, children }, key) => {
       {showBox(isDone)}
       {show(children)}
       {typeof attributes.dates === "string" && (
-        <span className="block text-sm text-text-tertiary">{attributes.dates}</span>
+        <span className="mt-0 block text-sm text-text-tertiary">{attributes.dates}</span>
       )}
     </li>
   );

@@ -36,6 +36,7 @@ it.each([
   [{ job_title: "Baker", organization: "Mill" }, "Baker, Mill"],
   [{ titles: ["Baker"], roles: ["Owner"], organizations: ["Mill", "Café"] }, "Baker, Owner, Mill, Café"],
   [{ department: "Bread", organization: "Ann" }, "Bread"],
+  [{ organizations: ["Ann / Bread"] }, "Bread"],
 ])("tells what the contact Ann does by %j", (properties, position) => {
   expect(readContact(["list", "item", "contact"], properties, "Ann")).toMatchObject({ position });
 });

@@ -43,8 +43,9 @@ export function readContact(shape: readonly unknown[], properties: Fields, calle
   const { job_title, titles = job_title, roles, department } = properties;
   const { organization, organizations = organization } = properties;
   const listOthers = (...values: readonly unknown[]) => {
-    const texts = new Set(values.flat().filter(Boolean).map(String));
-    texts.delete(calledBy.trim());
+    // Departments stand behind their company: "Mill / Flour".
+    const texts = new Set(values.flat().flatMap((text) => (text ? String(text).split(" / ") : [])));
+    texts.delete(calledBy);
     return [...texts];
   };
   return {
