@@ -1,5 +1,6 @@
-import { realpath, stat } from "node:fs/promises";
+import { open, realpath, stat } from "node:fs/promises";
 import { extname } from "node:path";
+import { mimeTypeOfExtension } from "../../features/import-v2/shared/known-file-types.ts";
 
 /** What Windows, macOS or a Linux desktop runs or installs when it is opened, or what leads to such a file. */
 const PROGRAMS: ReadonlySet<string> = new Set([
@@ -11,6 +12,9 @@ const PROGRAMS: ReadonlySet<string> = new Set([
   ...[".jar", ".jnlp", ".sh", ".bash", ".zsh", ".csh", ".ksh", ".fish", ".run", ".bin", ".appimage"],
   ...[".py", ".pyw", ".pyc", ".pyz", ".pyzw", ".pl", ".rb", ".tcl", ".lua", ".desktop"],
   ...[".deb", ".rpm", ".snap", ".flatpak", ".flatpakref", ".apk", ".command", ".tool", ".terminal"],
+  ...[".msu", ".vbscript", ".shb", ".shs", ".job", ".ins", ".isp", ".wsb", ".ahk", ".au3", ".a3x", ".xbap"],
+  ...[".msh", ".ps2", ".psc2", ".rbw", ".pyo", ".rdp", ".website", ".theme", ".themepack", ".deskthemepack"],
+  ...[".appcontent-ms", ".diagcfg", ".diagpkg", ".kdelnk", ".tcsh", ".flatpakrepo", ".afploc", ".ftploc"],
   ...[".scpt", ".applescript", ".webloc", ".inetloc", ".fileloc", ".mobileconfig", ".shortcut"],
 ]);
 
@@ -19,6 +23,12 @@ const PROGRAM_FOLDERS: ReadonlySet<string> = new Set([
   ...[".app", ".pkg", ".mpkg", ".workflow", ".action", ".scptd", ".prefpane", ".saver", ".osax", ".kext"],
 ]);
 
+/** Programs for Linux, Windows and macOS, and scripts. Where the ending says nothing, systems go by these bytes. */
+const PROGRAM_STARTS: readonly string[] = [
+  ...["#!", "\x7fELF", "MZ", "\xcf\xfa\xed\xfe", "\xce\xfa\xed\xfe", "\xca\xfe\xba\xbe"],
+];
+const LONGEST_START_BYTES = 4;
+
 /** Whether the system would start something, going by the ending, as the system does. */
 export async function isProgram(path: string): Promise<boolean> {
   const file = await realpath(path).catch(() => path);
@@ -26,9 +36,23 @@ export async function isProgram(path: string): Promise<boolean> {
     (stats) => stats.isDirectory(),
     () => false,
   );
-  return [path, file]
-    .map(endingOf)
-    .some((ending) => PROGRAM_FOLDERS.has(ending) || (!isFolder && PROGRAMS.has(ending)));
+  const endings = [path, file].map(endingOf);
+  if (endings.some((ending) => PROGRAM_FOLDERS.has(ending))) return true;
+  if (isFolder) return false;
+  const isUnknown = mimeTypeOfExtension(endingOf(file).slice(1)) === undefined;
+  return endings.some((ending) => PROGRAMS.has(ending)) || (isUnknown && (await startsLikeProgram(file)));
+}
+
+async function startsLikeProgram(path: string): Promise<boolean> {
+  try {
+    await using file = await open(path, "r");
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(LONGEST_START_BYTES));
+    const start = buffer.toString("latin1", 0, bytesRead);
+    return PROGRAM_STARTS.some((beginning) => start.startsWith(beginning));
+  } catch {
+    // Whoever opens it then tells what is wrong with it.
+    return false;
+  }
 }
 
 // Windows passes over dots and blanks at the end of a name.

@@ -190,14 +190,19 @@ describe("requests of the window", () => {
     ["Setup.MSI", false],
     ["shortcut.lnk.", false],
     ["Tools.app/", false],
+    ["script.py", false],
+    ["Plan.desktop", false],
+    ["run.bat", false],
+    ["installer.x86_64", false, "\x7fELF\x02"],
+    ["house.dwg", true, "AC1032"],
     ["report.html", true],
     ["invoice.exe.pdf", true],
     ["three.js/", true],
     ["notes", true],
-  ])("start no program that was imported: %s", async (name, isOpened) => {
+  ])("start no program that was imported: %s", async (name, isOpened, content = "") => {
     const path = join(vaultPath, name.replace("/", ""));
     if (name.endsWith("/")) mkdirSync(path);
-    else writeFileSync(path, "");
+    else writeFileSync(path, content);
     const method = isOpened ? "desktop-shell" : PROGRAM_SHOWN_IN_FOLDER;
     expect(await open({ type: "physical", path })).toMatchObject({ data: { success: true, method } });
     expect(openPath.mock.calls).toEqual(isOpened ? [[path]] : []);

@@ -54,6 +54,7 @@ function readMediaBrands(head: Buffer): FileSignature {
   // Such pictures also name the brands of HEIF, as which no browser would show them.
   if (hasOneOf(["avif", "avis"])) return { mimeType: "image/avif", extension: "avif" };
   if (hasOneOf(HEIF_BRANDS)) return { mimeType: "image/heif", extension: "heif" };
+  if (majorBrand === "crx ") return { mimeType: "image/x-canon-cr3", extension: "cr3" };
   if (majorBrand === "qt  ") return { mimeType: "video/quicktime", extension: "mov" };
   // Films name the audio brands too, but not in the first place.
   if (AUDIO_BRANDS.includes(majorBrand)) return { mimeType: "audio/m4a", extension: "m4a" };
