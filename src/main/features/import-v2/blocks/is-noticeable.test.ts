@@ -59,6 +59,15 @@ it.each([
     [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
   ],
   ["where a holiday begins", facts(holiday(IN_BERLIN), holiday(IN_GREENWICH))],
+  [
+    "the extension under which the vault stores a file",
+    facts(
+      ...([".bin", ".dwg"].map((end) => ({ resource_uri: `res://${"a".repeat(64)}${end}` })) as [
+        object,
+        object,
+      ]),
+    ),
+  ],
   ["the number that a browser gives a bookmark", facts({ original: { id: "7" } }, { original: { id: "8" } })],
   [
     "what a mail program notes, and where the mail lies in its archive",
@@ -67,6 +76,14 @@ it.each([
       { original: { labels: [], size: 4, sourceByteRange: { byteOffset: 90 } } },
     ),
   ],
+  [
+    "when a mail was sent",
+    facts(
+      { entity: { type: "Email", properties: { date: "1", timestamp: "1" } }, original: { date: "1" } },
+      { entity: { type: "Email", properties: { date: "2", timestamp: "2" } }, original: { date: "2" } },
+    ),
+  ],
+  ["the same in its envelope", facts({ envelope: { date: "1" } }, { envelope: { date: "2" } })],
   [
     "that a message was read",
     facts(ofSubtype("direct", { is_read: false }), ofSubtype("direct", { is_read: true })),
@@ -85,14 +102,6 @@ it.each([
       { component_entities: [{ entity_properties: { target_uid: "archive/a.md" } }] },
     ),
   ],
-  [
-    "when a mail was sent",
-    facts(
-      { entity: { type: "Email", properties: { date: "1", timestamp: "1" } }, original: { date: "1" } },
-      { entity: { type: "Email", properties: { date: "2", timestamp: "2" } }, original: { date: "2" } },
-    ),
-  ],
-  ["the same in its envelope", facts({ envelope: { date: "1" } }, { envelope: { date: "2" } })],
   [
     "links that stand elsewhere in the text",
     facts(

@@ -121,10 +121,12 @@ function isOther(old: unknown, fresh: unknown, place: string, isPassedOver: IsPa
   });
 }
 
-/** Systems write the same accents in different ways. */
+/** Systems write the same accents in different ways, and the vault may store the same bytes under another extension. */
 const looksAlike = (old: unknown, fresh: unknown): boolean =>
   old === fresh ||
-  (typeof old === "string" && typeof fresh === "string" && old.normalize() === fresh.normalize());
+  (typeof old === "string" && typeof fresh === "string" && toComparable(old) === toComparable(fresh));
+
+const toComparable = (text: string): string => text.normalize().replace(STORED_FILE, "$1");
 
 function matchPlaces(places: readonly string[]): IsUnnoticed {
   const [exact, deep] = [new Set<string>(), [] as string[][]];

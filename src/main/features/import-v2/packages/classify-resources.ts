@@ -1,4 +1,5 @@
 import type { ResourceReference } from "../framework/resource-reference.ts";
+import { contentOf, nameByContent } from "./resource-file-name.ts";
 import type { ResourceIndex } from "./resource-index.ts";
 import type { ResourceManifest } from "./resource-manifest.ts";
 
@@ -9,6 +10,12 @@ export interface ClassifierResource {
   readonly originalName: string;
   readonly resourceType: string;
   readonly opaqueRef: ResourceReference;
+}
+
+/** One that an earlier event holds. */
+export interface HeldResource extends ClassifierResource {
+  /** Its name there: the extension may have been another one. */
+  readonly heldAs: string;
 }
 
 /** One that the import no longer refers to. */
@@ -23,9 +30,9 @@ export interface LostResource {
 /** Where the files of a new event come from. */
 export interface ResourceClassification {
   /** The previous event holds them. */
-  readonly unchanged: readonly ClassifierResource[];
+  readonly unchanged: readonly HeldResource[];
   /** An older event holds them. */
-  readonly resurrect: readonly (ClassifierResource & { readonly sourceEventSequence: number })[];
+  readonly resurrect: readonly (HeldResource & { readonly sourceEventSequence: number })[];
   readonly added: readonly ClassifierResource[];
   /** The previous event should hold them but does not. */
   readonly repair: readonly ClassifierResource[];
@@ -44,35 +51,48 @@ export interface ClassificationRequest {
 }
 
 export function classifyResources(request: ClassificationRequest): ResourceClassification {
-  const { currentResources, previousManifest, previousEventSequence } = request;
-  const unchanged: ClassifierResource[] = [];
+  const { currentResources, previousManifest, previousEventSequence, predecessorFilesPresent } = request;
+  const heldNames = Object.keys(previousManifest?.resources ?? {}).filter((name) =>
+    predecessorFilesPresent.has(name),
+  );
+  const findHeld = finderOf(heldNames);
+  const findOlder = finderOf(Object.keys(request.resourceIndex?.entries ?? {}));
+  const unchanged: HeldResource[] = [];
   const resurrect: ResourceClassification["resurrect"][number][] = [];
   const added: ClassifierResource[] = [];
   const repair: ClassifierResource[] = [];
   for (const resource of currentResources) {
     const { hashFilename } = resource;
     const listed = previousManifest?.resources[hashFilename];
-    const isHeld = request.predecessorFilesPresent.has(hashFilename);
+    const heldAs = findHeld(hashFilename);
     // The bytes of a "retained" one were never in the previous event, or not for long.
     const isRetained = listed && "materialization" in listed && listed.materialization === "retained";
-    if (listed && isHeld) unchanged.push(resource);
+    if (heldAs !== undefined) unchanged.push({ ...resource, heldAs });
     else if (listed && !isRetained) repair.push(resource);
     else {
-      const sourceEventSequence = findOlderOwner(request, hashFilename);
+      const olderName = findOlder(hashFilename) ?? hashFilename;
+      const sourceEventSequence = findOlderOwner(request, olderName);
       if (sourceEventSequence === undefined) added.push(resource);
-      else resurrect.push({ ...resource, sourceEventSequence });
+      else resurrect.push({ ...resource, heldAs: olderName, sourceEventSequence });
     }
   }
-  const currentHashes = new Set(currentResources.map(({ hashFilename }) => hashFilename));
+  const currentContents = new Set(currentResources.map(({ hashFilename }) => contentOf(hashFilename)));
   const sources = new Set(resurrect.map(({ sourceEventSequence }) => sourceEventSequence));
   return {
     unchanged,
     resurrect,
     added,
     repair,
-    lost: computeLostResources(previousManifest, previousEventSequence, currentHashes, currentResources),
+    lost: computeLostResources(previousManifest, previousEventSequence, currentContents, currentResources),
     resurrectSourceEventSequences: [...sources].sort((a, b) => a - b),
   };
+}
+
+/** Finds a name among others, or one of a file with the same bytes. */
+function finderOf(names: readonly string[]): (hashFilename: string) => string | undefined {
+  const exact = new Set(names);
+  const byContent = nameByContent(names);
+  return (hashFilename) => (exact.has(hashFilename) ? hashFilename : byContent.get(contentOf(hashFilename)));
 }
 
 function findOlderOwner(request: ClassificationRequest, hashFilename: string): number | undefined {
@@ -86,7 +106,7 @@ function findOlderOwner(request: ClassificationRequest, hashFilename: string): n
 export function computeLostResources(
   previousManifest: ResourceManifest | null,
   previousEventSequence: number | null,
-  currentHashes: ReadonlySet<string>,
+  currentContents: ReadonlySet<string>,
   currentResources: readonly ClassifierResource[],
 ): LostResource[] {
   if (!previousManifest) return [];
@@ -98,7 +118,7 @@ export function computeLostResources(
     if (!previousManifest.resources[hashFilename] && !newFiles.has(name)) newFiles.set(name, hashFilename);
   }
   return Object.entries(previousManifest.resources)
-    .filter(([hashFilename]) => !currentHashes.has(hashFilename))
+    .filter(([hashFilename]) => !currentContents.has(contentOf(hashFilename)))
     .map(([hashFilename, { originalName }]) => {
       const name = normalizeResourceName(originalName);
       const replacement = name ? newFiles.get(name) : undefined;

@@ -13,6 +13,7 @@ import { processPendingCompactions } from "./process-pending-compactions.ts";
 import type { ResourceCommitTelemetry } from "./resource-diff.ts";
 import { loadResourceIndex } from "./resource-index.ts";
 import { runResourceInvariants } from "./resource-invariants.ts";
+import { ResourceResolver } from "./resource-resolver.ts";
 import { datastoreFolder, hashNameOf } from "./testing/datastore-folder.ts";
 import { resourceImport } from "./testing/resource-import.ts";
 import { runDoomedWriter } from "./testing/run-doomed-writer.ts";
@@ -83,6 +84,45 @@ describe("the files of an import", () => {
     const counts = { repairedCount: 1, resurrectCount: 1, addedCount: 1 };
     expect(await importTexts(3, "gone", "rewound", "gone too")).toMatchObject({ resourceDiff: counts });
     for (const text of ["gone", "rewound", "gone too"]) expect(await ownerOf(text)).toBe(3);
+  });
+
+  it("keep their bytes under a better name, and are found under the earlier one, too", async () => {
+    const { datastoreDir, importTexts, expectSound, write } = datastore();
+    const importAs = async (event: number, extension: string) => {
+      const { commit, context, event: committed, source } = await resourceImport(datastoreDir, event);
+      const [result] = await commit([source("house", { originalName: `house${extension}` })]);
+      write(event, "../metadata.json", "{}");
+      await compactCommittedEvent(committed);
+      return { ...context.getStageMetadata<ResourceCommitTelemetry>("cleanup"), result };
+    };
+    const resolver = new ResourceResolver({ debug() {}, info() {}, warn() {}, error() {} });
+    const find = (extension: string) =>
+      resolver.resolve({ datastoreDir, datastoreGuid: "mail", filename: hashNameOf("house", extension) });
+    const listStored = () =>
+      readdirSync(join(datastoreDir, "events"), { recursive: true }).filter((name) =>
+        /[0-9a-f]{64}/.test(`${name}`),
+      );
+    await importAs(1, ".dwg.bin");
+
+    expect(await importAs(2, ".dwg")).toMatchObject({
+      result: { isKnown: true },
+      resourceDiff: { unchangedCount: 1, addedCount: 0, lostCount: 0, indexSize: 1 },
+    });
+    const stored = join("2", "resources", hashNameOf("house", ".dwg"));
+    expect(listStored()).toEqual([stored]);
+    const place = { absolutePath: join(datastoreDir, "events", stored), source: "index" };
+    for (const extension of [".dwg", ".bin"]) expect(await find(extension)).toMatchObject(place);
+    expect(
+      await resolver.resolve({ datastoreDir, datastoreGuid: "mail", filename: hashNameOf("x") }),
+    ).toBeNull();
+    await expectSound();
+
+    // From an event that is not the last one.
+    await importTexts(3, "other");
+    expect(await importAs(4, ".dxf")).toMatchObject({ resourceDiff: { resurrectCount: 1, indexSize: 2 } });
+    expect(listStored()).toContain(join("4", "resources", hashNameOf("house", ".dxf")));
+    expect(listStored()).toHaveLength(2);
+    await expectSound();
   });
 
   it("are told apart from files that only changed", async () => {

@@ -29,6 +29,7 @@ import { findPredecessorEvent, type PredecessorEvent } from "./predecessor-event
 import { preflightFolder } from "./preflight-event.ts";
 import { recordResourceCommit } from "./record-resource-commit.ts";
 import { buildResourceDiff, type ResourceCommitTelemetry } from "./resource-diff.ts";
+import { contentOf } from "./resource-file-name.ts";
 import {
   loadResourceIndex,
   mergeIndexEntries,
@@ -230,9 +231,11 @@ export class CommitCoordinator {
     const { datastoreGuid, newEventSequence } = this.#commit;
     const path = this.#indexPath;
     const oldBytesBase64 = await readAsBase64(path);
+    const { unchanged, resurrect } = this.requireClassification();
     const entries = mergeIndexEntries({
       existingEntries: this.#resourceIndex?.entries ?? {},
       results: this.#materialized,
+      formerNames: new Map([...unchanged, ...resurrect].map((file) => [file.hashFilename, file.heldAs])),
       newEventSequence,
     });
     const { entryCount } = await saveResourceIndex(path, {
@@ -288,9 +291,9 @@ export class CommitCoordinator {
   /** What really lies in the events that hold this import's files according to the index. */
   async #listFilesOfOwners(): Promise<ReadonlyMap<number, ReadonlySet<string>>> {
     const filesByOwner = new Map<number, ReadonlySet<string>>();
-    for (const { hashFilename } of this.#classifierResources) {
-      const owner = this.#resourceIndex?.entries[hashFilename]?.ownerEventSequence;
-      if (owner === undefined || filesByOwner.has(owner)) continue;
+    const contents = new Set(this.#classifierResources.map(({ hashFilename }) => contentOf(hashFilename)));
+    for (const [name, { ownerEventSequence: owner }] of Object.entries(this.#resourceIndex?.entries ?? {})) {
+      if (!contents.has(contentOf(name)) || filesByOwner.has(owner)) continue;
       filesByOwner.set(
         owner,
         new Set(await listFolder(eventResourcesFolder(this.#commit.datastoreDir, owner))),
@@ -315,9 +318,9 @@ export class CommitCoordinator {
       schemaVersion: COMPACTION_SCHEMA_VERSION,
       eventSequence: newEventSequence,
       predecessorEventSequence: this.#predecessor.eventSequence,
-      unchangedHashes: unchanged.map(({ hashFilename }) => hashFilename),
-      resurrectEntries: resurrect.map(({ hashFilename, sourceEventSequence }) => {
-        return { hash: hashFilename, sourceEventSequence };
+      unchangedHashes: unchanged.map(({ heldAs }) => heldAs),
+      resurrectEntries: resurrect.map(({ heldAs, sourceEventSequence }) => {
+        return { hash: heldAs, sourceEventSequence };
       }),
       createdAt: new Date().toISOString(),
     });

@@ -10,6 +10,7 @@ import { eventResourcesFolder, listFolder } from "./event-folders.ts";
 import { appendDatastoreEvent } from "./event-trace.ts";
 import { faultInjector } from "./fault-injector.ts";
 import { FAULT_LABELS } from "./fault-labels.ts";
+import { contentOf } from "./resource-file-name.ts";
 import {
   parseResourceManifest,
   type ResourceManifestV2,
@@ -92,8 +93,8 @@ class CompactionPass {
       resurrectCount: resurrectEntries.length,
     });
     const held = await this.#listHeldFiles();
-    const unchanged = unchangedHashes.filter((hash) => held.has(hash));
-    const revived = resurrectEntries.filter(({ hash }) => held.has(hash));
+    const unchanged = unchangedHashes.filter((hash) => held.has(contentOf(hash)));
+    const revived = resurrectEntries.filter(({ hash }) => held.has(contentOf(hash)));
 
     const released = await this.#releasePredecessorFiles(predecessorEventSequence, unchanged);
     const releasedBySource = await this.#releaseRevivedFiles(revived);
@@ -107,10 +108,11 @@ class CompactionPass {
     return { complete: errors.length === 0, errors };
   }
 
-  /** What the newer event does not hold, an earlier one must keep: it could be the last copy. */
+  /** What the newer event does not hold, under whatever name, an earlier one must keep: it could be the last copy. */
   async #listHeldFiles(): Promise<ReadonlySet<string>> {
     try {
-      return new Set(await listFolder(eventResourcesFolder(this.#datastoreDir, this.#eventSequence)));
+      const names = await listFolder(eventResourcesFolder(this.#datastoreDir, this.#eventSequence));
+      return new Set(names.map(contentOf));
     } catch (error) {
       this.#fail(`Failed to list the files of event ${this.#eventSequence}: ${messageOf(error)}`);
       return new Set();

@@ -6,6 +6,23 @@ import { getExtension } from "../../../filesystem/paths/mime-types.ts";
  */
 export const RESOURCE_FILENAME_PATTERN = /^[0-9a-f]{64}(?:\.[^./\\]*)?$/;
 
+const SHA256_LENGTH = 64;
+
+/**
+ * What a stored file's name says of its bytes. Updates may give a file another extension, and whoever still goes by the
+ * earlier one finds it by this.
+ */
+export function contentOf(hashFilename: string): string {
+  return hashFilename.slice(0, SHA256_LENGTH);
+}
+
+/** The first of the names for the same bytes as `hashFilename`, by what `contentOf` gives. */
+export function nameByContent(names: Iterable<string>): ReadonlyMap<string, string> {
+  const found = new Map<string, string>();
+  for (const name of names) if (!found.has(contentOf(name))) found.set(contentOf(name), name);
+  return found;
+}
+
 /** What follows a name's last dot is an extension only when it could be one. */
 const EXTENSION = /^\.[\w-]+$/;
 

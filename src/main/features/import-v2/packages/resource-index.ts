@@ -121,14 +121,22 @@ export interface CommittedResource {
 export function mergeIndexEntries({
   existingEntries,
   results,
+  formerNames = new Map(),
   newEventSequence,
 }: {
   readonly existingEntries: ResourceIndexEntries;
   readonly results: readonly CommittedResource[];
+  /** Of the files that earlier events held, by the names that they have now. */
+  readonly formerNames?: ReadonlyMap<string, string>;
   readonly newEventSequence: number;
 }): ResourceIndexEntries {
   const entries = { ...existingEntries };
+  const names = new Set(results.map(({ hashFilename }) => hashFilename));
   for (const { hashFilename, ...resource } of results) {
+    const formerName = formerNames.get(hashFilename) ?? hashFilename;
+    const known = entries[hashFilename] ?? existingEntries[formerName];
+    if (known) entries[hashFilename] = known;
+    if (!names.has(formerName)) delete entries[formerName];
     setOwner(entries, hashFilename, newEventSequence, resource);
   }
   return entries;

@@ -6,6 +6,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { streamingFileHash } from "../shared/streaming-file-hash.ts";
 import { inspectDatastoreLock } from "./datastore-write-lock.ts";
 import { eventResourcesFolder, listEventSequences, listFolder, resourceIndexPath } from "./event-folders.ts";
+import { contentOf } from "./resource-file-name.ts";
 import { loadResourceIndex, type ResourceIndex, ResourceIndexIntegrityError } from "./resource-index.ts";
 import {
   parseResourceManifest,
@@ -202,11 +203,12 @@ class InvariantCheck {
   #checkRetainedEntries(): void {
     const newestEvents = new Map<string, number>();
     for (const [eventSequence, { resources }] of this.#manifests) {
-      for (const name of Object.keys(resources)) newestEvents.set(name, eventSequence);
+      for (const name of Object.keys(resources)) newestEvents.set(contentOf(name), eventSequence);
     }
     for (const [eventSequence, { resources }] of this.#manifests) {
       for (const [hashFilename, { materialization }] of Object.entries(resources)) {
-        if (materialization !== "retained" || newestEvents.get(hashFilename) !== eventSequence) continue;
+        if (materialization !== "retained" || newestEvents.get(contentOf(hashFilename)) !== eventSequence)
+          continue;
         const fault = "has no later-event owner (manifest-first invariant violated)";
         const message = `event ${eventSequence}: retained entry ${hashFilename} ${fault}`;
         this.violations.push({ code: "retained-without-tip-owner", message, eventSequence, hashFilename });

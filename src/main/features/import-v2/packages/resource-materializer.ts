@@ -8,7 +8,7 @@ import type { EffectInput } from "../framework/import-effect.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import type { ResourceReference } from "../framework/resource-reference.ts";
 import type { MaterializedResource } from "./build-resource-manifest.ts";
-import type { ClassifierResource } from "./classify-resources.ts";
+import type { ClassifierResource, HeldResource } from "./classify-resources.ts";
 import { flushFiles } from "./flush-files.ts";
 import { ImportResourceManager } from "./import-resource-manager.ts";
 import { RESOURCE_FILENAME_PATTERN } from "./resource-file-name.ts";
@@ -49,16 +49,16 @@ export class ResourceMaterializer {
   }
 
   /** Takes files over from earlier events, whose folders `folderOf` gives. A failure ends the commit. */
-  async copyForward<Resource extends ClassifierResource>(
+  async copyForward<Resource extends HeldResource>(
     resources: readonly Resource[],
     materialization: "unchanged" | "resurrect",
     folderOf: (resource: Resource) => string,
   ): Promise<void> {
     await this.#materialize(resources, materialization, async (resource) => {
-      const { hashFilename } = resource;
+      const { hashFilename, heldAs } = resource;
       const target = join(this.#folder, hashFilename);
       if (!this.#stored.has(hashFilename)) {
-        const isUnflushed = await this.#copier.copy(join(folderOf(resource), hashFilename), target);
+        const isUnflushed = await this.#copier.copy(join(folderOf(resource), heldAs), target);
         if (isUnflushed) this.#unflushed.add(target);
       }
       return { hashFilename, sizeBytes: await sizeOf(resource, target) };

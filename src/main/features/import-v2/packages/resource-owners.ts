@@ -1,3 +1,4 @@
+import { contentOf } from "./resource-file-name.ts";
 import type { ResourceIndexEntries } from "./resource-index.ts";
 
 /** The event that holds each file. A hundred thousand of them cross from a worker to the main thread at once. */
@@ -7,6 +8,11 @@ export interface ResourceOwnerTable {
   /** Where each name ends. */
   readonly ends: Uint32Array;
   readonly events: Uint32Array;
+}
+
+interface StoredName {
+  readonly filename: string;
+  readonly eventSequence: number;
 }
 
 export function tabulateOwners(entries: ResourceIndexEntries): ResourceOwnerTable {
@@ -30,25 +36,44 @@ export class ResourceOwners {
     this.#table = table;
   }
 
-  get(filename: string): number | undefined {
-    return this.#corrections.get(filename) ?? this.#lookUp(filename);
+  /** An update may have given the file another extension since the name was noted. */
+  find(filename: string): StoredName | undefined {
+    const corrected = this.#corrections.get(filename);
+    return corrected === undefined ? this.#lookUp(filename) : { filename, eventSequence: corrected };
   }
 
   correct(filename: string, eventSequence: number): void {
     this.#corrections.set(filename, eventSequence);
   }
 
-  #lookUp(filename: string): number | undefined {
-    const { names, ends, events } = this.#table;
-    let low = 0;
-    let high = ends.length - 1;
-    while (low <= high) {
-      const middle = (low + high) >> 1;
-      const name = names.slice(ends[middle - 1] ?? 0, ends[middle]);
-      if (name === filename) return events[middle];
-      if (name < filename) low = middle + 1;
-      else high = middle - 1;
+  #lookUp(filename: string): StoredName | undefined {
+    const content = contentOf(filename);
+    const first = this.#findFirst(content);
+    let found: StoredName | undefined;
+    for (let row = first; this.#nameIn(row).startsWith(content); row++) {
+      const name = this.#nameIn(row);
+      const stored = { filename: name, eventSequence: this.#table.events[row]! };
+      if (name === filename) return stored;
+      found ??= stored;
     }
-    return undefined;
+    return found;
+  }
+
+  /** The first row whose name doesn't stand before this text. */
+  #findFirst(text: string): number {
+    let low = 0;
+    let high = this.#table.events.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (this.#nameIn(middle) < text) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  /** Empty behind the last row. */
+  #nameIn(row: number): string {
+    const { names, ends } = this.#table;
+    return names.slice(ends[row - 1] ?? 0, ends[row] ?? 0);
   }
 }

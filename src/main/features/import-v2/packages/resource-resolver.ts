@@ -77,12 +77,13 @@ export class ResourceResolver {
   }: StoredResource): Promise<ResolvedResource | null> {
     const owners = await this.#loadIndexIfPresent(datastoreDir, datastoreGuid);
     if (!owners) return null;
-    const ownerEventSequence = owners.get(hash);
-    if (ownerEventSequence === undefined) {
+    const stored = owners.find(hash);
+    if (!stored) {
       const details = { indexMiss: "hash-not-in-index", hash, datastoreGuid };
       this.#logger.warn("[ResourceResolver] Index present but hash absent", details);
     } else {
-      const found = await tryEventPath(datastoreDir, ownerEventSequence, hash, "index");
+      const { filename, eventSequence: ownerEventSequence } = stored;
+      const found = await tryEventPath(datastoreDir, ownerEventSequence, filename, "index");
       if (found) return found;
       const details = { indexMiss: "file-missing-at-owner", hash, datastoreGuid, ownerEventSequence };
       this.#logger.warn("[ResourceResolver] Index pointed at event with file missing", details);

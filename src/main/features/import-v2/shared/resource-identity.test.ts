@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
-import { type ResourceIdentityInput, resolveResourceIdentity } from "./resource-identity.ts";
+import { canonicalNameOf, type ResourceIdentityInput, resolveResourceIdentity } from "./resource-identity.ts";
 
 const JPEG = Buffer.from("ffd8ffe000104a464946", "hex");
 const WAV = Buffer.from("RIFF\x24\0\0\0WAVEfmt ", "latin1");
 const ZIP = Buffer.from("PK\x03\x04\x14\0", "latin1");
+const TIFF = Buffer.from("II*\0\x08\0\0\0", "latin1");
 const media = (...brands: string[]) => Buffer.from(`\0\0\0\x20ftyp${brands.join("")}`, "latin1");
 const DOCX = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
@@ -59,6 +60,15 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
     "image",
   ],
   [{ originalName: "feed", declaredMimeType: "text/xml" }, "feed.xml", "text/xml", "document"],
+  ...["house.dwg", "script.py", "backup.7z.001"].map(
+    (originalName): [ResourceIdentityInput, string, string, string] => [
+      { originalName, declaredMimeType: "application/octet-stream", headBuffer: Buffer.from("AC1032") },
+      ...([originalName, "application/octet-stream", "other"] as const),
+    ],
+  ),
+  [{ originalName: "IMG_1.NEF", headBuffer: TIFF }, "IMG_1.nef", "image/tiff", "image"],
+  [{ originalName: "fax.dat", headBuffer: TIFF }, "fax.tif", "image/tiff", "image"],
+  [{ originalName: "IMG_2.CR3", headBuffer: media("crx ") }, "IMG_2.cr3", "image/x-canon-cr3", "image"],
   [{ originalName: "old.zip" }, "old.zip", "application/octet-stream", "other"],
   [
     { originalName: "JPEG", headBuffer: JPEG.subarray(0, 2) },
@@ -68,6 +78,7 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
   ],
 ])("%o is stored as %s", (input, canonicalName, mimeType, resourceType) => {
   expect(resolveResourceIdentity(input)).toMatchObject({ canonicalName, mimeType, resourceType });
+  if (!input.declaredExtension) expect(canonicalNameOf(input.originalName, mimeType)).toBe(canonicalName);
 });
 
 it("tells which hints contradict the file's bytes", () => {
@@ -94,9 +105,12 @@ it("tells which hints contradict the file's bytes", () => {
 
 it("admits that it knows nothing", () => {
   expect(resolveResourceIdentity({ originalName: "data.xyz" })).toMatchObject({
-    extension: "bin",
+    extension: "xyz",
     mimeType: "application/octet-stream",
     confidence: "low",
-    evidence: [{ source: "extension", value: "xyz" }, { source: "fallback" }],
+    evidence: [
+      { source: "extension", value: "xyz" },
+      { source: "fallback", extension: "bin" },
+    ],
   });
 });

@@ -4,6 +4,7 @@ import {
   extensionsOf,
   isGenericMimeType,
   isLooseMimeType,
+  isRawPhotoIn,
   isZipPackage,
   mimeTypeOfExtension,
   mimeTypeOfUniformType,
@@ -66,10 +67,11 @@ const WEIGHTS = {
   unknown: 20,
 };
 const UNNAMED = "file";
+const UNKNOWN_TYPE = "application/octet-stream";
 const FALLBACK: Candidate = {
   source: "fallback",
-  value: "application/octet-stream",
-  mimeType: "application/octet-stream",
+  value: UNKNOWN_TYPE,
+  mimeType: UNKNOWN_TYPE,
   extension: "bin",
   weight: 0,
   confidence: "low",
@@ -90,7 +92,7 @@ export function resolveResourceIdentity(input: ResourceIdentityInput): ResourceI
   const { mimeType, confidence = "low" } = chosen ?? FALLBACK;
   const extension = chooseExtension(mimeType, currentExtension);
   return {
-    canonicalName: replaceExtension(name, extension),
+    canonicalName: withExtension(name, extension),
     extension,
     mimeType,
     resourceType: resourceTypeOf(mimeType),
@@ -98,6 +100,15 @@ export function resolveResourceIdentity(input: ResourceIdentityInput): ResourceI
     evidence: chosen ? hints : [...hints, FALLBACK],
     diagnostics: chosen?.source === "magic-bytes" ? findConflicts(mimeType, declared, currentExtension) : [],
   };
+}
+
+/**
+ * The name under which a file is stored whose type is known already. It is the one that `resolveResourceIdentity` gives:
+ * for files that aren't read again, and for those whose name stands elsewhere in their source than their bytes.
+ */
+export function canonicalNameOf(originalName: string, mimeType: string): string {
+  const name = normalizeName(originalName);
+  return withExtension(name, chooseExtension(mimeType, extensionOfName(name)));
 }
 
 function hasMimeType(hint: IdentityEvidence): hint is Candidate {
@@ -194,9 +205,9 @@ function chooseExtension(mimeType: string, currentExtension: string | undefined)
 }
 
 function fits(extension: string, mimeType: string): boolean {
-  if (extensionsOf(mimeType).includes(extension)) return true;
-  const isKnown = mimeTypeOfExtension(extension) !== undefined;
-  return mimeType === "application/octet-stream" ? isKnown : isLooseMimeType(mimeType) && !isKnown;
+  if (mimeType === UNKNOWN_TYPE || extensionsOf(mimeType).includes(extension)) return true;
+  const isUnknown = mimeTypeOfExtension(extension) === undefined;
+  return (isLooseMimeType(mimeType) && isUnknown) || isRawPhotoIn(extension, mimeType);
 }
 
 function resourceTypeOf(mimeType: string): ResourceType {
@@ -226,7 +237,7 @@ function normalizeExtension(text: string | undefined): string | undefined {
 }
 
 /** What merely looks like an extension, as in "Report 2.1", stays. */
-function replaceExtension(name: string, extension: string): string {
+function withExtension(name: string, extension: string): string {
   const current = extensionOfName(name);
   const isExtension =
     current !== undefined && (current === extension || mimeTypeOfExtension(current) !== undefined);

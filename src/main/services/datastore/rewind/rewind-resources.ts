@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { basename, dirname, extname } from "node:path";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { TempDatabase } from "../../../features/import-v2/framework/temp-database.ts";
 import { removeDrafts } from "../../../features/import-v2/packages/remove-drafts.ts";
@@ -56,19 +56,24 @@ const SELECT_REFERRING = `
   WHERE id > ? AND (instr(content, 'res://') OR instr(metadata, 'res://')) ORDER BY id`;
 const SELECT_REFS = `SELECT hash, ext FROM rewind_resource_refs WHERE hash > ? ORDER BY hash LIMIT ${PAGE_ROWS}`;
 
+/** Gives the name under which a file lies now: a later import may have given it another extension. */
+type FindStored = (filename: string) => Promise<string | undefined>;
+
 /** Finds the attachments of the blocks that come back. Their files stay in the events that brought them. */
 export async function deriveRewindResourceSet(source: ResourceSetSource): Promise<RewindResourceSet> {
   const { tempDb, datastoreDir, datastoreGuid, sourceTipSequence } = source;
   const resolver = source.resolver ?? new ResourceResolver(log);
-  const isStored = async (filename: string) =>
-    (await resolver.resolve({ datastoreDir, datastoreGuid, filename })) !== null;
+  const findStored = async (filename: string) => {
+    const found = await resolver.resolve({ datastoreDir, datastoreGuid, filename });
+    return found ? basename(found.absolutePath) : undefined;
+  };
 
   collectRewindResourceRefs(tempDb);
-  const { resolvable, unresolvableFromScan } = await resolveRewindResourceRefs(source, isStored);
+  const { resolvable, unresolvableFromScan } = await resolveRewindResourceRefs(source, findStored);
   const { predecessorEntries, carriedForward } = await reconcileWithPredecessorManifest(
     source,
     resolvable,
-    isStored,
+    findStored,
   );
   for (const reference of carriedForward) resolvable.set(reference.filename, reference);
 
@@ -169,7 +174,7 @@ function collectRewindResourceRefs(tempDb: TempDatabase): void {
 
 async function resolveRewindResourceRefs(
   { tempDb, datastoreGuid }: ResourceSetSource,
-  isStored: (filename: string) => Promise<boolean>,
+  findStored: FindStored,
 ) {
   const resolvable = new Map<string, RewindResourceRef>();
   let unresolvableFromScan = 0;
@@ -177,9 +182,12 @@ async function resolveRewindResourceRefs(
     const page = tempDb.all<{ hash: string; ext: string }>(SELECT_REFS, last);
     if (page.length === 0) return { resolvable, unresolvableFromScan };
     last = page.at(-1)!.hash;
-    for (const { hash, ext } of page) {
-      if (await isStored(hash)) resolvable.set(hash, { filename: hash, sha256: sha256Of(hash), ext });
-      else {
+    for (const { hash } of page) {
+      const filename = await findStored(hash);
+      if (filename !== undefined) {
+        const ext = extname(filename).slice(1);
+        resolvable.set(filename, { filename, sha256: sha256Of(filename), ext });
+      } else {
         unresolvableFromScan += 1;
         log.warn(`${TAG} res:// at state(N) did not resolve`, { datastoreGuid, hash });
       }
@@ -191,13 +199,14 @@ async function resolveRewindResourceRefs(
 async function reconcileWithPredecessorManifest(
   { datastoreDir, datastoreGuid, sourceTipSequence }: ResourceSetSource,
   resolvable: ReadonlyMap<string, RewindResourceRef>,
-  isStored: (filename: string) => Promise<boolean>,
+  findStored: FindStored,
 ) {
   const manifest = await readPredecessorResourceManifest(datastoreDir, sourceTipSequence);
   const predecessorEntries = new Map<string, PredecessorEntry>(Object.entries(manifest?.resources ?? {}));
   const carriedForward: RewindResourceRef[] = [];
-  for (const [filename, { resourceType = "" }] of predecessorEntries) {
-    if (resolvable.has(filename) || !(await isStored(filename))) continue;
+  for (const [noted, { resourceType = "" }] of predecessorEntries) {
+    const filename = resolvable.has(noted) ? noted : await findStored(noted);
+    if (filename === undefined || resolvable.has(filename)) continue;
     const dot = filename.indexOf(".");
     const ext = dot < 0 ? resourceType : filename.slice(dot + 1);
     carriedForward.push({ filename, sha256: sha256Of(filename), ext });

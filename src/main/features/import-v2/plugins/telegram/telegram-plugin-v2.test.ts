@@ -238,10 +238,12 @@ it("reads the files of a message again only when their size has changed", async 
   const { context: next } = await createPluginContext(folder);
   const again = await runPlugin(new TelegramPluginV2(), folder, { ...next, knownBlocks });
   const filesOf = ({ blocks }: typeof first) =>
-    blocks.flatMap(({ metadata }) => metadata.display_metadata.resourceRefs ?? []);
+    blocks
+      .flatMap(({ metadata }) => metadata.component_entities ?? [])
+      .map(({ entity_properties }) => entity_properties?.resource_uri);
   const [one, two] = filesOf(first);
   expect(one).toMatch(/\.dwg$/);
-  expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two)]);
+  expect(filesOf(again)).toEqual([one, expect.not.stringContaining(two!)]);
 });
 
 it("leaves alone what an export of a single chat, or of a part of the account, doesn't hold", async () => {

@@ -1,7 +1,7 @@
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
-import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
+import { canonicalNameOf, resolveResourceIdentity } from "../../../shared/resource-identity.ts";
 import { streamingFileHash } from "../../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import type { AttachmentProperties } from "../entities/attachment-entities.ts";
@@ -70,7 +70,7 @@ export class AttachmentFiles {
   ): Promise<StoredAttachment | undefined> {
     const isKnown =
       earlier && generation && earlier.generation === generation && earlier.sizeBytes === fileSize;
-    if (isKnown) return earlier;
+    if (isKnown) return { ...earlier, originalName: canonicalNameOf(filename, earlier.mimeType) };
     try {
       const { sha256, headBuffer, sizeBytes } = await streamingFileHash(sourcePath);
       const uti = fallbackUsed ? "" : (ZTYPEUTI ?? "");

@@ -4,7 +4,7 @@ import { messageOf } from "../../../../../libs/message-of.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import { readSmallFile } from "../../../packages/read-small-file.ts";
-import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
+import { canonicalNameOf, resolveResourceIdentity } from "../../../shared/resource-identity.ts";
 import { type FileHash, streamingFileHash } from "../../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import type { AttachmentRow } from "../messages-rows.ts";
@@ -144,7 +144,9 @@ export class AttachmentScan {
     const { relativePath, physicalPath, sizeBytes } = place;
     // Messages never changes the file of an attachment, so those of the last import are not read again.
     const isKnown = earlier !== undefined && earlier.sizeBytes === sizeBytes;
-    const file = isKnown ? earlier : physicalPath && (await this.#readFile(physicalPath, known));
+    const file = isKnown
+      ? { ...earlier, originalName: canonicalNameOf(known.originalName, earlier.mimeType) }
+      : physicalPath && (await this.#readFile(physicalPath, known));
     if (!physicalPath || !file) {
       this.#context.logger.debug("[iMessage] An attachment has no file", { relativePath });
       return undefined;

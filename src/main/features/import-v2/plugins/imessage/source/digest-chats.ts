@@ -40,7 +40,7 @@ export function digestChats(
   for (const { chat_id, guid } of database.listMessagesWithAttachments()) {
     const shown = attachmentsByMessageGuid
       .get(guid)
-      ?.map((each) => [each.attachmentGuid, each.availability, each.sha256]);
+      ?.map((each) => [each.attachmentGuid, each.availability, each.sha256, each.originalName]);
     add(chat_id, shown);
   }
   // Who has several addresses writes into several chats, and may react in one to what stands in another.

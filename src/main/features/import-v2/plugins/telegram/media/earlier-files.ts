@@ -1,5 +1,5 @@
-import { getExtension } from "../../../../../filesystem/paths/mime-types.ts";
 import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
+import { canonicalNameOf } from "../../../shared/resource-identity.ts";
 import type { TelegramChat, TelegramMessage } from "../export-records.ts";
 import { uidOfChat, uidOfMessage } from "../uids.ts";
 
@@ -44,7 +44,6 @@ export class EarlierFiles {
     // The message may share its number with another one.
     const isSame = known?.filename === name && knownSize === sizeBytes;
     if (!isSame || !sha256 || !uri || !mimeType) return undefined;
-    const stem = name.slice(0, name.length - getExtension(name).length);
-    return { sha256, originalName: stem + getExtension(uri), mimeType };
+    return { sha256, originalName: canonicalNameOf(name, mimeType), mimeType };
   }
 }
