@@ -1,14 +1,22 @@
 interface Titled {
   readonly content: string;
   readonly metadata?: unknown;
+  readonly offsetContent?: { readonly text: string };
 }
 
 const LONGEST_TITLE = 160;
 
 /** How an entry is called. Pages without a title are known by their address. */
-export function titleOf({ content, metadata }: Titled): string {
-  const [line = ""] = (content.trim() || addressOf(metadata)).split("\n", 1);
+export function titleOf(block: Titled): string {
+  const [line = ""] = (writtenTextOf(block).trim() || addressOf(block.metadata)).split("\n", 1);
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
+}
+
+/** Of posts and messages of X, the content has escaped signs and shortened links. */
+export function writtenTextOf({ content, metadata, offsetContent }: Titled): string {
+  const { processed_data: source } = (metadata ?? {}) as { processed_data?: { datasource?: unknown } };
+  if (source?.datasource !== "x-twitter") return content;
+  return offsetContent?.text.replaceAll("\uFFFC", "\n").trim() || content;
 }
 
 function addressOf(metadata: unknown): string {

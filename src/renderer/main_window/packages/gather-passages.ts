@@ -1,7 +1,7 @@
 import { maxCharsPerSource } from "../../../../shared/context-packages/max-chars-per-source.ts";
 import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
-import { titleOf } from "../../../../shared/reading/title-of.ts";
+import { titleOf, writtenTextOf } from "../../../../shared/reading/title-of.ts";
 import { showsText } from "../reading/document/arrange-rows.ts";
 import { BranchTree } from "../reading/document/branch-tree.ts";
 import { DocumentReader, type Reading } from "../reading/document/document-reader.ts";
@@ -55,7 +55,7 @@ export async function gatherPassages(
         const passages = (await listPassages(database, block._id, reading)).filter(
           ({ id }) => name === undefined || id !== block._id,
         );
-        if (passages[0]) titles.add(titleOf({ content: block.content || name || passages[0].source }));
+        if (passages[0]) titles.add(titleOf({ content: writtenTextOf(block) || name || passages[0].source }));
         else emptyCount += 1;
         for (const passage of passages) {
           if (ids.has(passage.id)) continue;

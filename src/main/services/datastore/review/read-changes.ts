@@ -10,10 +10,12 @@ import type { DiffRecord } from "../../../features/import-v2/packages/history/di
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
+import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
 import {
   IS_LEFT_BEHIND,
   type LeftBehind,
 } from "../../../features/import-v2/pipeline/pairing/moved-entries.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { LastingBlocks } from "./lasting-blocks.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
@@ -122,7 +124,8 @@ export function describeChange(
   const { sourceUid = "", content = "", diff_type = "added" } = record;
   const kind = KINDS[diff_type];
   if (!kind) return undefined;
-  const text = toReadable(content);
+  const metadata = parseRecord(record.metadata);
+  const text = toReadable(content, metadata);
   if (kind !== "changed") {
     const piece = { kind: kind === "added" ? "new" : "old", text } as const;
     return { sourceUid, kind, parts: shortenParts([piece], limits), others: [] };
@@ -130,14 +133,21 @@ export function describeChange(
   const others = new Set(changes.flatMap(({ property }) => OTHERS[property] ?? []));
   const old = changes.find(({ property }) => property === "content");
   if (!old && others.size === 0) return undefined;
+  const { oldValue: oldMetadata } = changes.find(({ property }) => property === "metadata") ?? {};
   const pieces = old
-    ? compareTexts(toReadable(String(old.oldValue ?? "")), text)
+    ? compareTexts(toReadable(String(old.oldValue ?? ""), readRecord(oldMetadata) ?? metadata), text)
     : [{ kind: "same", text } as const];
   return { sourceUid, kind, parts: shortenParts(pieces, limits), others: [...others] };
 }
 
-/** Paragraphs of Apple Notes are kept with all that is to be known of them. */
-const toReadable = (content: string): string => readParagraphText(content) ?? content;
+const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
+
+/** Paragraphs of Apple Notes are kept with all that is to be known of them, and posts with shortened links. */
+function toReadable(content: string, metadata: PlainRecord | undefined): string {
+  const source = metadata?.processed_data;
+  if (isRecord(source) && source.datasource === "x-twitter") return readPostText(content, metadata);
+  return readParagraphText(content) ?? content;
+}
 
 /** What the records of an event don't tell by themselves. */
 interface Relations {

@@ -20,10 +20,11 @@ import { previewRewind } from "../rewind/run-rewind-task.ts";
 import { locateNotes, rewindNotes } from "../rewind/testing/rewind-notes.ts";
 import { measureDatastore } from "../storage/measure-files.ts";
 import { listVaultRewinds } from "./list-vault-rewinds.ts";
-import { type ChangesTask, readChanges } from "./read-changes.ts";
+import { type ChangesTask, describeChange, readChanges } from "./read-changes.ts";
 import { readFileChanges } from "./read-file-changes.ts";
 import { judgeStandings, readTimeline } from "./read-timeline.ts";
 import type { BlockChange } from "./review-records.ts";
+import { BRIEF } from "./shorten-parts.ts";
 
 OTelLoggerFactory.setLogLevel("error");
 
@@ -268,4 +269,24 @@ it("tells of an update that was cut off, and lets one go back to what was there 
   expect(vault.contents()).toEqual(contentsOf(SECOND));
   expect(standings()).toEqual([false, "current", "same", "past"]);
   await vault.client.close();
+});
+
+it("shows what changed in a post as one reads it on X", () => {
+  const processed_data = { datasource: "x-twitter", blockType: "tweet" };
+  const withLinks = (...urls: string[]) =>
+    JSON.stringify({ processed_data, entity: { properties: { urls } } });
+  const record = {
+    content: "R&amp;D https://t.co/b",
+    diff_type: "modified",
+    metadata: withLinks("b.example"),
+  };
+  const changes = [
+    { property: "content", oldValue: "R&amp;D https://t.co/a", newValue: record.content },
+    { property: "metadata", oldValue: withLinks("a.example"), newValue: record.metadata },
+  ];
+  expect(describeChange(record, BRIEF, changes)?.parts).toEqual([
+    { kind: "same", text: "R&D " },
+    { kind: "old", text: "a.example" },
+    { kind: "new", text: "b.example" },
+  ]);
 });

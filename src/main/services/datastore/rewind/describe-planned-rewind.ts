@@ -14,7 +14,8 @@ import { type ComparedState, compareWithPresent } from "./run-rewind-pipeline.ts
 const EXAMPLES = 20;
 
 const SELECT_EXAMPLES = `
-  SELECT diff.source_uid AS sourceUid, coalesce(new.content, old.content) AS content, diff.diff_type, diff.changes
+  SELECT diff.source_uid AS sourceUid, coalesce(new.content, old.content) AS content, diff.diff_type, diff.changes,
+    coalesce(new.metadata, old.metadata) AS metadata
   FROM diff_result AS diff INDEXED BY idx_diff_result_type_source_uid
   LEFT JOIN new_state AS new ON new.source_uid = diff.source_uid
   LEFT JOIN previous_state AS old ON old.source_uid = diff.source_uid

@@ -84,6 +84,13 @@ it.each([
   expect(compose(datasourceName, blockMeta, boundaryMeta)).toBe(text);
 });
 
+it("reads posts as X shows them", () => {
+  const post = { processed_data: { blockType: "tweet" }, ...mail({ urls: ["https://a.example"] }) };
+  expect(compose("x-twitter", post, undefined, "", "R&amp;D: https://t.co/a")).toBe(
+    "Tweet\nR&D: https://a.example",
+  );
+});
+
 it("puts the title of its document before any other block", () => {
   expect(compose("markdown", {}, {}, "Recipes\nold and new")).toBe("Recipes\nHello");
   expect(compose("markdown", {}, {}, "Hello")).toBe("Hello");

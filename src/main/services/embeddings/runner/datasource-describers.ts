@@ -1,6 +1,7 @@
 import { fromHtml } from "hast-util-from-html";
 import { toText } from "hast-util-to-text";
 import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
+import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
 import { DATASOURCE_ALIASES } from "../../../features/import-v2/shared/datasource-aliases.ts";
 import { valueAt } from "./describe-value.ts";
 import { bodyTextOf, type EmbeddingTextContext } from "./embedding-text-context.ts";
@@ -78,17 +79,15 @@ const DESCRIBERS: Readonly<Record<string, DatasourceDescriber>> = {
     );
   },
 
-  "x-twitter"(context) {
-    const property = (name: string) => valueAt(context.blockMeta, "entity", "properties", name);
-    return withBody(
-      context,
-      joinParts(
-        "Tweet",
-        property("reply_to") && "(reply)",
-        property("repost_of") && "(retweet)",
-        wrap("[", property("hashtags"), "]"),
-      ),
+  "x-twitter"({ block, blockMeta }) {
+    const property = (name: string) => valueAt(blockMeta, "entity", "properties", name);
+    const header = joinParts(
+      "Tweet",
+      property("reply_to") && "(reply)",
+      property("repost_of") && "(retweet)",
+      wrap("[", property("hashtags"), "]"),
     );
+    return joinLines(header, readPostText(bodyTextOf(block), blockMeta));
   },
 
   "apple-notes"({ block, boundaryChain }) {

@@ -5,6 +5,7 @@ import type {
 import type { ProjectMemberRequest } from "../../../../../shared/projects/project-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { hasTable } from "../../../database/migration/table-changes.ts";
+import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
@@ -86,7 +87,7 @@ function resolveDisplayNames(vault: QueryConnection, rows: readonly MemberRow[])
     idsOf("datastore"),
   );
   const blocks = vault.all<{ id: string; name: string }>(
-    `SELECT source_uid AS id, substr(content, 1, ${SHOWN_CHARACTERS}) AS name FROM block
+    `SELECT source_uid AS id, substr(${readableText("block")}, 1, ${SHOWN_CHARACTERS}) AS name FROM block
      WHERE source_uid IN (SELECT value FROM json_each(?))`,
     idsOf("block"),
   );

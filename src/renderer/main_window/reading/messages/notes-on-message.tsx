@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type { GetBlocksByIdsResponse } from "../../../../../shared/data-grid/data-grid-requests.ts";
+import { writtenTextOf } from "../../../../../shared/reading/title-of.ts";
 import { ask } from "../../bridge/ask.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
@@ -40,7 +41,7 @@ function AnsweredMessage({ uid }: { readonly uid: string }) {
       aria-label="Go to the message that this answers"
       className="my-1 block truncate border-border-strong border-l-2 pl-2 text-sm text-text-tertiary hover:text-text-primary"
     >
-      <bdi>{withoutOverrides(message.content.slice(0, QUOTE_LENGTH)) || "A message without text"}</bdi>
+      <bdi>{withoutOverrides(writtenTextOf(message).slice(0, QUOTE_LENGTH)) || "A message without text"}</bdi>
     </a>
   );
 }

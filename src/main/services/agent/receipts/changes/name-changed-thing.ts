@@ -1,5 +1,6 @@
 import type { ChangedThing } from "../../../../../../shared/agent/agent-change.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
+import { readableText } from "../../../../database/vault/schema/readable-text.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import type { ThingReference } from "./find-changed-thing.ts";
 
@@ -44,7 +45,7 @@ const FILE = `
   JOIN agent_workspaces USING (workspace_id) WHERE entry_id = @id AND revoked_at IS NULL AND project_id IS NOT NULL`;
 
 const ENTRY = `
-  SELECT content, datastore AS datastoreId, coalesce(root_id, _id) AS rootId FROM block WHERE _id = @id`;
+  SELECT ${readableText("block")} AS content, datastore AS datastoreId, coalesce(root_id, _id) AS rootId FROM block WHERE _id = @id`;
 
 /** Tells how something is called now. What is gone keeps the name that its receipt knows. */
 export function nameChangedThing(reference: ThingReference, databases: NamingDatabases): ChangedThing {
