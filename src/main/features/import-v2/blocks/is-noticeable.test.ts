@@ -58,6 +58,10 @@ it.each([
     "another place in the source",
     [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
   ],
+  [
+    "the tasks in a calendar",
+    facts({ original: { otherComponents: [{ due: 1 }] } }, { original: { otherComponents: [] } }),
+  ],
   ["where a holiday begins", facts(holiday(IN_BERLIN), holiday(IN_GREENWICH))],
   [
     "the extension under which the vault stores a file",

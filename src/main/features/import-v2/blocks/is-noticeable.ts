@@ -71,9 +71,8 @@ function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolea
   return isPath && fileNameIn(before) === fileNameIn(now);
 }
 
-/** Of an event, which may also be a day on single dates alone, or of a calendar with its tasks. */
-const holdsDays = (metadata: unknown): boolean =>
-  /"(?:datetype":"date|blockType":"calendar)"/.test(String(metadata));
+/** Of an event, which may also be a day on single dates alone. */
+const holdsDays = (metadata: unknown): boolean => String(metadata).includes('"datetype":"date"');
 
 /** Days were once stored as they began where the computer was, and are as they begin in Greenwich now. */
 function isSameDay(old: unknown, fresh: unknown): boolean {

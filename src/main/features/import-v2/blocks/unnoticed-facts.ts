@@ -84,7 +84,10 @@ const MARKS: Facts = {
   ],
 };
 
-/** Counts, checksums and the like over all that lies below a block. */
+/**
+ * Counts, checksums and the like over all that lies below a block, and what calendars hold besides events, of which
+ * nobody sees anything.
+ */
 const SUMS: Facts = {
   "": ["display_metadata.summary", "propertyFlags"],
   "entity.properties": [
@@ -96,7 +99,14 @@ const SUMS: Facts = {
   ],
   original: [
     ...[":block/children", "diagnosticsSummary", "emptyPageCount", "lineCount", "messageCount"],
-    ...["message_count", "packageSummary", "pageCount", "sourceTextItemCount", "textBearingPageCount"],
+    ...[
+      "message_count",
+      "otherComponents",
+      "packageSummary",
+      "pageCount",
+      "sourceTextItemCount",
+      "textBearingPageCount",
+    ],
     ...["wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
   ],
   processed_data: [
