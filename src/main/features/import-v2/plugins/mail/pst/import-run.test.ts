@@ -122,6 +122,19 @@ it("puts mails, appointments and contacts below three roots", async () => {
   ]);
 });
 
+it.each<[what: string, facts: Parameters<typeof fakeItem>[0], ctime: number, mtime: number]>([
+  ["when it was sent", { submission: new Date(1), delivery: new Date(2) }, 1, 1],
+  ["when it arrived", { delivery: new Date(2) }, 2, 2],
+  ["when it came into the archive", {}, 3, 3],
+  ["when it was changed, as a draft", { unsent: "" }, 3, 4],
+])("dates a mail by %s, and names it by when it came into the archive", async (_, facts, ctime, mtime) => {
+  const times = { creation: new Date(3), modification: new Date(4) };
+  const item = mail({ subject: "Plan", ...times, ...facts });
+  const { blocks } = await importArchive({ items: [item, mail({ subject: "Plan", creation: new Date(3) })] });
+  const [first, second] = blocks.filter(({ is_entry }) => is_entry);
+  expect(first).toMatchObject({ ctime, mtime, source_uid: second!.source_uid });
+});
+
 it("goes on after what is damaged, and has an update keep it", async () => {
   const { blocks, warnings, unread, result } = await importArchive({
     itemCount: 5,

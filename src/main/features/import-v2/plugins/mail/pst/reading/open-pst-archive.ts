@@ -117,6 +117,10 @@ class ArchiveItem extends ItemProperties implements PstItem {
     this.#node = node;
   }
 
+  get isUnsent(): boolean {
+    return this.#message.isUnsent;
+  }
+
   get attachmentCount(): number {
     const { numberOfAttachments, hasAttachments } = this.#message;
     // The reader finds none when their list is damaged. The one that is sure to be there can't be read, then.

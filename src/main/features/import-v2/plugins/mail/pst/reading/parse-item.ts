@@ -36,19 +36,26 @@ export function parseItem(kind: PstKind, found: FoundItem): ParsedItem {
 function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmailRecord> {
   const subject = subjectOf(item);
   const submitted = item.time("submission");
-  const ctime = sourceTimeOrEpoch(item.time("creation") ?? submitted);
+  const created = item.time("creation") ?? submitted;
+  const ctime = sourceTimeOrEpoch(submitted ?? item.time("delivery") ?? created);
   const senderEmail = item.text("senderEmail");
   const internetMessageId = item.text("internetMessageId");
   const conversationId = item.text("conversationId");
   const conversationTopic = item.text("conversationTopic");
   const sourceUid = buildSourceUid(
     "email",
-    [internetMessageId, conversationId, [senderEmail, subject, ctime.toISOString()].join("|")],
+    [
+      internetMessageId,
+      conversationId,
+      [senderEmail, subject, sourceTimeOrEpoch(created).toISOString()].join("|"),
+    ],
     [nodeId, folderPath, subject],
   );
   return {
     ...{ kind: "email", sourceUid, messageClass: item.text("messageClass") },
-    ...{ subject: subject || NO_SUBJECT, ctime, mtime: item.time("modification") ?? submitted ?? ctime },
+    ...{ subject: subject || NO_SUBJECT, ctime },
+    // Nobody edits a mail that was sent. Outlook also notes when it was read, moved or exported.
+    mtime: (item.isUnsent && item.time("modification")) || ctime,
     originalFolderPath: folderPath,
     threadId: buildThreadId({ conversationId, conversationTopic, subject, sourceUid }),
     ...{ senderName: item.text("senderName"), senderEmail },

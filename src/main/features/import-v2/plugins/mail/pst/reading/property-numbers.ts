@@ -43,6 +43,7 @@ export const TEXT_PROPERTIES = {
 export const DATE_PROPERTIES = {
   creation: 0x3007,
   submission: 0x0039,
+  delivery: 0x0e06,
   modification: 0x3008,
   start: [APPOINTMENT, 0x820d],
   end: [APPOINTMENT, 0x820e],

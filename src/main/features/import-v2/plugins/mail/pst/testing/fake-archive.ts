@@ -27,6 +27,7 @@ export function fakeItem(
   return {
     text: (name) => give(name, ""),
     time: (name) => give(name, null),
+    isUnsent: "unsent" in facts,
     readBody: (format) => give(format, ""),
     attachmentCount: attachments.length,
     attachment: (index) => ({ ...NO_FILE, ...orThrow(attachments[index]!) }),
