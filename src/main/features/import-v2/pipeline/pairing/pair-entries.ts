@@ -37,7 +37,7 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
     source_file)
   SELECT id, source_uid, is_entry, sequence,
     coalesce(metadata ->> '$.entity.type', ''),
-    coalesce(metadata ->> '$.entity.properties.message_id', metadata ->> '$.original.guid',
+    coalesce(nullif(metadata ->> '$.entity.properties.message_id', ''), metadata ->> '$.original.guid',
       iif(metadata ->> '$.entity.type' IN ('Contact', 'Event'), metadata ->> '$.original.uid', NULL)),
     coalesce(metadata ->> '$.entity.properties.full_name', metadata ->> '$.entity.properties.name', ''),
     ${checksumOf("metadata")},
@@ -96,6 +96,8 @@ const IS_CARD = "type = 'Contact' AND own_id IS NULL AND texts > 0";
 
 /** The first that fits counts. Of equal ones, those with the same file name belong together. */
 const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[] = [
+  // Drafts of a mail have the same id.
+  [HAS_ID, ["type", "own_id", "source_file", "text"]],
   // Calendars and address books share invitations and people, of which each has its own.
   [HAS_ID, ["type", "own_id", "source_file"]],
   [HAS_ID, ["type", "own_id", "folder"]],

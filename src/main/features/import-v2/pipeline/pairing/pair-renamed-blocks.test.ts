@@ -73,6 +73,18 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
   ["the same id of its own", { a: mail("<1>", "Hello") }, { b: mail("<1>", "Hello!") }, { a: "b" }],
   ["another id", { a: { ...mail("<1>", LONG), day: 1 } }, { b: { ...mail("<2>", LONG), day: 2 } }, {}],
   [
+    "drafts with the same id",
+    { a: mail("<1>", "One"), b: mail("<1>", "Two"), c: mail("<1>", "Old") },
+    { d: mail("<1>", "Two"), e: mail("<1>", "One"), f: mail("<1>", "New") },
+    { a: "e", b: "d", c: "f" },
+  ],
+  [
+    "mails without an id that say the same",
+    { a: { ...mail("", LONG), day: 1 }, b: { ...mail("", "Hi"), day: 1 } },
+    { c: { ...mail("", LONG), day: 2 }, d: { ...mail("", "Hi"), day: 2 } },
+    { a: "c" },
+  ],
+  [
     "the same name in other signs",
     { "Caf\u00e9": note("A") },
     { "Cafe\u0301": note("B") },
