@@ -34,6 +34,9 @@ const OF_DOCUMENTS: Readonly<Record<string, readonly [name: RegExp, trouble?: Do
 /** Nothing that a person could do anything about. */
 const FOR_LOGS: ReadonlySet<string> = new Set(["VOLUME_IDENTITY_UNKNOWN"]);
 
+/** As people want it. */
+const NO_FLAWS: ReadonlySet<string> = new Set(["MBOX_DELETED_LEFT_OUT"]);
+
 const DAMAGED_BOOKMARKS = (): Finding => ({
   text: "One of the browser’s files with bookmarks is damaged, and could not be read this time.",
   isFlaw: true,
@@ -71,5 +74,5 @@ export function explainImporterWarning({ code, message, count }: ImporterWarning
   const explain = OTHERS[code];
   if (explain) return [explain(Number(/\d+/.exec(message)?.[0]))];
   const sentence = /[.!?]$/.test(message) ? message : `${message}.`;
-  return [{ text: count > 1 ? `${sentence} (${count} times)` : sentence, isFlaw: true }];
+  return [{ text: count > 1 ? `${sentence} (${count} times)` : sentence, isFlaw: !NO_FLAWS.has(code) }];
 }

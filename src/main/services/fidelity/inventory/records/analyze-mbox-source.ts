@@ -3,12 +3,13 @@ import { join } from "node:path";
 import { decodeWords } from "postal-mime";
 import { decodeText } from "../../../../../../shared/decode-text.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { dateMessage } from "../../../../features/import-v2/plugins/mail/mbox/conversion/date-message.ts";
+import { isDeleted } from "../../../../features/import-v2/plugins/mail/mbox/reading/is-deleted.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { type ElementCounts, sumCounts } from "../count-elements.ts";
 import { digestText, FramedDigest } from "../digest-source.ts";
 import { MAX_EAGER_BYTES, refuseAboveLimit } from "../eager-limit.ts";
 import { sumFileSizes } from "../list-source-files.ts";
-import { readDateText } from "../read-date-text.ts";
 import type { SourceInventory, SourceRecord } from "../source-inventory.ts";
 import { type FormatDetection, stampVersion } from "../version-stamp.ts";
 import {
@@ -87,6 +88,7 @@ export function analyzeMboxFile(path: string) {
   for (const lines of splitMboxMessages(archive)) {
     index += 1;
     const message = parseMboxMessageLines(lines);
+    if (isDeleted(message.status)) continue;
     // Archives hold mails once for each folder that they are in.
     const identity = identifyMail(message);
     if (known.has(identity)) continue;
@@ -114,7 +116,7 @@ const identifyMail = ({ messageId, arrived, date, from, to, subject, body }: Mbo
 
 export function buildEmailRecord(message: MboxMessage, index: number): SourceRecord {
   const _rawContent = extractMailBodyText(message);
-  const created = message.arrived ?? readDateText(message.date);
+  const created = findSentTime(message);
   const subject = decodeHeaderValue(message.subject);
   const to = decodeHeaderValue(message.to);
   return {
@@ -132,6 +134,12 @@ export function buildEmailRecord(message: MboxMessage, index: number): SourceRec
       to: to.includes("@") ? to : "",
     },
   };
+}
+
+function findSentTime({ arrived, date }: MboxMessage): number | undefined {
+  const time = arrived === undefined ? undefined : new Date(arrived);
+  const sent = dateMessage({ time, headers: new Map([["date", [date]]]) });
+  return sent === null ? undefined : Date.parse(sent);
 }
 
 const decodeHeaderValue = (value: string): string => decodeWords(decodeText(Buffer.from(value, "latin1")));

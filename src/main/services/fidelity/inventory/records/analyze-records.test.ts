@@ -32,16 +32,17 @@ describe("mails", () => {
         "From here on, text",
       ),
       mail("Subject:  ", "Date: Tue, 02 Jan 2018 10:00:00 +0100", "", "Another"),
+      mail("X-Mozilla-Status: 0009", "Subject: Deleted", "", "Gone"),
       "From nobody\nDate: Tue, 02 Jan 2018 10:00:00 +0100\n\nLast",
     );
-    const created = Date.UTC(2018, 0, 1, 10);
+    const [created, sent] = [Date.UTC(2018, 0, 1, 10), Date.UTC(2018, 0, 2, 9)];
     expect(records).toMatchObject([
       {
         ...{ id: "email-0", title: "three four", timestamps: { created } },
         attributes: { _rawContent: "Text\nFrom here on, text" },
       },
-      { id: "email-1", title: "Untitled Email", timestamps: { created }, attributes: { subject: "" } },
-      { id: "email-2", timestamps: { created: Date.UTC(2018, 0, 2, 9) } },
+      { id: "email-1", title: "Untitled Email", timestamps: { created: sent }, attributes: { subject: "" } },
+      { id: "email-3", timestamps: { created: sent } },
     ]);
   });
 

@@ -9,6 +9,8 @@ export interface MboxMessage {
   readonly contentType: string;
   readonly contentTransferEncoding: string;
   readonly messageId: string;
+  /** As Thunderbird marks messages. */
+  readonly status: string;
   /** When it came into the archive, in milliseconds. */
   readonly arrived: number | undefined;
   readonly body: string;
@@ -60,7 +62,7 @@ export function parseMboxMessageLines([separator = "", ...lines]: readonly strin
     ...{ from: fieldOf("from"), to: fieldOf("to"), subject: fieldOf("subject"), date: fieldOf("date") },
     contentType: fieldOf("content-type"),
     contentTransferEncoding: fieldOf("content-transfer-encoding"),
-    messageId: fieldOf("message-id"),
+    ...{ messageId: fieldOf("message-id"), status: fieldOf("x-mozilla-status") },
     arrived: readArrivalTime(separator),
     body: lines.slice(headerEnd + 1).join("\n"),
   };

@@ -40,7 +40,7 @@ export function mapEmailProperties(email: ThreadedEmail, variant: string) {
   };
 }
 
-/** When a mail arrived, for its blocks. */
+/** When a mail was sent, for its blocks. */
 export function dateOf({ date }: Pick<ThreadedEmail, "date">): Date {
   return sourceTimeOrEpoch(date ? new Date(date) : null);
 }

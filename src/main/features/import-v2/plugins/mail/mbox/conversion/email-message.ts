@@ -14,7 +14,7 @@ export interface AttachmentInfo {
 export interface EmailMessage {
   /** Its Message-ID without the brackets. */
   readonly id: string;
-  /** When it arrived or, where the archive doesn't tell, was written. */
+  /** When it was sent or, where that can't be told, stored. */
   readonly date: string | null;
   readonly from: string;
   readonly to: readonly string[];

@@ -10,8 +10,10 @@ import {
 } from "../analysis/mbox-accumulator.ts";
 import type { MboxSourceAnalysis } from "../analysis/mbox-source-analysis.ts";
 import { createParseFailureEmail } from "../conversion/create-parse-failure-email.ts";
+import { storedTimeOf } from "../conversion/date-message.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
 import { messageToJsonObject } from "../conversion/message-to-json-object.ts";
+import { isDeleted } from "../reading/is-deleted.ts";
 import type { MboxMessage } from "../reading/mbox-message.ts";
 import { mboxReaderGenerator } from "../reading/mbox-reader-generator.ts";
 import type { SourceRangeStatus } from "../reading/source-byte-range.ts";
@@ -46,26 +48,31 @@ export class MessageStager {
   }
 
   async stageMessages(): Promise<number> {
-    const { fsApi, tempDb, cancellationToken, emitProgress } = this.#context;
+    const { fsApi, tempDb, knownBlocks, cancellationToken, emitProgress } = this.#context;
     const { sourcePath, sourceRangeStatus } = this.#source;
-    const staged = new StagedEmails(tempDb);
+    const staged = new StagedEmails(tempDb, knownBlocks);
     await staged.initializeStagedEmailTable();
     const archive = fsApi.createReadStream(sourcePath, { highWaterMark: READ_CHUNK_BYTES });
     const options = {
       ...{ sourceRangeStatus, maxMessageBytes: MBOX_MAX_MESSAGE_BYTES, keepsUnescapedText: true },
     };
-    let count = 0;
+    let [count, deletedCount] = [0, 0];
     for await (const message of mboxReaderGenerator(archive, options)) {
       if (count % MESSAGES_BETWEEN_CHECKS === 0) cancellationToken.throwIfCancelled();
-      const email = await this.#convert(message, count);
-      accumulateMboxEmail(this.#accumulator, email);
-      staged.add(email, identifyContent(message));
+      if (isDeleted(message.headers.get("x-mozilla-status")?.[0])) {
+        deletedCount += 1;
+      } else {
+        const email = await this.#convert(message, count);
+        accumulateMboxEmail(this.#accumulator, email);
+        staged.add(email, { storedTime: storedTimeOf(message), contentHash: identifyContent(message) });
+      }
       count += 1;
       if (count % MESSAGES_BETWEEN_PROGRESS === 0) emitProgress(20, `Parsed ${count} messages so far...`);
     }
     staged.flush();
     this.copies = staged.copies;
-    return count;
+    this.#reportDeleted(deletedCount);
+    return count - deletedCount;
   }
 
   async finishAnalysis(): Promise<MboxSourceAnalysis> {
@@ -106,6 +113,16 @@ export class MessageStager {
       details,
     });
     return email;
+  }
+
+  #reportDeleted(count: number): void {
+    if (count === 0) return;
+    const mails = count === 1 ? "1 deleted mail was" : `${count} deleted mails were`;
+    this.#context.pushWarning({
+      code: "MBOX_DELETED_LEFT_OUT",
+      message: `${mails} left out`,
+      details: { count },
+    });
   }
 
   #reportLostAttachments({ subject, attachments }: EmailMessage): void {

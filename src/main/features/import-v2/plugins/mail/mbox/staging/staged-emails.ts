@@ -1,5 +1,6 @@
 import { Pages } from "../../../../../../libs/pages.ts";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
+import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
 import type { ThreadedEmail } from "../blocks/threaded-email.ts";
 import type { EmailMessage } from "../conversion/email-message.ts";
 import { threadIdOf } from "../thread-id-of.ts";
@@ -22,9 +23,16 @@ interface StagedEmailRow {
   readonly html_content: string | null;
 }
 
+/** What tells a message apart from others. */
+interface MessageIdentity {
+  /** In milliseconds since the epoch. */
+  readonly storedTime: number;
+  readonly contentHash: string;
+}
+
 interface PendingEmail {
   readonly email: EmailMessage;
-  readonly contentHash: string;
+  readonly identity: MessageIdentity;
 }
 
 const TABLES = [
@@ -51,18 +59,20 @@ export class StagedEmails {
   /** Of the added mails, those that came before. The import keeps only one of them. */
   readonly copies = { emailCount: 0, attachmentCount: 0 };
   readonly #database: TempDatabase;
+  readonly #knownBlocks: Pick<KnownBlocks, "find"> | undefined;
   readonly #pages = new Pages<PendingEmail>(STAGED_EMAIL_BATCH_SIZE);
 
-  constructor(database: TempDatabase) {
+  constructor(database: TempDatabase, knownBlocks?: Pick<KnownBlocks, "find">) {
     this.#database = database;
+    this.#knownBlocks = knownBlocks;
   }
 
   async initializeStagedEmailTable(): Promise<void> {
     await this.#database.batch(TABLES.map((sql) => ({ sql })));
   }
 
-  add(email: EmailMessage, contentHash: string): void {
-    const page = this.#pages.add({ email, contentHash });
+  add(email: EmailMessage, identity: MessageIdentity): void {
+    const page = this.#pages.add({ email, identity });
     if (page) this.#write(page);
   }
 
@@ -96,35 +106,41 @@ export class StagedEmails {
 
   #write(page: readonly PendingEmail[]): void {
     this.#database.transactionSync(() => {
-      for (const { email, contentHash } of page) this.#insert(email, contentHash);
+      for (const { email, identity } of page) this.#insert(email, identity);
     });
   }
 
-  #insert(email: EmailMessage, contentHash: string): void {
+  #insert(email: EmailMessage, identity: MessageIdentity): void {
     const { rawContent: _, textContent, htmlContent, ...compact } = email;
     this.#database.run(
       `INSERT INTO ${STAGED_EMAIL_TABLE} (thread_id, unique_email_id, sort_timestamp, date_value, subject,
          email_json, text_content, html_content)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
-      ...[threadIdOf(email), this.#generateUniqueEmailId(email, contentHash), parseSortTimestamp(email.date)],
+      ...[threadIdOf(email), this.#generateUniqueEmailId(email, identity), parseSortTimestamp(email.date)],
       ...[email.date, email.subject, JSON.stringify(compact), textContent, htmlContent],
     );
   }
 
   /** Copies of a mail share a name. Others that would, as for want of a Message-ID, are told apart by their content. */
-  #generateUniqueEmailId({ id, date, attachments }: EmailMessage, contentHash: string): string {
-    const shared = `${id}-${parseSortTimestamp(date)}`;
-    if (this.#claimName(shared, contentHash)) return shared;
-    const first = this.#database.get<{ content_hash: string }>(
-      "SELECT content_hash FROM mbox_email_names WHERE name = ?",
-      shared,
-    );
-    const isOther = first?.content_hash !== contentHash;
-    const name = isOther ? `${shared}-${contentHash.slice(0, 12)}` : shared;
-    if (isOther && this.#claimName(name, contentHash)) return name;
-    this.copies.emailCount += 1;
-    this.copies.attachmentCount += attachments.length;
+  #generateUniqueEmailId(
+    { id, attachments }: EmailMessage,
+    { storedTime, contentHash }: MessageIdentity,
+  ): string {
+    const shared = `${id}-${storedTime}`;
+    const own = `${shared}-${contentHash.slice(0, 12)}`;
+    // What was told apart once stays so, also when the other one is gone.
+    const isOther = this.#knownBlocks?.find(own) !== undefined || this.#hasOther(shared, contentHash);
+    const name = isOther ? own : shared;
+    if (!this.#claimName(name, contentHash)) {
+      this.copies.emailCount += 1;
+      this.copies.attachmentCount += attachments.length;
+    }
     return name;
+  }
+
+  #hasOther(name: string, contentHash: string): boolean {
+    const sql = "SELECT 1 FROM mbox_email_names WHERE name = ? AND content_hash <> ?";
+    return this.#database.get(sql, name, contentHash) !== undefined;
   }
 
   /** Whether no mail had the name before. */
