@@ -106,7 +106,8 @@ export class InlineDocuments {
   }
 
   #take(result: BlockifierResult, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
-    const { blocks, resources, documentStats, stats } = result;
+    const { blocks, resources, documentStats, stats, warning } = result;
+    if (warning) this.#context.pushWarning(warning);
     if (blocks.length === 0) {
       if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) this.#tellOfSkipped(entry, stats);
       if (stats?.skippedTooManyRows || stats?.parseError) this.#keepEarlierText(node);

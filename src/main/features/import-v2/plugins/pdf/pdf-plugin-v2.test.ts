@@ -66,6 +66,17 @@ it("leaves out only the files that can't be read, and says why", async () => {
   expect(result.metadata).toMatchObject({ filesProcessed: 2, filesSkipped: 1, filesFailed: 1 });
 });
 
+it("keeps a document whose letters nobody knows, and says so", async () => {
+  const { roots, warnings, result } = await importFiles({
+    "coded.pdf": tinyPdf([textAt(50, 700, "\\001\\002\\003")]),
+  });
+  expect(roots).toEqual(["pdf:coded.pdf"]);
+  expect(result.resources!.count).toBe(1);
+  expect(warnings.map(({ message }) => message)).toEqual([
+    "Part of “coded.pdf” can’t be read: its font doesn’t say which letters it shows.",
+  ]);
+});
+
 it.each([
   [
     { "scan.pdf": SCAN },

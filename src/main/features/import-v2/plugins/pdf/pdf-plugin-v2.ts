@@ -9,6 +9,7 @@ import type { SourceArchiveDescriptor } from "../../framework/source-archive.ts"
 import { resourceUriOf } from "../../packages/resource-file-name.ts";
 import { extractPdfPagesFromBuffer, type PdfPageExtraction } from "../../shared/pdf/extract-pdf-pages.ts";
 import { PdfExtractionLimitError } from "../../shared/pdf/pdf-extraction-limit-error.ts";
+import { warnOfUnreadableFont } from "../../shared/pdf/warn-of-unreadable-font.ts";
 import { withSourceFile } from "../../shared/with-source-file.ts";
 import { blockifyPdfText, type PdfLogicalBlock } from "./blocks/blockify-pdf-text.ts";
 import { createPdfContentBlock } from "./blocks/pdf-content-block.ts";
@@ -170,7 +171,10 @@ export class PdfPluginV2 extends AbstractBasePlugin<ChosenPdfs, ChosenPdfs> {
     context: PluginContext,
   ): PdfFileExtraction | undefined {
     const logicalBlocks = extraction.textBearingPageCount > 0 ? blockifyPdfText(extraction) : [];
-    if (logicalBlocks.length === 0) {
+    const hasText = logicalBlocks.length > 0;
+    if (extraction.hasUnreadableText) {
+      context.pushWarning(warnOfUnreadableFont(descriptor.displayName, hasText));
+    } else if (!hasText) {
       const lack =
         extraction.textBearingPageCount > 0
           ? "extractable text but no logical document blocks"

@@ -14,7 +14,7 @@ it("reads the lines of each page", async () => {
   const { pages, ...totals } = await extractPdfPagesFromBuffer(bytes, { retainTextItems: true });
   expect(totals).toEqual({
     ...{ pageCount: 2, textBearingPageCount: 1, emptyPageCount: 1 },
-    ...{ totalTextItemCount: 3, characterCount: 19, wordCount: 4 },
+    ...{ totalTextItemCount: 3, characterCount: 19, wordCount: 4, hasUnreadableText: false },
   });
   const [first, second] = pages;
   expect(first).toMatchObject({ pageNumber: 1, text: "Hello world\nBye now", hasText: true });
@@ -31,6 +31,13 @@ it("reads the lines of each page", async () => {
 it("reads texts whose font and character map are not in the document", async () => {
   const pdf = tinyPdf([textAt(50, 700, "<82a082a282a4>")], { font: SHIFT_JIS });
   expect((await extractPdfPagesFromBuffer(pdf)).pages[0]?.text).toBe("あいう");
+});
+
+it("leaves out the text of a font that doesn't say its letters", async () => {
+  const pdf = tinyPdf([textAt(50, 700, "\\001\\002\\003\\004 a \\005")]);
+  const { pages, hasUnreadableText } = await extractPdfPagesFromBuffer(pdf);
+  expect(hasUnreadableText).toBe(true);
+  expect(pages[0]).toMatchObject({ text: "", hasText: false, lines: [{ readableText: "" }] });
 });
 
 it("keeps the text of a drawing apart from the text before it", async () => {

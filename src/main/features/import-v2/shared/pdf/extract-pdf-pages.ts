@@ -2,8 +2,9 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import { countWords } from "../../../../libs/count-words.ts";
 import { openPdf } from "./open-pdf.ts";
 import { PdfExtractionLimitError, type PdfExtractionLimits } from "./pdf-extraction-limit-error.ts";
+import { PdfFonts } from "./pdf-fonts.ts";
 import { normalizeTextItem, type PdfTextItem } from "./pdf-text-item.ts";
-import { buildLines, type PdfTextLine } from "./pdf-text-line.ts";
+import { buildLines, type PdfTextLine, type ReadItem } from "./pdf-text-line.ts";
 
 export interface PdfExtractionOptions {
   readonly limits?: PdfExtractionLimits;
@@ -13,7 +14,7 @@ export interface PdfExtractionOptions {
 
 export interface PdfExtractedPage {
   readonly pageNumber: number;
-  /** One line for each of `lines`. */
+  /** One line for each of `lines` that can be read. */
   readonly text: string;
   /** Without those that are only white space. */
   readonly textItemCount: number;
@@ -33,6 +34,8 @@ export interface PdfPageExtraction {
   readonly characterCount: number;
   readonly wordCount: number;
   readonly pages: readonly PdfExtractedPage[];
+  /** Text was left out whose font doesn't say which letters it shows. */
+  readonly hasUnreadableText: boolean;
 }
 
 /** Reads the text that a document holds as text; what is only a picture of text stays unread. */
@@ -44,7 +47,12 @@ export async function extractPdfPagesFromBuffer(
   try {
     const document = await task.promise;
     try {
-      return await readPages(document, options);
+      const fonts = new PdfFonts();
+      const extraction = await readPages(document, options, (item) => fonts.note(item));
+      const { hasUnreadableText } = fonts;
+      if (fonts.sayAllLetters) return { ...extraction, hasUnreadableText };
+      // Only all of its text tells whether a font can be read.
+      return { ...(await readPages(document, options, (item) => fonts.read(item))), hasUnreadableText };
     } finally {
       await document.cleanup();
     }
@@ -56,13 +64,14 @@ export async function extractPdfPagesFromBuffer(
 async function readPages(
   document: PDFDocumentProxy,
   { limits = {}, retainTextItems = false }: PdfExtractionOptions,
-): Promise<PdfPageExtraction> {
+  readItem: ReadItem,
+): Promise<Omit<PdfPageExtraction, "hasUnreadableText">> {
   const pageCount = document.numPages;
   assertWithinLimit("maxPages", pageCount, limits);
   const pages: PdfExtractedPage[] = [];
   const totals = { totalTextItemCount: 0, characterCount: 0, wordCount: 0 };
   for (let pageNumber = 1; pageNumber <= pageCount; pageNumber += 1) {
-    const { textItems, ...page } = await readPage(document, pageNumber);
+    const { textItems, ...page } = await readPage(document, pageNumber, readItem);
     totals.totalTextItemCount += page.textItemCount;
     totals.characterCount += page.characterCount;
     totals.wordCount += page.wordCount;
@@ -75,13 +84,18 @@ async function readPages(
   return { pageCount, textBearingPageCount, emptyPageCount, ...totals, pages };
 }
 
-async function readPage(document: PDFDocumentProxy, pageNumber: number): Promise<PdfExtractedPage> {
+async function readPage(
+  document: PDFDocumentProxy,
+  pageNumber: number,
+  readItem: ReadItem,
+): Promise<PdfExtractedPage> {
   const page = await document.getPage(pageNumber);
   try {
     const { items } = await page.getTextContent();
     const textItems = items.map(normalizeTextItem).filter((item) => item !== undefined);
-    const lines = buildLines(pageNumber, textItems);
-    const text = lines.map((line) => line.text).join("\n");
+    const lines = buildLines(pageNumber, textItems, readItem);
+    const texts = lines.map((line) => line.readableText ?? line.text);
+    const text = texts.filter(Boolean).join("\n");
     return {
       pageNumber,
       text,

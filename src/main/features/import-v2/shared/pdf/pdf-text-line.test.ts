@@ -42,7 +42,7 @@ it("describes a line by its first item that shows", () => {
   ];
   expect(buildLine(4, items)).toEqual({
     ...{ pageNumber: 4, text: "Big news", textItemCount: 2, characterCount: 8, wordCount: 2 },
-    ...{ x: 10, y: 3, maxHeight: 20, fontName: "F2" },
+    ...{ x: 10, endX: 80, y: 3, maxHeight: 20, fontName: "F2" },
   });
 });
 

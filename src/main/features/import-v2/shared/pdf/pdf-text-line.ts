@@ -4,18 +4,29 @@ import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts
 export interface PdfTextLine {
   readonly pageNumber: number;
   readonly text: string;
+  /** Only where some of the text is no letters but what a font gives instead. */
+  readonly readableText?: string;
   /** Without those that are only white space. */
   readonly textItemCount: number;
   readonly characterCount: number;
   readonly wordCount: number;
   readonly x?: number;
+  /** Where its last letter ends. */
+  readonly endX?: number;
   readonly y?: number;
   readonly maxHeight?: number;
   readonly fontName?: string;
 }
 
+/** What can be read of an item. */
+export type ReadItem = (item: PdfTextItem) => PdfTextItem;
+
 /** The lines of a page that have text, in the order of the document. */
-export function buildLines(pageNumber: number, items: readonly PdfTextItem[]): PdfTextLine[] {
+export function buildLines(
+  pageNumber: number,
+  items: readonly PdfTextItem[],
+  readItem?: ReadItem,
+): PdfTextLine[] {
   const lines: PdfTextItem[][] = [];
   let previous: PdfTextItem | undefined;
   for (const item of items) {
@@ -23,31 +34,44 @@ export function buildLines(pageNumber: number, items: readonly PdfTextItem[]): P
     lines.at(-1)!.push(item);
     previous = item;
   }
-  return lines.map((line) => buildLine(pageNumber, line)).filter(({ text }) => text !== "");
+  return lines.map((line) => buildLine(pageNumber, line, readItem)).filter(({ text }) => text !== "");
 }
 
-export function buildLine(pageNumber: number, items: readonly PdfTextItem[]): PdfTextLine {
-  const text = normalizeLineText(
-    items
-      .map((item, index) =>
-        shouldInsertSyntheticSpace(items[index - 1], item) ? ` ${item.text}` : item.text,
-      )
-      .join(""),
-  );
+export function buildLine(
+  pageNumber: number,
+  items: readonly PdfTextItem[],
+  readItem: ReadItem = (item) => item,
+): PdfTextLine {
+  const text = joinItems(items);
+  const readableText = joinItems(items.map(readItem));
   const written = items.filter(({ isWhitespace }) => !isWhitespace);
   const { x, y, fontName } = written[0] ?? items[0] ?? {};
   return {
     pageNumber,
     text,
+    ...(readableText !== text && { readableText }),
     textItemCount: written.length,
     characterCount: text.length,
     wordCount: countWords(text),
     ...{ x, y, fontName },
-    maxHeight: items.reduce<number | undefined>(
-      (most, { height }) => (height === undefined ? most : Math.max(height, most ?? height)),
-      undefined,
-    ),
+    endX: greatestOf(written.map((item) => (item.x ?? Number.NaN) + (item.width ?? Number.NaN))),
+    maxHeight: greatestOf(items.map(({ height }) => height)),
   };
+}
+
+function joinItems(items: readonly PdfTextItem[]): string {
+  const texts = items.map((item, index) =>
+    shouldInsertSyntheticSpace(items[index - 1], item) ? ` ${item.text}` : item.text,
+  );
+  return texts.join("").replace(/\s+/g, " ").trim();
+}
+
+/** Nothing when none is known. */
+function greatestOf(numbers: readonly (number | undefined)[]): number | undefined {
+  return numbers.reduce<number | undefined>(
+    (most, number = Number.NaN) => (Number.isNaN(number) ? most : Math.max(number, most ?? number)),
+    undefined,
+  );
 }
 
 /**
@@ -64,8 +88,4 @@ function standsApart(previous: PdfTextItem, next: PdfTextItem): boolean {
 
 function distance(from = Number.NaN, to = Number.NaN): number {
   return Math.abs(to - from);
-}
-
-function normalizeLineText(text: string): string {
-  return text.replace(/\s+/g, " ").trim();
 }

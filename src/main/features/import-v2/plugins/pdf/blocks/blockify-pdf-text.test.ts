@@ -61,6 +61,58 @@ it("lets a paragraph run on over a page unless a sentence ends there, and tells 
   expect(repeated.map(({ occurrenceIndex }) => occurrenceIndex)).toEqual([0, 1]);
 });
 
+/** Lines at the usual distance, as wide as their letters. */
+const textOf = (...lines: readonly (readonly [x: number, text: string])[]) => {
+  const drawn = lines.map(([x, text], index) => ({
+    ...{ pageNumber: 1, text, textItemCount: 1, characterCount: 0, wordCount: 0 },
+    ...{ x, endX: x + 5 * text.length, y: 700 - 12 * index, maxHeight: 10 },
+  }));
+  return blockifyPdfText({ pages: [{ ...page(1, []), hasText: true, lines: drawn }] });
+};
+
+it.each([
+  ["com-", "pile", "compile"],
+  ["com\u00AD", "pile", "compile"],
+  ["Trace-", "Monkey", "Trace-Monkey"],
+  ["Sun-", "Spider", "SunSpider"],
+  ["pages 3-", "4 of it", "pages 3-4 of it"],
+  ["a well-", "known word", "a well-known word"],
+  ["Vor-", "und Nachteile", "Vor- und Nachteile"],
+  ["an e-", "mail", "an e-mail"],
+  ["see www.pay-", "rent.org", "see www.pay-rent.org"],
+  ["he said -", "nothing", "he said - nothing"],
+])("joins %j and %j", (line, next, joined) => {
+  const known = "It is well-known, as SunSpider is.";
+  expect(blocksOf([[known], [line], [next]])[0]?.content).toBe(`${known} ${joined}`);
+});
+
+it("keeps the lines of an item together, and gives it the name of its first line", () => {
+  const lines = [
+    [10, "3. The tenant pays the rent on the first working"],
+    [25, "day of each month by bank transfer, as agreed on"],
+    [25, "12. March 1990, and not later than on the tenth."],
+    [25, "(a) Late payments bear interest from that day on"],
+    [40, "until they arrive."],
+    [25, "(b) Fees are shared."],
+    [10, "4. The keys are returned when the contract ends."],
+    [0, "All else is told by law, whatever both agree on."],
+  ] as const;
+  const texts = textOf(...lines);
+  expect(texts.map(({ listMarker, content }) => [listMarker, content])).toEqual([
+    [
+      "3.",
+      "The tenant pays the rent on the first working day of each month by bank transfer, as agreed on 12. March 1990, and not later than on the tenth.",
+    ],
+    ["(a)", "Late payments bear interest from that day on until they arrive."],
+    ["(b)", "Fees are shared."],
+    ["4.", "The keys are returned when the contract ends."],
+    [undefined, "All else is told by law, whatever both agree on."],
+  ]);
+  const [alone] = textOf(lines[0]);
+  const nameOf = ({ namingText, occurrenceIndex }: typeof alone & object) => [namingText, occurrenceIndex];
+  expect(nameOf(texts[0]!)).toEqual(nameOf(alone!));
+});
+
 it("makes do with a page's text where its lines are unknown, and with a page that is only a number", () => {
   const pages = [page(1, [], "One\n\n two "), page(2, []), page(3, [["7"]])];
   expect(blockifyPdfText({ pages }).map(({ content }) => content)).toEqual(["One two 7"]);

@@ -1,13 +1,11 @@
 import { countWords } from "../../../../../libs/count-words.ts";
 import type { PdfExtractedPage, PdfPageExtraction } from "../../../shared/pdf/extract-pdf-pages.ts";
 import type { PdfTextLine } from "../../../shared/pdf/pdf-text-line.ts";
-import {
-  classifyLine,
-  type PdfLineClassification,
-  type PdfLogicalKind,
-  referenceHeightOf,
-} from "./classify-pdf-line.ts";
+import { classifyLine, type PdfLogicalKind, referenceHeightOf } from "./classify-pdf-line.ts";
+import { joinPdfPieces, type PdfPiece } from "./join-pdf-pieces.ts";
 import { normalizeIdentityText } from "./normalize-identity-text.ts";
+import { PdfLayout } from "./pdf-layout.ts";
+import { PdfWords } from "./pdf-words.ts";
 
 /** A heading, an item of a list or a paragraph, as a reader sees it. */
 export interface PdfLogicalBlock {
@@ -26,43 +24,30 @@ export interface PdfLogicalBlock {
   readonly listMarker?: string;
   readonly lines: readonly PdfTextLine[];
   readonly sequence: number;
-  /** How many earlier blocks say the same: a footer stands on each page. */
+  /** What its first piece says, letter by letter. The block is named after it. */
+  readonly namingText: string;
+  /** How many earlier pieces say the same as the first one: a footer stands on each page. */
   readonly occurrenceIndex: number;
   readonly sourcePages: readonly number[];
 }
 
-type UnnumberedBlock = Omit<PdfLogicalBlock, "sequence" | "occurrenceIndex" | "sourcePages">;
+interface NamedPiece extends PdfPiece {
+  readonly namingText: string;
+  readonly occurrenceIndex: number;
+}
 
 const PAGE_NUMBER =
   /^(?:page\s*)?[-–—]?\s*(?!(?:19|20)\d\d$)\d{1,4}\s*[-–—]?(?:\s*(?:of|\/)\s*\d{1,4})?$|^[ivxl]{1,7}$/i;
-const MOST_TYPICAL_GAP = 80;
-const PARAGRAPH_GAPS = 1.6;
-const PARAGRAPH_HEIGHTS = 1.3;
 
 /** Puts the lines of a document together to what they were before it was laid out. */
 export function blockifyPdfText({ pages }: Pick<PdfPageExtraction, "pages">): PdfLogicalBlock[] {
-  const lines = dropPageNumberArtifacts(pages.flatMap(linesOf));
-  const typicalGap = computeTypicalLineGap(lines);
-  const referenceHeight = referenceHeightOf(lines);
-  const blocks: UnnumberedBlock[] = [];
-  let paragraph: PdfTextLine[] = [];
-  const endParagraph = () => {
-    if (paragraph.length > 0) blocks.push(buildBlock("paragraph", paragraph));
-    paragraph = [];
-  };
-  for (const line of lines) {
-    const classified = classifyLine(line, referenceHeight);
-    if (classified.kind !== "paragraph") {
-      endParagraph();
-      blocks.push(buildBlock(classified.kind, [line], classified));
-      continue;
-    }
-    const previous = paragraph.at(-1);
-    if (previous && shouldStartNewParagraph(previous, line, typicalGap)) endParagraph();
-    paragraph.push(line);
-  }
-  endParagraph();
-  return assignSequenceAndOccurrences(blocks);
+  const pieces = cutIntoPieces(dropPageNumberArtifacts(pages.flatMap(linesOf)));
+  // Names outlive each better way to read a document: updates and collections know texts by them.
+  const readable = namePieces(pieces).flatMap(dropUnreadable);
+  const lines = readable.flatMap((piece) => piece.lines);
+  const words = new PdfWords(lines);
+  const texts = joinPdfPieces(readable, new PdfLayout(lines));
+  return texts.map((piece, sequence) => buildBlock(piece, sequence, words));
 }
 
 function linesOf({
@@ -89,67 +74,73 @@ function dropPageNumberArtifacts(lines: readonly PdfTextLine[]): PdfTextLine[] {
   );
 }
 
-/** That of lines within a paragraph, which are most. */
-function computeTypicalLineGap(lines: readonly PdfTextLine[]): number | undefined {
-  const gaps = lines.flatMap((line, index) => {
-    const previous = lines[index - 1];
-    const gap = previous?.pageNumber === line.pageNumber ? gapBetween(previous, line) : undefined;
-    return gap !== undefined && gap > 0 && gap < MOST_TYPICAL_GAP ? gap : [];
-  });
-  return Float64Array.from(gaps).sort()[Math.floor((gaps.length - 1) * 0.25)];
-}
-
-function gapBetween({ y: one }: PdfTextLine, { y: other }: PdfTextLine): number | undefined {
-  return one === undefined || other === undefined ? undefined : Math.abs(one - other);
-}
-
-function shouldStartNewParagraph(
-  previous: PdfTextLine,
-  line: PdfTextLine,
-  typicalGap: number | undefined,
-): boolean {
-  if (previous.pageNumber !== line.pageNumber) {
-    return /[.!?:;)]$/.test(previous.text.trim()) && /^[A-Z\d]/.test(line.text.trim());
+function cutIntoPieces(lines: readonly PdfTextLine[]): PdfPiece[] {
+  const layout = new PdfLayout(lines);
+  const referenceHeight = referenceHeightOf(lines);
+  const pieces: PdfPiece[] = [];
+  let paragraph: PdfTextLine[] = [];
+  const endParagraph = () => {
+    if (paragraph.length > 0) pieces.push({ kind: "paragraph", lines: paragraph });
+    paragraph = [];
+  };
+  for (const line of lines) {
+    const classified = classifyLine(line, referenceHeight);
+    if (classified.kind !== "paragraph") {
+      endParagraph();
+      pieces.push({ kind: classified.kind, lines: [line], classified });
+      continue;
+    }
+    const previous = paragraph.at(-1);
+    if (previous && layout.shouldStartNewParagraph(previous, line)) endParagraph();
+    paragraph.push(line);
   }
-  const gap = gapBetween(previous, line);
-  if (gap === undefined || typicalGap === undefined) return false;
-  const height = Math.max(previous.maxHeight ?? 0, line.maxHeight ?? 0);
-  return gap > PARAGRAPH_GAPS * typicalGap && (height === 0 || gap > PARAGRAPH_HEIGHTS * height);
+  endParagraph();
+  return pieces;
 }
 
-function buildBlock(
-  kind: PdfLogicalKind,
-  lines: readonly PdfTextLine[],
-  { content: ownContent, headingLevel, listType, listMarker }: Partial<PdfLineClassification> = {},
-): UnnumberedBlock {
-  const joined = () =>
-    lines
-      .map(({ text }) => text)
-      .join(" ")
-      .replace(/\s+/g, " ")
-      .trim();
-  const content = ownContent ?? joined();
-  const pages = lines.map(({ pageNumber }) => pageNumber);
+function namePieces(pieces: readonly PdfPiece[]): NamedPiece[] {
+  const counts = new Map<string, number>();
+  return pieces.map((piece) => {
+    const namingText = normalizeIdentityText(textsOf(piece).join(" "));
+    const key = `${piece.kind}:${namingText}`;
+    const occurrenceIndex = counts.get(key) ?? 0;
+    counts.set(key, occurrenceIndex + 1);
+    return { ...piece, namingText, occurrenceIndex };
+  });
+}
+
+function dropUnreadable(piece: NamedPiece): NamedPiece[] {
+  if (piece.lines.every(({ readableText }) => readableText === undefined)) return [piece];
+  const lines = piece.lines.flatMap((line) => {
+    const { readableText: text = line.text } = line;
+    return text === "" ? [] : { ...line, text };
+  });
+  const [first] = lines;
+  if (!first) return [];
+  const { classified } = piece;
+  const content = first.text.slice(classified?.listMarker?.length).trim();
+  return [{ ...piece, lines, ...(classified && { classified: { ...classified, content } }) }];
+}
+
+/** Without the marker of an item. */
+function textsOf({ classified, lines: [first, ...others] }: PdfPiece): string[] {
+  return [classified?.content ?? first!.text, ...others.map(({ text }) => text)];
+}
+
+function buildBlock(piece: NamedPiece, sequence: number, words: PdfWords): PdfLogicalBlock {
+  const { kind, lines, namingText, occurrenceIndex } = piece;
+  const { headingLevel, listType, listMarker } = piece.classified ?? {};
+  const content = words.join(textsOf(piece));
+  const sourcePages = [...new Set(lines.map(({ pageNumber }) => pageNumber))];
   return {
     ...{ kind, content },
     // They come in the order of the pages.
-    ...{ sourcePageStart: pages[0]!, sourcePageEnd: pages.at(-1)! },
+    ...{ sourcePageStart: sourcePages[0]!, sourcePageEnd: sourcePages.at(-1)! },
     sourceTextItemCount: lines.reduce((sum, { textItemCount }) => sum + textItemCount, 0),
     ...{ lineCount: lines.length, wordCount: countWords(content), characterCount: content.length },
     ...(headingLevel !== undefined && { headingLevel }),
     ...(listType && { listType, listLevel: 0 }),
     ...(listMarker !== undefined && { listMarker }),
-    lines,
+    ...{ lines, sequence, namingText, occurrenceIndex, sourcePages },
   };
-}
-
-function assignSequenceAndOccurrences(blocks: readonly UnnumberedBlock[]): PdfLogicalBlock[] {
-  const counts = new Map<string, number>();
-  return blocks.map((block, sequence) => {
-    const key = `${block.kind}:${normalizeIdentityText(block.content)}`;
-    const occurrenceIndex = counts.get(key) ?? 0;
-    counts.set(key, occurrenceIndex + 1);
-    const sourcePages = [...new Set(block.lines.map(({ pageNumber }) => pageNumber))];
-    return { ...block, sequence, occurrenceIndex, sourcePages };
-  });
 }

@@ -34,13 +34,15 @@ export function createPdfContentBlock(
   block: PdfLogicalBlock,
   place: PdfContentBlockPlace,
 ): PluginBlockOutput {
-  const { kind, content, occurrenceIndex, sequence } = block;
+  const { kind, content, namingText, occurrenceIndex, sequence } = block;
   const { rootSourceUid, container, archiveName, importFileIndex, ctime, mtime } = place;
   const blockType = pdfLogicalBlockType(kind);
   const { sourcePageStart, sourcePageEnd, sourcePages, sourceTextItemCount } = block;
   const { wordCount, characterCount, headingLevel, listType, listLevel } = block;
   return {
-    source_uid: generatePdfContentBlockSourceUid({ rootSourceUid, blockType, content, occurrenceIndex }),
+    source_uid: generatePdfContentBlockSourceUid({
+      ...{ rootSourceUid, blockType, content: namingText, occurrenceIndex },
+    }),
     ...{ content, ctime, mtime, container, sequence },
     ...{ structure_type: "sequence", is_boundary: false, is_entry: false },
     metadata: {

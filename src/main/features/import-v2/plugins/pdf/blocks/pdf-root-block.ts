@@ -42,11 +42,13 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
   };
 }
 
-function mapPdfDocumentProperties({ descriptor, extraction }: PdfFileExtraction): PlainRecord {
+function mapPdfDocumentProperties(pdf: PdfFileExtraction): PlainRecord {
+  const { descriptor, extraction, logicalBlocks } = pdf;
   const time = descriptor.modifiedAt?.toISOString();
   return {
     ...{ title: descriptor.displayName, file_type: "pdf", file_size: descriptor.sizeBytes },
-    ...{ page_count: extraction.pageCount, word_count: extraction.wordCount, has_extracted_text: true },
+    ...{ page_count: extraction.pageCount, word_count: extraction.wordCount },
+    has_extracted_text: logicalBlocks.length > 0,
     ...{ created_at: time, updated_at: time },
   };
 }

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import { blockifyPdfText } from "../../../plugins/pdf/blocks/blockify-pdf-text.ts";
 import { createPdfContentBlock } from "../../../plugins/pdf/blocks/pdf-content-block.ts";
 import { extractPdfPagesFromBuffer } from "../../pdf/extract-pdf-pages.ts";
+import { warnOfUnreadableFont } from "../../pdf/warn-of-unreadable-font.ts";
 import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
 
 const UID_DIGITS = 16;
@@ -11,7 +12,10 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
   const { absolutePath, parentSourceUid: container, earlierUid, ctime, mtime, caps } = input;
   const extraction = await extractPdfPagesFromBuffer(await caps.readBytes(absolutePath));
   const logicalBlocks = blockifyPdfText(extraction);
-  if (logicalBlocks.length === 0) return { blocks: [], resources: [], stats: { skippedNoTextLayer: 1 } };
+  const { hasUnreadableText } = extraction;
+  const hasText = logicalBlocks.length > 0;
+  const told = hasUnreadableText && { warning: warnOfUnreadableFont(basename(absolutePath), hasText) };
+  if (!hasText) return { blocks: [], resources: [], ...(told || { stats: { skippedNoTextLayer: 1 } }) };
   const rootSourceUid = inlinePdfRootSourceUid(container, earlierUid);
   const file = { archiveName: basename(absolutePath), importFileIndex: 0 };
   const place = { rootSourceUid, container, ...file, ctime, mtime };
@@ -20,6 +24,7 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
   return {
     blocks: logicalBlocks.map((block) => withParser(createPdfContentBlock(block, place), "pdf")),
     resources: [],
+    ...told,
     documentStats: { pageCount, wordCount, characterCount, hasExtractedText: true },
     stats: {
       ...{ blockCount: logicalBlocks.length, logicalBlockCount: logicalBlocks.length },

@@ -1,5 +1,6 @@
 import type { PlainRecord } from "../../../../../libs/parse-record.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import type { PluginWarning } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 
 /** A table with more is data for a program. */
@@ -31,6 +32,8 @@ export interface BlockifierResult {
   /** For the block of the file. */
   readonly documentStats?: PlainRecord;
   readonly stats?: PlainRecord;
+  /** What can't be read although the rest can. */
+  readonly warning?: PluginWarning;
 }
 
 export type InlineBlockifier = (input: BlockifierInput) => Promise<BlockifierResult>;

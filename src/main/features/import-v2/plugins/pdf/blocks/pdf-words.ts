@@ -1,0 +1,92 @@
+import type { PdfTextLine } from "../../../shared/pdf/pdf-text-line.ts";
+
+interface SplitWord {
+  /** What stands before the hyphen, with all that belongs to it: an address, or the words of "stop-the-world". */
+  readonly whole: string;
+  readonly start: string;
+  readonly end: string;
+}
+
+const SOFT_HYPHEN = "\u00AD";
+const LONGEST_WORD = 100;
+const SPLIT_START = /(?:^|\s)(\S*?([\p{L}\p{M}\p{N}]+))[-‐\u00AD]$/u;
+const SPLIT_END = /^[\p{L}\p{M}\p{N}]+/u;
+const WORDS = /[\p{L}\p{M}\p{N}]+(?:[-‐][\p{L}\p{M}\p{N}]+)*[-‐]?/gu;
+/** "Vor- und Nachteile" are two words. */
+const AFTER_SHARED_END = /^(?:and|or|to|und|oder|bis|bzw|sowie|als auch)(?![\p{L}\p{M}\p{N}])/u;
+const LEAST_LETTERS_OF_COMPOUNDS = 5;
+
+/** The words of a document, which tell what becomes of one that was divided at the end of a line. */
+export class PdfWords {
+  readonly #lines: readonly PdfTextLine[];
+  #written: ReturnType<typeof collectWords> | undefined;
+
+  constructor(lines: readonly PdfTextLine[]) {
+    this.#lines = lines;
+  }
+
+  /** Puts lines of one text together. */
+  join(lines: readonly string[]): string {
+    const texts = lines.map((line, index) => {
+      const word = findSplitWord(line, lines[index + 1]);
+      if (!word) return `${line} `;
+      return this.#hasHyphen(word, line) ? line.trimEnd() : line.trimEnd().slice(0, -1);
+    });
+    return texts.join("").replace(/\s+/g, " ").trim();
+  }
+
+  #hasHyphen({ whole, start, end }: SplitWord, line: string): boolean {
+    if (line.trimEnd().endsWith(SOFT_HYPHEN)) return false;
+    this.#written ??= collectWords(this.#lines);
+    const { words, hyphenated, lastParts } = this.#written;
+    const [first, last] = [start.toLowerCase(), end.toLowerCase()];
+    if (hyphenated.has(`${first}-${last}`) || /^\p{N}/u.test(end)) return true;
+    const isInCapitals = (start + end).toUpperCase() === start + end;
+    if (words.has(isInCapitals ? first + last : start + end)) return false;
+    if (/^\p{Lu}/u.test(end) || isNeverDivided(whole, start)) return true;
+    if (words.has(first + last) || !words.has(first) || !words.has(last)) return false;
+    // Two words of the document, such as "language-independent".
+    const isLong = Math.min(start.length, end.length) >= LEAST_LETTERS_OF_COMPOUNDS;
+    return isLong || whole.includes("-") || lastParts.has(last);
+  }
+}
+
+/** Nothing when no word runs over the end of this line. */
+export function findSplitWord(line: string, next: string | undefined): SplitWord | undefined {
+  const rest = next?.trimStart() ?? "";
+  const [, whole, start] = SPLIT_START.exec(line.trimEnd().slice(-LONGEST_WORD)) ?? [];
+  const [end] = SPLIT_END.exec(rest) ?? [];
+  if (whole === undefined || start === undefined || end === undefined) return undefined;
+  return AFTER_SHARED_END.test(rest) ? undefined : { whole, start, end };
+}
+
+/** Whether two texts were cut within a word, wherever they stand: the second may begin another column. */
+export function endsWithinWord(text: string, next: string): boolean {
+  const { start = "", end = "" } = findSplitWord(text, next) ?? {};
+  return /^\p{Ll}/u.test(end) || (/^\p{Lu}{2,}$/u.test(start) && /^\p{Lu}{2}/u.test(end));
+}
+
+/** In addresses, "e-mail", "64-bit" and "USB-stick", the hyphen is a part of what is written. */
+function isNeverDivided(whole: string, start: string): boolean {
+  return /[/@\\_=]|^-|^www\./.test(whole) || /^.$|\p{N}|^\p{Lu}+$/u.test(start);
+}
+
+function collectWords(lines: readonly PdfTextLine[]) {
+  const [words, hyphenated, lastParts] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  for (const [index, { text }] of lines.entries()) {
+    const rest = findSplitWord(lines[index - 1]?.text ?? "", text)?.end.length ?? 0;
+    for (const [written] of text.trimStart().slice(rest).matchAll(WORDS)) {
+      const parts = written.split(/[-‐]/);
+      // What was divided at the end of a line is no word.
+      if (parts.at(-1) === "") parts.splice(-2);
+      for (const [place, part] of parts.entries()) {
+        const word = part.toLowerCase();
+        words.add(part).add(word);
+        if (place === 0) continue;
+        hyphenated.add(`${parts[place - 1]!.toLowerCase()}-${word}`);
+        if (part === word) lastParts.add(word);
+      }
+    }
+  }
+  return { words, hyphenated, lastParts };
+}
