@@ -71,7 +71,7 @@ export class AppleNotesPluginV2 extends AbstractBasePlugin<NotesDatabase, NotesD
   async extract({ importInput }: PluginInput, context: PluginContext): Promise<NotesDatabase> {
     const { sourcePath, snapshotPath } = this.#source!;
     const isUpdate = importInput.datastoreId !== undefined;
-    await enforceWholeDatabase({ path: sourcePath, isUpdate, context });
+    await enforceWholeDatabase({ path: sourcePath, pluginName: "Notes", isUpdate, context });
     this.#enforceKnownSchema(isUpdate, context);
     context.logger.info("Extracting Apple Notes data", { dbPath: sourcePath });
     context.emitProgress(15, "Reading notes database...");

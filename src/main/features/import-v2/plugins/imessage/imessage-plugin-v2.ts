@@ -80,7 +80,7 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
   async extract({ importInput }: PluginInput, context: PluginContext): Promise<ExtractedMessages> {
     const { databasePath, snapshotPath, backup } = this.#source!;
     const isUpdate = importInput.datastoreId !== undefined;
-    await enforceWholeDatabase({ path: databasePath, isUpdate, context });
+    await enforceWholeDatabase({ path: databasePath, pluginName: "Messages", isUpdate, context });
     enforceSourceSchemaGate({
       ...{ detection: this.detectedSchema, findings: this.#findings, pluginName: "Messages" },
       ...{ isUpdate, sourceHint: databasePath, context },
