@@ -99,6 +99,8 @@ const telegramMessage = (id: number, fields: object) => ({
   ...{ id, type: "message", date: `2024-05-01T12:00:0${id}`, date_unixtime: String(1714557600 + id) },
   ...{ from: "Ann", from_id: "user7", ...fields },
 });
+const LONG_POST = `${"The wind is rising. ".repeat(20)}#Storm @cy https://t.co/c`;
+
 const TELEGRAM = {
   personal_information: { user_id: 7, first_name: "Ann" },
   contacts: { list: [{ first_name: "Bob", phone_number: "+1 555" }] },
@@ -200,6 +202,13 @@ const SOURCES = {
         },
       }),
       x.rawTweet("2", { created_at: "Sun Sep 11 01:52:13 +0000 2022" }),
+      x.rawTweet("3", { full_text: `${LONG_POST.slice(0, 276)}…` }),
+    ]),
+    "data/note-tweet.js": archiveScript([
+      x.rawLongText(LONG_POST, {
+        urls: [{ shortUrl: "https://t.co/c", expandedUrl: "https://example.org/c" }],
+        ...{ hashtags: [{ text: "Storm" }], mentions: [{ screenName: "cy" }] },
+      }),
     ]),
     "data/direct-messages.js": archiveScript([x.rawConversation("12-34", x.rawMessage("5"))]),
     "data/direct-messages-group.js": archiveScript([x.rawConversation("56", x.rawMessage("6"))]),

@@ -1,6 +1,8 @@
 import { randomInt } from "node:crypto";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, extname, join } from "node:path";
+import { readTweet } from "../../../../features/import-v2/plugins/x-twitter/archive-records.ts";
+import { LongPosts } from "../../../../features/import-v2/plugins/x-twitter/long-posts.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory } from "../build-inventory.ts";
@@ -17,6 +19,7 @@ export const X_TWITTER_MAX_EAGER_BYTES = MAX_EAGER_BYTES;
 const TWEETS_FILE = "tweets.js";
 /** Long lists go on in files of their own. */
 const TWEETS = /^tweets(?:-part\d+)?\.js$/;
+const LONG_POSTS = /^note-tweet(?:-part\d+)?\.js$/;
 const DIRECT_MESSAGES = /^direct-messages(?:-part\d+)?\.js$/;
 const GROUP_MESSAGES = /^(?:group-direct-messages|direct-messages-group)(?:-part\d+)?\.js$/;
 
@@ -35,7 +38,7 @@ export async function analyzeXTwitterSource(
     throw new Error(`x-twitter-analyzer: required file not found: data/${TWEETS_FILE} in ${sourcePath}`);
   }
   const isDataFile = (name: string) =>
-    [TWEETS, DIRECT_MESSAGES, GROUP_MESSAGES].some((pattern) => pattern.test(name));
+    [TWEETS, LONG_POSTS, DIRECT_MESSAGES, GROUP_MESSAGES].some((pattern) => pattern.test(name));
   const paths = readdirSync(dataFolder)
     .filter(isDataFile)
     .sort()
@@ -50,7 +53,12 @@ export async function analyzeXTwitterSource(
   });
   const itemsOf = (pattern: RegExp) =>
     files.filter(({ name }) => pattern.test(name)).flatMap(({ items }) => items);
-  const tweets = itemsOf(TWEETS).flatMap(({ tweet }) => (isRecord(tweet) ? [buildTweetRecord(tweet)] : []));
+  const longPosts = new LongPosts();
+  for (const item of itemsOf(LONG_POSTS)) longPosts.add(item);
+  const tweets = itemsOf(TWEETS).flatMap((item) => {
+    const tweet = readTweet(item);
+    return tweet ? [buildTweetRecord(longPosts.complete(tweet))] : [];
+  });
   const conversations = [DIRECT_MESSAGES, GROUP_MESSAGES].flatMap((kind) =>
     withoutRepeated(itemsOf(kind)).map(buildConversationRecord),
   );
