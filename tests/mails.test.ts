@@ -29,6 +29,7 @@ From: Ann Lee <ann@example.org>
 To: bo@example.org
 Date: Tue, 3 Mar 2020 09:00:00 +0000
 Subject: Re: Ferries
+X-Gmail-Labels: Inbox,"Trips, by sea"
 Content-Type: multipart/mixed; boundary=b
 
 ${PARTS.join("\n")}
@@ -73,5 +74,10 @@ itForAda(
     await ada.see("The first ferry leaves at 6:10.");
     expect(asked.filter((address) => address.includes("img.example"))).toEqual([]);
     expect(await ada.page.title()).not.toBe("1");
+
+    await ada.press("Escape");
+    await ada.click("link", "Trips, by sea");
+    await ada.find("button", "Filters: 1");
+    await ada.find("gridcell", "Inbox, Trips, by sea");
   },
 );

@@ -50,6 +50,8 @@ export const UiBlockSchema = z.object({
   linkPreviewExpiresAt: z.date().nullable(),
   linkPreviewHasImage: z.boolean(),
   linkPreviewHasFavicon: z.boolean(),
+  /** The folders, labels or the notebook in which an entry lies. Only lists tell them. */
+  folders: z.array(z.string()).optional(),
 });
 
 export type UiBlock = z.infer<typeof UiBlockSchema>;

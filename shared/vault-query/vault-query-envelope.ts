@@ -6,6 +6,7 @@ export const PlacedHitSchema = z.object({
   title: z.string().describe("The title of the document"),
   speaker: z.string().optional().describe("Whose words they are, in a conversation or a mail"),
   date: z.string().optional().describe("When it was written, or when an appointment begins"),
+  folder: z.string().optional().describe("The folder or the labels of a mail, in its mail program"),
   appointment: z.string().optional().describe("When and where an appointment takes place"),
 });
 export type PlacedHit = z.infer<typeof PlacedHitSchema>;

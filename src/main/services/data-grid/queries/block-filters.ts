@@ -10,9 +10,9 @@ import { buildBookmarkCondition, isBookmarkField, passesOnlyBookmarks } from "./
 import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listBeginnings } from "./entry-beginnings.ts";
+import { FOLDER_FIELD, findByFolder } from "./folder-filter.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
-import { buildNotebookCondition, NOTEBOOK_FIELD } from "./notebook-filter.ts";
 import { listThread } from "./post-thread.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import {
@@ -46,7 +46,7 @@ export interface BlockScope {
 }
 
 /** Filters by more than a block's columns. */
-const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", "beginningOf", NOTEBOOK_FIELD];
+const LISTING_FIELDS = ["navTreeOnly", "conversationOf", "threadOf", "beginningOf", FOLDER_FIELD];
 
 interface FilterParts {
   readonly filter: UiFilter;
@@ -90,7 +90,11 @@ function buildShownScope(db: QueryConnection, filters: readonly UiFilter[]): Blo
 }
 
 function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
-  const parts = filters.map((filter) => buildParts(db, filter)).filter(({ condition }) => condition);
+  const parts = filters
+    .map((filter) =>
+      filter.field === FOLDER_FIELD ? buildFolderParts(db, filter, filters) : buildParts(db, filter),
+    )
+    .filter(({ condition }) => condition);
   const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
   const ids = parts.length === 1 ? parts[0]?.search?.ids : undefined;
   return {
@@ -130,7 +134,6 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
-  if (field === NOTEBOOK_FIELD) return { filter, condition: buildNotebookCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
   // Spelled out, SQLite knows the indexes of entries by it.
   if (isAboutEntries(columnFilter)) return { filter: columnFilter, condition: sql`block.is_entry = 1` };
@@ -147,6 +150,17 @@ function buildBookmarkParts(db: QueryConnection, filter: UiFilter): FilterParts 
   if (!condition || !passesOnlyBookmarks(filter)) return { filter, condition };
   const passing = sql<{ _id: number }>`SELECT _id FROM ${blocksBy("idx_block_bookmark")} WHERE ${condition}`;
   return { filter, condition, search: { ids: listFewBlocks(db, passing) } };
+}
+
+/** Only entries lie in folders: their parts are neither in one nor outside of it. */
+function buildFolderParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
+  const datastore = others
+    .map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP))
+    .find(isAboutDatastore)?.value;
+  const found = findByFolder(db, filter, datastore);
+  if (!found) return { filter, condition: undefined };
+  if (!found.isOpposite) return buildListParts(filter, found.ids);
+  return { filter, condition: allOf([sql`block.is_entry = 1`, isNotAmong("block._id", found.ids)]) };
 }
 
 function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {

@@ -46,17 +46,54 @@ function namesIn(vault: QueryConnection, filter: object, sorts: readonly (readon
 }
 
 describe("executeBlocksUiQuery", () => {
-  it("filters notes by their notebook", () => {
+  it("tells in which folders entries lie, and filters by them", () => {
     const { vault, add } = emptyVault();
-    const inNotebook = (notebook: string) => ({
-      is_entry: 1,
-      metadata: { entity: { properties: { notebook } } },
-    });
-    add("Rome", inNotebook("Travel"));
-    add("Soup", inNotebook("Recipes"));
-    add("A mail", { is_entry: 1 });
-    expect(namesIn(vault, { field: "notebook", value: "Travel" })).toEqual(["Rome"]);
-    expect(namesIn(vault, { field: "notebook", operator: "isNull" })).toEqual(["A mail"]);
+    const addEntry = (content: string, metadata: object = {}, container: number | null = null) =>
+      add(content, { is_entry: 1, metadata, container });
+    addEntry("Bill", { original: { labels: ['"Bills', 'paid"', "Inbox"] } });
+    addEntry("Chat");
+    addEntry("Clip", { entity: { properties: { notebook: "web.clip7" } } });
+    addEntry("Draft", { processed_data: { original_folder_path: "Top of Outlook data file/Büro/Drafts" } });
+    addEntry("Essay", { processed_data: { relativePath: "Texts/2024/Essay.md" } });
+    const chosen = add("Documents", { metadata: { ...FOLDER, isRoot: true } });
+    const folder = add("Recipes", { metadata: FOLDER, container: chosen });
+    addEntry("File", {}, chosen);
+    addEntry("Rye", {}, add("Bread", { metadata: FOLDER, container: folder }));
+    addEntry("Offer", { original: { labels: ["Inbox", "Spam"] } });
+    add("A part of the offer");
+    const { rows } = executeBlocksUiQuery(vault, [], [{ field: "content", direction: "asc" }], {});
+    expect(rows.flatMap(({ content, folders = [] }) => folders.map((name) => [content, name]))).toEqual([
+      ...[
+        ["Bill", "Bills, paid"],
+        ["Bill", "Inbox"],
+        ["Draft", "Büro/Drafts"],
+        ["Essay", "Texts/2024"],
+      ],
+      ...[
+        ["Offer", "Inbox"],
+        ["Offer", "Spam"],
+        ["Rye", "Recipes/Bread"],
+      ],
+    ]);
+    const found = [
+      ["eq", "Inbox", "Bill Offer"],
+      ["eq", "Bills, paid", "Bill"],
+      ["neq", "spam", "Bill Chat Clip Draft Essay File Rye"],
+      ["in", ["Spam", "Texts/2024"], "Essay Offer"],
+      ["startsWith", "recipes", "Rye"],
+      ["contains", "BÜRO", "Draft"],
+      ["neq", "Nowhere", "Bill Chat Clip Draft Essay File Offer Rye"],
+      ["isNull", undefined, "Chat Clip File"],
+      ["isNotNull", undefined, "Bill Draft Essay Offer Rye"],
+    ] as const;
+    for (const [operator, value, names] of found) {
+      const filter = { field: "folder", operator, value };
+      expect([operator, value, namesIn(vault, filter, [["content", "asc"]]).join(" ")]).toEqual([
+        operator,
+        value,
+        names,
+      ]);
+    }
   });
 
   it("shows the newest blocks first, with the names of where they come from and all their dates", () => {

@@ -11,6 +11,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { buildDateCondition, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { buildBlockScope, countBlocks } from "./block-filters.ts";
+import { withFolders } from "./entry-folders.ts";
 import { withLinkPreviews } from "./link-preview-fields.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { selectBlockIds } from "./select-block-ids.ts";
@@ -41,7 +42,7 @@ export function executeBlocksUiQuery(
   const stored = loadBlocks(db, ids);
   const last = stored.at(-1);
   return {
-    rows: withLinkPreviews(db, toUiBlocks(db, stored)),
+    rows: withFolders(db, withLinkPreviews(db, toUiBlocks(db, stored))),
     total,
     hasMore: stored.length === limit && (cursor !== undefined || offset + limit < total),
     nextCursor: last && cursorValueOf(last, cursorField),

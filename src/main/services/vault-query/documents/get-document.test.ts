@@ -181,12 +181,12 @@ it("begins a mail with who wrote to whom and when, and an appointment with its t
   const to = Array.from({ length: 21 }, (_, index) => `a${index}@b.org`);
   const date = new Date(2024, 0, 5, 10).toISOString();
   const sent = { from: "ann@a.org", from_name: "'Ann Lee'", to, cc: ["bob@b.org"], date };
-  const mail = addEntry("The roof", { type: "Email", properties: sent });
+  const mail = addEntry("The roof", { type: "Email", properties: sent }, { labels: ["Inbox", "Spam"] });
   addBlock("The roof", { container: mail, metadata: '{"processed_data":{"blockType":"email-envelope"}}' });
   expect(await readFirst(mail)).toEqual([
     [
       ...["From: Ann Lee (ann@a.org)", `To: ${to.slice(0, 20).join(", ")} and 1 more`, "Cc: bob@b.org"],
-      ...["Subject: The roof", "Date: 2024-01-05 10:00"],
+      ...["Subject: The roof", "Date: 2024-01-05 10:00", "Folder: Inbox, Spam"],
     ].join("\n"),
   ]);
 

@@ -1,3 +1,4 @@
+import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { writeLocalTime } from "./write-local-time.ts";
@@ -15,11 +16,13 @@ export function describeMail(metadata: PlainRecord, subject: string): string[] {
     return `${label}: ${listed}${others > 0 ? ` and ${others} more` : ""}`;
   });
   const date = mail.date === null ? "" : writeLocalTime(mail.date);
+  const folder = folderOfMail(metadata);
   return [
     `From: ${nameSender(mail)}`,
     ...recipients,
     ...(subject ? [`Subject: ${subject}`] : []),
     ...(date ? [`Date: ${date}`] : []),
+    ...(folder ? [`Folder: ${folder}`] : []),
   ];
 }
 
@@ -27,6 +30,11 @@ export function describeMail(metadata: PlainRecord, subject: string): string[] {
 export function senderOf(metadata: PlainRecord): string | undefined {
   const mail = mailOf(metadata);
   return mail && nameSender(mail);
+}
+
+/** Where it lies in its mail program, such as "Inbox, Work": spam is read with other eyes. */
+export function folderOfMail(metadata: PlainRecord): string | undefined {
+  return mailOf(metadata) && foldersOf(metadata).join(", ");
 }
 
 const nameSender = ({ sender, address }: Mail): string => (address ? `${sender} (${address})` : sender);

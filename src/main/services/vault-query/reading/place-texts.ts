@@ -5,7 +5,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readableText } from "../../../database/vault/schema/readable-text.ts";
 import { type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { describeAppointment } from "./describe-appointment.ts";
-import { senderOf } from "./describe-mail.ts";
+import { folderOfMail, senderOf } from "./describe-mail.ts";
 import { nameSpeaker } from "./name-speaker.ts";
 import { writeLocalTime } from "./write-local-time.ts";
 
@@ -70,11 +70,13 @@ function describePath(path: readonly PathBlock[]): PlacedHit {
   const document = documentOf(path);
   const appointment = path.map(({ metadata }) => describeAppointment(metadata)).findLast(Boolean);
   const speaker = path.map(({ metadata }) => nameSpeaker(metadata) || senderOf(metadata)).findLast(Boolean);
+  const folder = path.map(({ metadata }) => folderOfMail(metadata)).findLast(Boolean);
   const date = appointment?.start ?? writeLocalTime(path.at(-1)!.ctime);
   return {
     ...{ documentId: document._id, title: titleOf(document) },
     ...(speaker && { speaker }),
     ...(date && { date }),
+    ...(folder && { folder }),
     ...(appointment && { appointment: appointment.time.join("\n") }),
   };
 }

@@ -8,10 +8,10 @@ export function projectHydrateContent(result: unknown): ProjectedToolResult | un
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
   if (!envelope) return undefined;
   const { hits, limitations } = envelope;
-  const blocks = hits.map(({ id, content, speaker, date, appointment }) => {
+  const blocks = hits.map(({ id, content, speaker, date, appointment, folder }) => {
     const heading = speaker ? `${[speaker, date].filter(Boolean).join(", ")}: ` : "";
     const whole = typeof content === "string" ? `${heading}${content}` : "";
-    const text = [whole, appointment].filter(Boolean).join("\n");
+    const text = [whole, appointment, folder && `Folder: ${folder}`].filter(Boolean).join("\n");
     return { handle: `B${id}`, content: escapeSourceText(text).text };
   });
   const hasLimitations = limitations.length > 0;

@@ -11,8 +11,9 @@ const NO_TIME = new Date(0).toISOString();
 export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
   const meta: Fields = isRecord(hit.meta) ? hit.meta : {};
   const [firstLine] = firstText(hit, "excerpt")?.split("\n", 1) ?? [];
+  const folder = hit.folder && `Folder: ${hit.folder}`;
   const textOf = (...names: readonly string[]) =>
-    [firstText(hit, ...names), hit.appointment].filter(Boolean).join("\n") || undefined;
+    [firstText(hit, ...names), hit.appointment, folder].filter(Boolean).join("\n") || undefined;
   return {
     blockId: hit.id,
     uri: hit.uri,

@@ -8,6 +8,7 @@ import { cx } from "../../primitives/cx.ts";
 import { CalendarSpan } from "../calendar/calendar-span.tsx";
 import { EventCard } from "../calendar/event-card.tsx";
 import { ContactHeader, ContactLine } from "../contacts/contact-card.tsx";
+import { FolderLinks } from "../folder-links.tsx";
 import { MailHeader } from "../mail/mail-header.tsx";
 import { AfterMessage, BeforeMessage } from "../messages/notes-on-message.tsx";
 import { LinkedReferences } from "../notes/linked-references.tsx";
@@ -166,6 +167,7 @@ function Title({ place: { row, hasChildren } }: { place: PlacedRow }) {
       ) : (
         row.time !== null && <p className="mt-1 text-sm text-text-tertiary">{formatDay(row.time)}</p>
       )}
+      {row.isEntry && <FolderLinks row={row} />}
       {row.noteFacts && <NoteFactsLine facts={row.noteFacts} />}
       {row.isOutlinePage && <LinkedReferences id={row.id} name={row.source} isOpen={!hasChildren} />}
       {row.isContainer && !hasChildren && (

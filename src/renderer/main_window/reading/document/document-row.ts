@@ -1,5 +1,6 @@
 import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
+import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
@@ -20,6 +21,7 @@ import { readWebSources, type WebSources } from "./web-sources.ts";
 /** What of a stored block its reader needs. */
 export interface DocumentRow {
   readonly id: number;
+  readonly datastoreId: number;
   /** 0 for the block that the document begins with. */
   readonly depth: number;
   /** From the beginning of the document down to the block itself. */
@@ -63,6 +65,10 @@ export interface DocumentRow {
   readonly isAnswered: boolean;
   /** A document of its own, such as a conversation in a folder. */
   readonly isEntry: boolean;
+  /** The folders, labels or the notebook in which it lies, as far as it tells that itself. */
+  readonly folders: readonly string[];
+  /** It lies in another block, such as a folder. */
+  readonly isInside: boolean;
   /** It is a note of a program that keeps more beside them than their text. */
   readonly noteFacts: NoteFacts | null;
   /** Its source doesn't hand out the text. */
@@ -159,6 +165,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const event = readCalendarEvent(properties, original);
   return {
     id: block._id,
+    datastoreId: block.datastore,
     depth: block.depth,
     line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
     key: block.sort_path,
@@ -189,6 +196,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isSilent: isSilent(recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
+    folders: foldersOf(metadata),
+    isInside: block.container !== null,
     noteFacts: readNoteFacts(entity),
     isLocked: recordOf(metadata.processed_data).is_locked === true,
     message: isTurn ? readMessage(original, shape) : null,

@@ -5,6 +5,7 @@ import { Attachments } from "../../content/media/attachments.tsx";
 import { readMediaFile } from "../../content/media/media-file.ts";
 import { Button } from "../../primitives/button.tsx";
 import type { DocumentRow } from "../document/document-row.ts";
+import { FolderLinks } from "../folder-links.tsx";
 import { OtherMails } from "./conversation.tsx";
 import { Correspondents } from "./correspondents.tsx";
 
@@ -25,6 +26,7 @@ export function MailHeader({ row, mail }: MailHeaderProps) {
       </h2>
       <OtherMails of={row.id} side="earlier" />
       <Correspondents mail={mail} />
+      <FolderLinks row={row} />
       {row.attachments.length > 0 && <Files files={row.attachments} />}
     </header>
   );

@@ -1,4 +1,4 @@
-import { Bell, Link, type LucideIcon, MapPin, Notebook } from "lucide-react";
+import { Bell, Link, type LucideIcon, MapPin } from "lucide-react";
 import type { ReactNode } from "react";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { siteOf } from "../../content/links/site-of.ts";
@@ -8,16 +8,9 @@ import type { NoteFacts } from "./note-facts.ts";
 
 /** Stands below the title of a note. */
 export function NoteFactsLine({ facts }: { readonly facts: NoteFacts }) {
-  const { notebook, tags, address, place, reminder } = facts;
+  const { tags, address, place, reminder } = facts;
   return (
     <ul className="mt-2 flex flex-wrap gap-x-4 gap-y-1 text-sm text-text-secondary empty:hidden">
-      {notebook && (
-        <Fact icon={Notebook}>
-          <a href={searchFor(notebook)} className="text-text-link hover:underline">
-            {notebook}
-          </a>
-        </Fact>
-      )}
       {tags.length > 0 && (
         <li className="flex flex-wrap gap-x-2">
           {tags.map((tag) => (

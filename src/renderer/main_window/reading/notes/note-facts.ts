@@ -2,7 +2,6 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** What a program for notes keeps beside a note. */
 export interface NoteFacts {
-  readonly notebook: string;
   readonly tags: readonly string[];
   /** The page from which it was taken. */
   readonly address: string;
@@ -11,18 +10,13 @@ export interface NoteFacts {
   readonly reminder: { readonly time: string; readonly isDone: boolean } | null;
 }
 
-/** In the place of the notebook, exports often name the program that wrote the note, such as "desktop.mac". */
-const PROGRAM = /^(?:desktop|mobile|web|mail)\b/;
-
 export function readNoteFacts({ type, subtype, properties }: Fields): NoteFacts | null {
   const fields = (properties ?? {}) as Fields;
   const isEvernote = fields.platform === "evernote";
   if (type !== "Note" || (!isEvernote && subtype !== "apple-notes-note")) return null;
-  const { notebook, tags, source_url, place_name, reminder_time, reminder_done_time } = fields;
-  const name = textOf(notebook);
+  const { tags, source_url, place_name, reminder_time, reminder_done_time } = fields;
   const time = textOf(reminder_time);
   return {
-    notebook: PROGRAM.test(name) ? "" : name,
     // Those of Apple Notes stand in the text.
     tags: isEvernote && Array.isArray(tags) ? tags.map(String) : [],
     address: textOf(source_url),

@@ -3,7 +3,6 @@ import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
 import { nameSource } from "../../../sources/name-source.ts";
 import { nameLinkedNotes } from "../../document/link-notes.ts";
-import { readNoteFacts } from "../../notes/note-facts.ts";
 import { nameType } from "./name-type.ts";
 
 export type ColumnKind = "text" | "time" | "number" | "flag" | "source" | "link-state";
@@ -46,7 +45,7 @@ const date = (id: "startDate" | "endDate", label: string): BlockColumn => ({
 
 export const BLOCK_COLUMNS: readonly BlockColumn[] = [
   {
-    ...{ id: "content", label: "Text", kind: "text", width: 360, isSortable: true, isFilterable: true },
+    ...{ id: "content", label: "Text", kind: "text", width: 340, isSortable: true, isFilterable: true },
     textOf: toLine,
     fullTextOf: ({ content }) => content,
   },
@@ -62,16 +61,14 @@ export const BLOCK_COLUMNS: readonly BlockColumn[] = [
     },
     textOf: ({ datastoreName }) => nameSource(datastoreName),
   },
+  {
+    ...{ id: "folder", label: "Folder", kind: "text", width: 130, isFilterable: true },
+    textOf: ({ folders = [] }) => folders.join(", "),
+  },
   time("editedTime", "Edited"),
   time("createdTime", "Created"),
   date("startDate", "Starts"),
   date("endDate", "Ends"),
-  {
-    ...{ id: "notebook", label: "Notebook", kind: "text", width: 160, isFilterable: true },
-    isHiddenAtFirst: true,
-    textOf: ({ metadata: { entity } }) =>
-      readNoteFacts((entity ?? {}) as UiBlock["metadata"])?.notebook ?? "",
-  },
   {
     ...{
       id: "bookmarkUrl",
