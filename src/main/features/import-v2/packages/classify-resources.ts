@@ -1,5 +1,5 @@
 import type { ResourceReference } from "../framework/resource-reference.ts";
-import { contentOf, nameByContent } from "./resource-file-name.ts";
+import { contentOf, findNameAmong } from "./resource-file-name.ts";
 import type { ResourceIndex } from "./resource-index.ts";
 import type { ResourceManifest } from "./resource-manifest.ts";
 
@@ -55,8 +55,8 @@ export function classifyResources(request: ClassificationRequest): ResourceClass
   const heldNames = Object.keys(previousManifest?.resources ?? {}).filter((name) =>
     predecessorFilesPresent.has(name),
   );
-  const findHeld = finderOf(heldNames);
-  const findOlder = finderOf(Object.keys(request.resourceIndex?.entries ?? {}));
+  const findHeld = findNameAmong(heldNames);
+  const findOlder = findNameAmong(Object.keys(request.resourceIndex?.entries ?? {}));
   const unchanged: HeldResource[] = [];
   const resurrect: ResourceClassification["resurrect"][number][] = [];
   const added: ClassifierResource[] = [];
@@ -86,13 +86,6 @@ export function classifyResources(request: ClassificationRequest): ResourceClass
     lost: computeLostResources(previousManifest, previousEventSequence, currentContents, currentResources),
     resurrectSourceEventSequences: [...sources].sort((a, b) => a - b),
   };
-}
-
-/** Finds a name among others, or one of a file with the same bytes. */
-function finderOf(names: readonly string[]): (hashFilename: string) => string | undefined {
-  const exact = new Set(names);
-  const byContent = nameByContent(names);
-  return (hashFilename) => (exact.has(hashFilename) ? hashFilename : byContent.get(contentOf(hashFilename)));
 }
 
 function findOlderOwner(request: ClassificationRequest, hashFilename: string): number | undefined {

@@ -4,7 +4,7 @@ import type { ResourceReference } from "../framework/resource-reference.ts";
 import type { TransformationMetadata } from "../pipeline/transformation-stage.ts";
 import { buildResourceIndexEntries } from "./build-resource-index-entries.ts";
 import { eventResourcesFolder, resourceIndexPath } from "./event-folders.ts";
-import { contentOf, hashFilenameOf, nameByContent } from "./resource-file-name.ts";
+import { contentOf, findNameAmong, hashFilenameOf } from "./resource-file-name.ts";
 import { loadResourceIndex } from "./resource-index.ts";
 
 /**
@@ -28,10 +28,10 @@ export async function* iterateEventFiles(
   if (kept.length === 0) return;
   const index = await loadResourceIndex(resourceIndexPath(datastoreDir)).catch(() => undefined);
   const entries = index?.entries ?? (await buildResourceIndexEntries(datastoreDir));
-  const namesByContent = nameByContent(Object.keys(entries));
+  const findName = findNameAmong(Object.keys(entries));
   for (const { name: keptName, source_uid: referencedBy } of kept) {
-    const name = entries[keptName] ? keptName : (namesByContent.get(contentOf(keptName)) ?? keptName);
-    const entry = entries[name];
+    const name = findName(keptName);
+    const entry = name !== undefined && entries[name];
     if (!entry || ofSource.has(name)) continue;
     const { ownerEventSequence, originalName, resourceType, sizeBytes } = entry;
     yield {

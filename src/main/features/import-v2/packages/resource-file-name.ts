@@ -16,11 +16,11 @@ export function contentOf(hashFilename: string): string {
   return hashFilename.slice(0, SHA256_LENGTH);
 }
 
-/** The first of the names for the same bytes as `hashFilename`, by what `contentOf` gives. */
-export function nameByContent(names: Iterable<string>): ReadonlyMap<string, string> {
-  const found = new Map<string, string>();
-  for (const name of names) if (!found.has(contentOf(name))) found.set(contentOf(name), name);
-  return found;
+/** Finds a name among these, or else that of a file with the same bytes. */
+export function findNameAmong(names: readonly string[]): (hashFilename: string) => string | undefined {
+  const exact = new Set(names);
+  const byContent = new Map(names.map((name) => [contentOf(name), name]));
+  return (hashFilename) => (exact.has(hashFilename) ? hashFilename : byContent.get(contentOf(hashFilename)));
 }
 
 /** What follows a name's last dot is an extension only when it could be one. */

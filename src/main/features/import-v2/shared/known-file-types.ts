@@ -25,6 +25,7 @@ const FILE_TYPES: readonly FileTypeRow[] = [
   ["image/svg+xml", "svg"],
   ["image/x-icon", "ico", "image/vnd.microsoft.icon"],
   ["image/vnd.adobe.photoshop", "psd", "application/x-photoshop"],
+  ["image/x-adobe-dng", "dng"],
   ["audio/wav", "wav", "audio/wave audio/x-wav audio/vnd.wave"],
   ["audio/ogg", "ogg oga opus", "application/ogg audio/opus"],
   ["audio/mpeg", "mp3", "audio/mp3 audio/mpeg3 audio/x-mpeg-3"],
@@ -113,24 +114,30 @@ const ZIP_PACKAGES: readonly FileTypeRow[] = [
   ["application/vnd.android.package-archive", "apk"],
 ];
 
-// Each camera maker has a type of its own, though the bytes begin like those of another one.
-const RAW_PHOTOS: readonly FileTypeRow[] = [
-  ["image/x-adobe-dng", "dng"],
-  ["image/x-canon-cr2", "cr2"],
-  ["image/x-canon-cr3", "cr3"],
-  ["image/x-nikon-nef", "nef nrw"],
-  ["image/x-sony-arw", "arw sr2 srf"],
-  ["image/x-pentax-pef", "pef"],
-  ["image/x-samsung-srw", "srw"],
-  ["image/x-hasselblad-3fr", "3fr fff"],
-  ["image/x-phaseone-iiq", "iiq"],
-  ["image/x-epson-erf", "erf"],
-  ["image/x-mamiya-mef", "mef mos"],
-  ["image/x-kodak-dcr", "dcr kdc"],
-  ["image/x-leica-rwl", "rwl"],
-  ["image/x-gopro-gpr", "gpr"],
-];
-const RAW_PHOTO_CONTAINERS = new Set(["image/tiff", "video/mp4"]);
+/** Their bytes begin like those of other types, and only the extension tells the programs of photographers what they are. */
+const RAW_PHOTOS: Readonly<Record<string, readonly string[]>> = {
+  "image/tiff": [
+    ...[
+      "dng",
+      "cr2",
+      "nef",
+      "nrw",
+      "arw",
+      "sr2",
+      "srf",
+      "pef",
+      "srw",
+      "3fr",
+      "fff",
+      "iiq",
+      "erf",
+      "mef",
+      "mos",
+    ],
+    ...["dcr", "kdc", "rwl", "gpr"],
+  ],
+  "video/mp4": ["cr3"],
+};
 
 const UNIFORM_TYPE_EXTENSIONS: Readonly<Record<string, string>> = {
   "public.png": "png",
@@ -189,12 +196,10 @@ const GENERIC_MIME_TYPES = new Set(["application/octet-stream", "application/zip
 /** Many more precise types go under these names, and their files keep extensions that we don't know. */
 const LOOSE_MIME_TYPES = new Set(["text/plain", "text/xml", "application/zip"]);
 
-const rawPhotoExtensions = new Set(RAW_PHOTOS.flatMap(([, extensions]) => extensions.split(" ")));
 const typesByMimeType = new Map<string, FileType>();
 const typesByExtension = new Map<string, FileType>();
 for (const [rows, isZipPackage] of [
   [FILE_TYPES, false],
-  [RAW_PHOTOS, false],
   [ZIP_PACKAGES, true],
 ] as const) {
   for (const [mimeType, extensions, otherNames = ""] of rows) {
@@ -228,7 +233,7 @@ export function isZipPackage(mimeType: string): boolean {
 
 /** Whether the extension is that of a raw photo, which bytes of this type may well be. */
 export function isRawPhotoIn(extension: string, mimeType: string): boolean {
-  return RAW_PHOTO_CONTAINERS.has(mimeType) && rawPhotoExtensions.has(extension);
+  return RAW_PHOTOS[mimeType]?.includes(extension) ?? false;
 }
 
 export function extensionsOf(mimeType: string): readonly string[] {
