@@ -55,6 +55,10 @@ it.each([
     [change("ctime", 1, 2), change("mtime", 1, 2), change("additional_dates", "{}", '{"due":1}')],
   ],
   [
+    "where a shortened link leads",
+    facts(ofSubtype("direct", {}), ofSubtype("direct", { urls: ["a.example"] })),
+  ],
+  [
     "another place in the source",
     [change("sequence", 1, 2), ...facts({}, { processed_data: { rowNumber: 2 } })],
   ],
