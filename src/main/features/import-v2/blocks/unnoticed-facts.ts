@@ -99,15 +99,8 @@ const SUMS: Facts = {
   ],
   original: [
     ...[":block/children", "diagnosticsSummary", "emptyPageCount", "lineCount", "messageCount"],
-    ...[
-      "message_count",
-      "otherComponents",
-      "packageSummary",
-      "pageCount",
-      "sourceTextItemCount",
-      "textBearingPageCount",
-    ],
-    ...["wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
+    ...["message_count", "packageSummary", "pageCount", "sourceTextItemCount", "textBearingPageCount"],
+    ...["otherComponents", "wordAst.bodyCount", "wordAst.diagnostics", "wordAst.packageSummary"],
   ],
   processed_data: [
     ...["blockStats", "childCount", "codeBlockCount", "contactCount", "digest", "documentStats"],

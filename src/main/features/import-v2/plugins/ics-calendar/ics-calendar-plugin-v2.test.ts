@@ -92,14 +92,19 @@ it("makes a block of each event, by its start", async () => {
 
 it("reads every event that can be read, of all calendars in a file", async () => {
   const twoStarts = event("UID:two", "DTSTART:20240101T080000Z", "DTSTART:20240101T100000Z");
+  // Nobody defines this zone, and there are several of that name.
+  const unclear = event("UID:unclear", "DTSTART;TZID=PST:20240102T080000");
   const { blocks, find, warnings, unread } = await importFiles({
     "All.ics": [
       calendar(...event("UID:first", "DESCRIPTION:One\u2028Two"), ...event("UID:endless").slice(0, -1)),
       // The parser takes this for the version of the calendar.
-      calendar(...twoStarts, ...event("UID:version"), ...event("UID:last")).replaceAll("\r", "\r\r"),
+      calendar(...twoStarts, ...unclear, ...event("UID:version"), ...event("UID:last")).replaceAll(
+        "\r",
+        "\r\r",
+      ),
     ].join(""),
   });
-  expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual(["first", "last", "two"]);
+  expect(blocks.map(({ source_uid }) => source_uid).slice(1)).toEqual(["first", "last", "two", "unclear"]);
   expect(find("first")!.metadata.processed_data.description).toBe("One\nTwo");
   expect(JSON.parse(find("two")!.additional_dates).startDate).toBe(Date.UTC(2024, 0, 1, 8));
   expect(warnings).toMatchObject([
@@ -152,6 +157,8 @@ it.each([
   ["Customized Time Zone", "Customized Time Zone"],
   ["(UTC-04:00) Halifax\\, Moncton", '"(UTC-04:00) Halifax, Moncton"'],
   ["tzone://Microsoft/Custom", "tzone://Microsoft/Custom"],
+  // The parser refuses it, as several zones are called that.
+  ["AST", "AST"],
 ])("reads times in the zone “%s” as its calendar defines it", async (name, parameter) => {
   const times = {
     ...{ "20050320T100000": "2005-03-20T14:00", "20060701T100000": "2006-07-01T13:00" },
@@ -167,7 +174,14 @@ it.each([
     `EXDATE;TZID=${parameter}:20240302T220000,20240312T220000`,
   );
   const zone = zoneOf(name, ["-0400", "-0300"]);
-  const { find } = await importFiles({ "Work.ics": calendar(...events, ...series, ...zone) });
+  const others = [
+    ...event("UID:common", "DTSTART:20240701T100000", "DTEND:20240701T140000Z"),
+    ...event("UID:day", "DTSTART;VALUE=DATE:20240701"),
+  ];
+  const { find } = await importFiles({ "Work.ics": calendar(...events, ...series, ...others, ...zone) });
+  const [start, end] = ["2024-07-01T13:00:00.000Z", "2024-07-01T14:00:00.000Z"];
+  expect(find("common")!.metadata.original).toMatchObject({ start, end });
+  expect(find("day")!.metadata.original.start).toBe("2024-07-01T00:00:00.000Z");
   for (const [time, start] of Object.entries(times)) {
     expect(find(time)!.metadata.entity.properties.start_datetime).toBe(`${start}:00.000Z`);
   }

@@ -1,9 +1,9 @@
 import ical, { type VEvent } from "node-ical";
 import { TimeZoneDefinition } from "./time-zone-definition.ts";
 
-const DATED_LINE = /^(?:DTSTART|DTEND|DUE|RECURRENCE-ID|EXDATE);.*(?:\n[ \t].*)*/gm;
+const DATED_LINE = /^(?:DTSTART|DTEND|DUE|RECURRENCE-ID|EXDATE)[;:].*(?:\n[ \t].*)*/gm;
 /** Some zones have a colon in their name, and no quotes around it. */
-const LINE_PARTS = /^([\w-]+)(;.*):(\d{8}T\d{6}(?:,\d{8}T\d{6})*)\s*$/;
+const LINE_PARTS = /^([\w-]+)(;.*)?:(\d{8}T\d{6}(?:,\d{8}T\d{6})*)\s*$/;
 const ZONE_PARAMETER = /;TZID=("[^"]*"|.*?)(?=;[\w-]+=|$)/i;
 const MARKED_ZONE = /^\([+-]\d\d:\d\d\)calendar:(.*)$/;
 
@@ -26,17 +26,26 @@ export function readZoneName(zone: string): string {
  */
 export function applyOwnTimeZones(components: readonly string[]): readonly string[] {
   const reader = new OwnTimeZoneReader();
-  const zones = new Map(components.flatMap((component) => reader.read(component)));
+  const definitions = components.filter(isTimeZone);
+  const zones = new Map(definitions.flatMap((component) => reader.read(component)));
   if (zones.size === 0) return components;
+  // Times without a zone are meant in that of their calendar.
+  const [common] = reader.read(definitions[0]!);
+  if (common) zones.set("", common[1]);
   return components.map((component) => {
+    if (!isTimeZone(component)) return component.replace(DATED_LINE, (line) => writeOffsets(line, zones));
     // Each calendar of a file may define the same name in its own way.
     for (const [name, zone] of reader.read(component)) zones.set(name, zone);
-    return component.replace(DATED_LINE, (line) => writeOffsets(line, zones));
+    return component;
   });
 }
 
+const isTimeZone = (component: string): boolean => component.startsWith("BEGIN:VTIMEZONE");
+
 function writeOffsets(line: string, zones: ReadonlyMap<string, TimeZoneDefinition>): string {
-  const [, property, parameters = "", times = ""] = LINE_PARTS.exec(line.replace(/\n[ \t]/g, "")) ?? [];
+  const parts = LINE_PARTS.exec(line.replace(/\n[ \t]/g, ""));
+  if (!parts) return line;
+  const [, property, parameters = "", times = ""] = parts;
   const name = normalizeName(ZONE_PARAMETER.exec(parameters)?.[1] ?? "");
   const zone = zones.get(name);
   if (!zone) return line;
@@ -52,7 +61,6 @@ class OwnTimeZoneReader {
 
   /** The zone that a component defines, unless its name says enough. */
   read(component: string): readonly [string, TimeZoneDefinition][] {
-    if (!component.startsWith("BEGIN:VTIMEZONE")) return [];
     let zones = this.#known.get(component);
     if (!zones) {
       const [, id = ""] = /^TZID(?:;[^:\n]*)?:(.*)$/m.exec(component.replace(/\n[ \t]/g, "")) ?? [];
@@ -73,9 +81,10 @@ function isKnownByName(name: string): boolean {
   // For the parser, these are the zone of this computer.
   if (/^(?:Customized Time Zone|tzone:\/\/Microsoft\/|\(no TZ description\)$)/.test(name)) return false;
   const event = ["BEGIN:VEVENT", "UID:probe", `DTSTART;TZID="${name}":20240101T000000`, "END:VEVENT"];
-  const { probe } = ical.sync.parseICS(["BEGIN:VCALENDAR", ...event, "END:VCALENDAR"].join("\n"));
-  const zone = (probe as VEvent | undefined)?.start?.tz;
   try {
+    // The parser refuses names that may mean several zones, such as "IST".
+    const { probe } = ical.sync.parseICS(["BEGIN:VCALENDAR", ...event, "END:VCALENDAR"].join("\n"));
+    const zone = (probe as VEvent | undefined)?.start?.tz;
     return zone !== undefined && new Intl.DateTimeFormat("en", { timeZone: zone }) !== undefined;
   } catch {
     return false;

@@ -67,7 +67,9 @@ function parseReadable(components: readonly string[], parse: (components: readon
       }
     };
     const readable = components.flatMap((component) => {
-      const found = isReadable(component) ? component : [keepFirstDates(component)].find(isReadable);
+      const found = isReadable(component)
+        ? component
+        : [keepFirstDates(component), leaveOutZones(component)].find(isReadable);
       if (found === undefined) refused.push(component);
       return found ?? [];
     });
@@ -85,6 +87,10 @@ function keepFirstDates(component: string): string {
     return line;
   });
 }
+
+/** Some events are in a zone that nobody defines, such as "PST". */
+const leaveOutZones = (component: string): string =>
+  component.replace(/^((?:DTSTART|DTEND|DUE|RECURRENCE-ID|EXDATE)\b.*?);TZID=(?:"[^"\n]*"|[^:;\n]*)/gm, "$1");
 
 const eventsOf = (records: PlainRecord): CalendarEvent[] =>
   Object.values(records).filter(
