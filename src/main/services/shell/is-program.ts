@@ -14,19 +14,8 @@ const PROGRAMS: ReadonlySet<string> = new Set([
   ...[".deb", ".rpm", ".snap", ".flatpak", ".flatpakref", ".apk", ".command", ".tool", ".terminal"],
   ...[".msu", ".vbscript", ".shb", ".shs", ".job", ".ins", ".isp", ".wsb", ".ahk", ".au3", ".a3x", ".xbap"],
   ...[".msh", ".ps2", ".psc2", ".rbw", ".pyo", ".rdp", ".website", ".theme", ".themepack", ".deskthemepack"],
-  ...[
-    ".appcontent-ms",
-    ".ade",
-    ".mde",
-    ".accde",
-    ".diagcfg",
-    ".diagpkg",
-    ".kdelnk",
-    ".tcsh",
-    ".flatpakrepo",
-    ".afploc",
-    ".ftploc",
-  ],
+  ...[".appcontent-ms", ".diagcfg", ".diagpkg", ".ade", ".mde", ".accde", ".kdelnk", ".tcsh"],
+  ...[".flatpakrepo", ".afploc", ".ftploc"],
   ...[".scpt", ".applescript", ".webloc", ".inetloc", ".fileloc", ".mobileconfig", ".shortcut"],
 ]);
 
