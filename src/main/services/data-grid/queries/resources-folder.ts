@@ -7,6 +7,7 @@ import type {
   UiSort,
 } from "../../../../../shared/data-grid/ui-records.ts";
 import type { UiResource } from "../../../../../shared/data-grid/ui-resource.ts";
+import { findNameAmong } from "../../../features/import-v2/packages/resource-file-name.ts";
 import { getExtension, getMimeType } from "../../../filesystem/paths/mime-types.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { passesFilter, sortResources } from "./resources-filters.ts";
@@ -62,7 +63,9 @@ const isKeptElsewhere = (noted: unknown): boolean => isRecord(noted) && noted.ma
 function findKept(folder: ResourceFolder, kept: readonly [name: string, noted: unknown][]): UiResource[] {
   const events = join(folder.path, "../..");
   const index = readParts(join(events, "..", INDEX_NAME), "entries");
-  return kept.flatMap(([name, noted]) => {
+  const findName = findNameAmong(Object.keys(index));
+  return kept.flatMap(([formerName, noted]) => {
+    const name = findName(formerName) ?? formerName;
     const entry = index[name];
     const eventSequence = isRecord(entry) ? entry.ownerEventSequence : undefined;
     if (typeof eventSequence !== "number" || basename(name) !== name) return [];

@@ -13,6 +13,7 @@ const MANIFEST = {
     "b2.pdf": { originalName: "über.pdf" },
   },
 };
+const HASH = "a1".repeat(32);
 const FILES = {
   [`${EVENTS}/9/metadata.json`]: "{}",
   [`${EVENTS}/9/resources/old.txt`]: "",
@@ -25,14 +26,15 @@ const FILES = {
   [`${EVENTS}/11/resources/of-an-interrupted-import`]: "",
   [`${EVENTS}/staging/file`]: "",
   "vault-1/datastores/rewound/resource-index.json": JSON.stringify({
-    entries: { "a1.png": { ownerEventSequence: 2 }, "b2.pdf": { ownerEventSequence: 2 } },
+    entries: { [`${HASH}.png`]: { ownerEventSequence: 2 }, "b2.pdf": { ownerEventSequence: 2 } },
   }),
   "vault-1/datastores/rewound/events/2/metadata.json": "{}",
-  "vault-1/datastores/rewound/events/2/resources/a1.png": "12345",
+  [`vault-1/datastores/rewound/events/2/resources/${HASH}.png`]: "12345",
   "vault-1/datastores/rewound/events/2/resources/b2.pdf": "1",
   "vault-1/datastores/rewound/events/3/metadata.json": "{}",
   "vault-1/datastores/rewound/events/3/resources/manifest.json": JSON.stringify({
-    resources: { "a1.png": { originalName: "Zoo.png", materialization: "retained" } },
+    // An update has given the file another extension since.
+    resources: { [`${HASH}.bin`]: { originalName: "Zoo.png", materialization: "retained" } },
   }),
   "vault-1/datastores/bare/events/1/metadata.json": "{}",
   "vault-1/datastores/bare/events/1/resources/manifest.json": "damaged",
@@ -90,7 +92,7 @@ describe("executeResourcesQuery", () => {
   it("lists the files that belong to an earlier state which was brought back", async () => {
     const { rows } = await query({ guid: "rewound" });
     expect(rows).toMatchObject([
-      { name: "a1.png", originalName: "Zoo.png", size: 5, rootPath: "events/2/resources/" },
+      { name: `${HASH}.png`, originalName: "Zoo.png", size: 5, rootPath: "events/2/resources/" },
     ]);
   });
 
