@@ -241,6 +241,39 @@ it.each([
   expect(findPicture()).toEqual(before);
 });
 
+it("gives a file that an earlier version has called “house.dwg.bin” its own name back, but not one that is gone", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "Messages");
+  const [picture] = MESSAGES.attachments!;
+  const filename = "~/Library/Messages/Attachments/ab/house.dwg";
+  const drawing = { ...picture!, filename, mime_type: "application/octet-stream", uti: "", total_bytes: 6 };
+  writeMacFolder(folder, { ...MESSAGES, attachments: [drawing] });
+  const file = join(folder, "Attachments/ab/house.dwg");
+  writeFileSync(file, "AC1032");
+  const { datastoreGuid } = await importInThread(vault, "imessage", folder);
+  const { db } = vault.client;
+  const findNames = () =>
+    db.get<object>(`
+      SELECT metadata ->> '$.component_entities[0].entity_properties.filename' AS name,
+        substr(metadata ->> '$.component_entities[0].entity_properties.resource_uri', -4) AS ending
+      FROM block WHERE source_uid = 'picture'`);
+  const names = { name: "house.dwg", ending: ".dwg" };
+  expect(findNames()).toEqual(names);
+
+  const nameAsBefore = () =>
+    db.run(`
+      UPDATE block SET metadata = json_remove(
+        replace(replace(metadata, 'house.dwg', 'house.dwg.bin'), '.dwg"', '.bin"'), '$.processed_data.digest')`);
+  nameAsBefore();
+  await importInThread(vault, "imessage", folder, datastoreGuid);
+  expect(findNames()).toEqual(names);
+
+  nameAsBefore();
+  rmSync(file);
+  await importInThread(vault, "imessage", folder, datastoreGuid);
+  expect(findNames()).toEqual({ name: "house.dwg.bin", ending: ".bin" });
+});
+
 it("brings reactions that stand in another chat than their message", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "Messages");
