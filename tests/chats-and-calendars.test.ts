@@ -59,6 +59,8 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
     ...[
       "RRULE:FREQ=WEEKLY;BYDAY=FR",
       "DESCRIPTION:Please<br>bring <b>the</b> scores.",
+      "ATTACH;FILENAME=Agenda:https://example.org/agenda",
+      `ATTACH;VALUE=BINARY;ENCODING=BASE64;X-FILENAME=map.gif:${PIXEL.toString("base64")}`,
       "END:VEVENT",
       "END:VCALENDAR",
       "",
@@ -76,4 +78,8 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("Every week on Friday");
   await ada.see("in Asia/Tokyo");
   await ada.see("bring the scores.");
+  await ada.find("link", "Agenda");
+  await ada.see("map.gif");
+  await ada.click("button", "Show");
+  await ada.page.waitForSelector("section[aria-label=Text] img");
 });
