@@ -7,11 +7,13 @@ import { itForAda } from "./support/settled-in.ts";
 const CARD = `BEGIN:VCARD
 VERSION:3.0
 FN:Bo Chen
+NICKNAME:Bobo
 TITLE:Baker
 ORG:Mill
 TEL;TYPE=CELL:+49 171 2345678
 EMAIL;TYPE=HOME:bo@example.org
-ADR;TYPE=WORK:;;1 Harbour Road;Bergen;;5003;Norway
+X-SKYPE:bo.bakes
+ADR;TYPE=WORK:77;;1 Harbour Road;Bergen;;5003;Norway
 BDAY:1985-04-12
 NOTE:Brings bread on Fridays.
 PHOTO;ENCODING=b;TYPE=PNG:${Buffer.from(PIXEL).toString("base64")}
@@ -31,9 +33,11 @@ itForAda(
     await ada.press("Control+3");
     await ada.click("treeitem", /^Bo Chen/);
     await ada.find("button", "Show Photo of Bo Chen large");
+    await ada.see("Bobo");
     await ada.see("Baker, Mill");
     await ada.see("+49 171 2345678");
     await ada.find("link", "bo@example.org");
-    await ada.see("1 Harbour Road, Bergen, 5003, Norway");
+    await ada.see("P.O. Box 77, 1 Harbour Road, Bergen, 5003, Norway");
+    await ada.see("bo.bakes");
   },
 );
