@@ -21,6 +21,8 @@ it.each([
   ],
   ["birthday", { date: "in May" }, { label: "Birthday", value: "in May", address: null }],
   ["related", { name: "Ann", label: "spouse" }, { label: "Spouse", value: "Ann", address: null }],
+  ["social", { platform: "impp", username: "skype:ann" }, { label: "Skype", value: "ann", address: null }],
+  ["social", { platform: "impp", username: "ann" }, { label: "Chat", value: "ann", address: null }],
   ["social", { platform: "icq", username: "12" }, { label: "ICQ", value: "12", address: null }],
   [
     "social",

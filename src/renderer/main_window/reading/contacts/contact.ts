@@ -34,7 +34,11 @@ const KINDS: Readonly<Record<string, readonly [member: string, name: string]>> =
 const LABELS: Readonly<Record<string, string>> = {
   ...{ cell: "Mobile", iphone: "iPhone", other: "", impp: "" },
   ...{ aim: "AIM", icq: "ICQ", msn: "MSN", qq: "QQ", sip: "SIP", whatsapp: "WhatsApp", linkedin: "LinkedIn" },
+  ...{ msnim: "MSN", xmpp: "XMPP", ymsgr: "Yahoo", "x-apple": "" },
 };
+
+/** Cards write names in messengers as addresses, too: "skype:ann.lee". */
+const MESSENGER_ADDRESS = /^([a-z-]+):(?!\/\/)(.+)$/i;
 
 /** Cards without a person are called by their company or nickname, which is then not told again. */
 export function readContact(shape: readonly unknown[], properties: Fields, calledBy: string): Contact | null {
@@ -60,11 +64,14 @@ export function readContactDetail(shape: readonly unknown[], normalized: Fields)
   const [member, name] = (shape[2] === "contact-detail" && KINDS[String(shape[3])]) || [];
   const value = member && normalized[member];
   if (typeof value !== "string" || !name) return null;
-  const label = String(normalized.label ?? normalized.platform ?? "");
+  const { label: ownLabel, platform } = normalized;
+  const [, messenger = platform, username = value] =
+    (platform === "impp" && MESSENGER_ADDRESS.exec(value)) || [];
+  const label = String(ownLabel ?? messenger ?? "");
   const known = LABELS[label.toLowerCase()] ?? label.charAt(0).toUpperCase() + label.slice(1);
   return {
     label: known || name,
-    value: shape[3] === "birthday" ? writeBirthday(value) : value,
+    value: shape[3] === "birthday" ? writeBirthday(value) : username,
     address: addressOf(String(shape[3]), value, normalized),
   };
 }
