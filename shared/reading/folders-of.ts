@@ -10,7 +10,7 @@ export const FOLDER_FACTS = [
 ] as const;
 
 /** In the place of the notebook, exports often name the program that wrote the note, such as "desktop.mac". */
-const PROGRAM = /^(?:desktop|mobile|web|mail)\b.*/;
+const PROGRAM = /^(?:desktop|mobile|web|mail)\.[\w.]+$/;
 
 /** A label with a comma stands in quotes. Imports cut it there nevertheless. */
 const QUOTED_LABEL = /^"([^"]+)"$/gm;
@@ -24,26 +24,30 @@ export function foldersOf(metadata: Fields): readonly string[] {
   );
 }
 
-/** `facts` are the values that stand in these places. */
-export function readFolders([
-  labels,
-  mailFolder,
-  notePath,
-  folder,
-  notebook,
-]: readonly unknown[]): readonly string[] {
+/** From the values that stand in these places. */
+export function readFolders(facts: readonly unknown[]): readonly string[] {
+  const [labels, mailFolder, notePath, folder, notebook] = facts;
+  const names = joinLabels(labels);
   // Only a mail can lie in several.
-  if (Array.isArray(labels) && labels.length > 0) return joinLabels(labels);
-  const name =
-    // Mail programs begin with the top of their archive.
-    textOf(mailFolder).replace(/^[^/]*\/(?=.)/, "") ||
-    textOf(notePath).replace(/\/?[^/]*$/, "") ||
-    textOf(folder) ||
-    textOf(notebook).replace(PROGRAM, "");
-  return name ? [name] : [];
+  return names.length > 0 ? names : [nameFolder({ mailFolder, notePath, folder, notebook })].filter(Boolean);
 }
 
-function joinLabels(labels: readonly unknown[]): string[] {
+type FolderFact = "mailFolder" | "notePath" | "folder" | "notebook";
+
+/** What the folder is called that an entry lies in. Empty where nothing tells. */
+export function nameFolder(facts: { readonly [Fact in FolderFact]?: unknown }): string {
+  return (
+    // Mail programs begin with the top of their archive.
+    textOf(facts.mailFolder).replace(/^[^/]*\/(?=.)/, "") ||
+    textOf(facts.notePath).replace(/\/?[^/]*$/, "") ||
+    textOf(facts.folder) ||
+    textOf(facts.notebook).replace(PROGRAM, "")
+  );
+}
+
+/** The labels of a mail as Gmail has them. */
+export function joinLabels(labels: unknown): string[] {
+  if (!Array.isArray(labels)) return [];
   const text = labels.map(textOf).join("\n");
   const whole = text.replace(QUOTED_LABEL, (_, label: string) => label.replaceAll("\n", ", "));
   return whole.split("\n").filter(Boolean);

@@ -60,40 +60,32 @@ describe("executeBlocksUiQuery", () => {
     addEntry("File", {}, chosen);
     addEntry("Rye", {}, add("Bread", { metadata: FOLDER, container: folder }));
     addEntry("Offer", { original: { labels: ["Inbox", "Spam"] } });
+    addEntry("Site", { entity: { properties: { notebook: "web design" } } });
     add("A part of the offer");
     const { rows } = executeBlocksUiQuery(vault, [], [{ field: "content", direction: "asc" }], {});
-    expect(rows.flatMap(({ content, folders = [] }) => folders.map((name) => [content, name]))).toEqual([
-      ...[
-        ["Bill", "Bills, paid"],
-        ["Bill", "Inbox"],
-        ["Draft", "Büro/Drafts"],
-        ["Essay", "Texts/2024"],
-      ],
-      ...[
-        ["Offer", "Inbox"],
-        ["Offer", "Spam"],
-        ["Rye", "Recipes/Bread"],
-      ],
+    const shown = rows.flatMap(({ content, folders }) => (folders?.length ? [[content, ...folders]] : []));
+    expect(shown).toEqual([
+      ["Bill", "Bills, paid", "Inbox"],
+      ["Draft", "Büro/Drafts"],
+      ["Essay", "Texts/2024"],
+      ["Offer", "Inbox", "Spam"],
+      ["Rye", "Recipes/Bread"],
+      ["Site", "web design"],
     ]);
-    const found = [
+    const cases = [
       ["eq", "Inbox", "Bill Offer"],
       ["eq", "Bills, paid", "Bill"],
-      ["neq", "spam", "Bill Chat Clip Draft Essay File Rye"],
+      ["neq", "spam", "Bill Chat Clip Draft Essay File Rye Site"],
       ["in", ["Spam", "Texts/2024"], "Essay Offer"],
       ["startsWith", "recipes", "Rye"],
       ["contains", "BÜRO", "Draft"],
-      ["neq", "Nowhere", "Bill Chat Clip Draft Essay File Offer Rye"],
+      ["neq", "Nowhere", "Bill Chat Clip Draft Essay File Offer Rye Site"],
       ["isNull", undefined, "Chat Clip File"],
-      ["isNotNull", undefined, "Bill Draft Essay Offer Rye"],
+      ["isNotNull", undefined, "Bill Draft Essay Offer Rye Site"],
     ] as const;
-    for (const [operator, value, names] of found) {
-      const filter = { field: "folder", operator, value };
-      expect([operator, value, namesIn(vault, filter, [["content", "asc"]]).join(" ")]).toEqual([
-        operator,
-        value,
-        names,
-      ]);
-    }
+    const find = ([operator, value]: (typeof cases)[number]) =>
+      namesIn(vault, { field: "folder", operator, value }, [["content", "asc"]]).join(" ");
+    expect(cases.map((each) => [each[0], each[1], find(each)])).toEqual(cases);
   });
 
   it("shows the newest blocks first, with the names of where they come from and all their dates", () => {

@@ -1,3 +1,4 @@
+import { joinLabels, nameFolder } from "../../../../../shared/reading/folders-of.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
 import { firstText } from "./projection/projection-metadata.ts";
@@ -26,6 +27,7 @@ export function readEntryFacts(row: DatedRow, metadata = parseRecord(row.metadat
   const original = recordIn(metadata, "original");
   const { created_at, saved_at, date, timestamp, updated_at, modified_at } = properties;
   const { url, source_url, sourceUrl, folder, notebook, tags, categories } = properties;
+  const { original_folder_path: mailFolder } = recordIn(metadata, "processed_data");
   // Notes can have them in one line.
   const ownTags = typeof tags === "string" ? tags.split(/\s*,\s*/) : tags;
   const created = firstTime(created_at, saved_at, date, timestamp, row.ctime);
@@ -33,10 +35,10 @@ export function readEntryFacts(row: DatedRow, metadata = parseRecord(row.metadat
     created,
     // Blocks of sources that tell a single time have it twice.
     updated: firstTime(updated_at, modified_at, (row.mtime ?? 0) > (row.ctime ?? 0) ? row.mtime : undefined),
-    tags: listTexts(ownTags, categories, original.labels, original.documentTags),
+    tags: listTexts(ownTags, categories, joinLabels(original.labels), original.documentTags),
     author: authorIn(properties),
     url: firstText(url, source_url, sourceUrl),
-    folder: firstText(folder, notebook) ?? mailFolderIn(recordIn(metadata, "processed_data")),
+    folder: nameFolder({ mailFolder, folder, notebook }) || undefined,
   };
 }
 
@@ -54,11 +56,6 @@ function authorIn(properties: PlainRecord): EntryFacts["author"] {
   const told = firstText(author_name, author_handle, author, source_author) ?? sender;
   // Where nobody knows the name, some posts have the number of an account.
   return listTexts(author) ?? (told && ACCOUNT_NUMBER.test(told) ? undefined : told);
-}
-
-/** Mail programs name it from the top of their archive. */
-function mailFolderIn({ original_folder_path: path }: PlainRecord): string | undefined {
-  return typeof path === "string" ? firstText(path.split("/").slice(1).join("/")) : undefined;
 }
 
 function firstTime(...values: readonly unknown[]): string | undefined {
