@@ -113,6 +113,29 @@ it("keeps the lines of an item together, and gives it the name of its first line
   expect(nameOf(texts[0]!)).toEqual(nameOf(alone!));
 });
 
+it.each([
+  [
+    "whose line ends early",
+    [0, "• Rye and wheat."],
+    [0, "All of it is grown in the fields behind the mill."],
+    false,
+  ],
+  [
+    "of which only the first line is indented",
+    [20, "1. You may copy all of it as you"],
+    [0, "receive it, in any medium."],
+    true,
+  ],
+  [
+    "above a paragraph that lies left of it",
+    [20, "1. You may copy all of it as you"],
+    [0, "Nobody is liable for any harm."],
+    false,
+  ],
+] as const)("tells what belongs to an item %s", (_, item, line, isWhole) => {
+  expect(textOf(item, line)).toHaveLength(isWhole ? 1 : 2);
+});
+
 it("makes do with a page's text where its lines are unknown, and with a page that is only a number", () => {
   const pages = [page(1, [], "One\n\n two "), page(2, []), page(3, [["7"]])];
   expect(blockifyPdfText({ pages }).map(({ content }) => content)).toEqual(["One two 7"]);

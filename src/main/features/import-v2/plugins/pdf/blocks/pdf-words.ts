@@ -8,6 +8,7 @@ interface SplitWord {
 }
 
 const SOFT_HYPHEN = "\u00AD";
+const HYPHENS = ["-", "‐", SOFT_HYPHEN];
 const LONGEST_WORD = 100;
 const SPLIT_START = /(?:^|\s)(\S*?([\p{L}\p{M}\p{N}]+))[-‐\u00AD]$/u;
 const SPLIT_END = /^[\p{L}\p{M}\p{N}]+/u;
@@ -53,8 +54,10 @@ export class PdfWords {
 
 /** Nothing when no word runs over the end of this line. */
 export function findSplitWord(line: string, next: string | undefined): SplitWord | undefined {
+  const text = line.trimEnd();
+  if (!HYPHENS.includes(text.slice(-1))) return undefined;
   const rest = next?.trimStart() ?? "";
-  const [, whole, start] = SPLIT_START.exec(line.trimEnd().slice(-LONGEST_WORD)) ?? [];
+  const [, whole, start] = SPLIT_START.exec(text.slice(-LONGEST_WORD)) ?? [];
   const [end] = SPLIT_END.exec(rest) ?? [];
   if (whole === undefined || start === undefined || end === undefined) return undefined;
   return AFTER_SHARED_END.test(rest) ? undefined : { whole, start, end };
