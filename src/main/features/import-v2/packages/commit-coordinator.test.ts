@@ -11,7 +11,7 @@ import { FAULT_LABELS } from "./fault-labels.ts";
 import { readHealthSidecar } from "./health-sidecar.ts";
 import { processPendingCompactions } from "./process-pending-compactions.ts";
 import type { ResourceCommitTelemetry } from "./resource-diff.ts";
-import { loadResourceIndex } from "./resource-index.ts";
+import { loadResourceIndex, saveResourceIndex } from "./resource-index.ts";
 import { runResourceInvariants } from "./resource-invariants.ts";
 import { ResourceResolver } from "./resource-resolver.ts";
 import { datastoreFolder, hashNameOf } from "./testing/datastore-folder.ts";
@@ -87,7 +87,7 @@ describe("the files of an import", () => {
   });
 
   it("keep their bytes under a better name, and are found under the earlier one, too", async () => {
-    const { datastoreDir, importTexts, expectSound, write } = datastore();
+    const { datastoreDir, importTexts, expectSound, indexPath, write } = datastore();
     const importAs = async (event: number, extension: string) => {
       const { commit, context, event: committed, source } = await resourceImport(datastoreDir, event);
       const [result] = await commit([source("house", { originalName: `house${extension}` })]);
@@ -116,6 +116,14 @@ describe("the files of an import", () => {
       await resolver.resolve({ datastoreDir, datastoreGuid: "mail", filename: hashNameOf("x") }),
     ).toBeNull();
     await expectSound();
+
+    // As an index has it that was written before the earlier event gave up its copy.
+    const index = await loadResourceIndex(indexPath);
+    const entry = index.entries[hashNameOf("house", ".dwg")]!;
+    const former = { [hashNameOf("house", ".bin")]: { ...entry, ownerEventSequence: 1 } };
+    await saveResourceIndex(indexPath, { ...index, entries: { ...index.entries, ...former } });
+    expect(await find(".bin")).toMatchObject(place);
+    await saveResourceIndex(indexPath, index);
 
     // From an event that is not the last one.
     await importTexts(3, "other");

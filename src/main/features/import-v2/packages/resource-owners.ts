@@ -36,25 +36,23 @@ export class ResourceOwners {
     this.#table = table;
   }
 
-  /** An update may have given the file another extension since the name was noted. */
-  find(filename: string): StoredName | undefined {
-    const corrected = this.#corrections.get(filename);
-    return corrected === undefined ? this.#lookUp(filename) : { filename, eventSequence: corrected };
+  /** Where the file may lie. An update can have given it another extension since its name was noted. */
+  list(filename: string): StoredName[] {
+    const stored = this.#listByContent(contentOf(filename));
+    const isExact = (each: StoredName) => each.filename === filename;
+    const eventSequence = this.#corrections.get(filename) ?? stored.find(isExact)?.eventSequence;
+    if (eventSequence === undefined) return stored;
+    return [{ filename, eventSequence }, ...stored.filter((each) => !isExact(each))];
   }
 
   correct(filename: string, eventSequence: number): void {
     this.#corrections.set(filename, eventSequence);
   }
 
-  #lookUp(filename: string): StoredName | undefined {
-    const content = contentOf(filename);
-    const first = this.#findFirst(content);
-    let found: StoredName | undefined;
-    for (let row = first; this.#nameIn(row).startsWith(content); row++) {
-      const name = this.#nameIn(row);
-      const stored = { filename: name, eventSequence: this.#table.events[row]! };
-      if (name === filename) return stored;
-      found ??= stored;
+  #listByContent(content: string): StoredName[] {
+    const found: StoredName[] = [];
+    for (let row = this.#findFirst(content); this.#nameIn(row).startsWith(content); row++) {
+      found.push({ filename: this.#nameIn(row), eventSequence: this.#table.events[row]! });
     }
     return found;
   }

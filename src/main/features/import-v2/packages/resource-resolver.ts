@@ -77,16 +77,19 @@ export class ResourceResolver {
   }: StoredResource): Promise<ResolvedResource | null> {
     const owners = await this.#loadIndexIfPresent(datastoreDir, datastoreGuid);
     if (!owners) return null;
-    const stored = owners.find(hash);
-    if (!stored) {
-      const details = { indexMiss: "hash-not-in-index", hash, datastoreGuid };
-      this.#logger.warn("[ResourceResolver] Index present but hash absent", details);
-    } else {
-      const { filename, eventSequence: ownerEventSequence } = stored;
-      const found = await tryEventPath(datastoreDir, ownerEventSequence, filename, "index");
+    const places = owners.list(hash);
+    for (const { filename, eventSequence } of places) {
+      const found = await tryEventPath(datastoreDir, eventSequence, filename, "index");
       if (found) return found;
+    }
+    const [noted] = places;
+    if (noted) {
+      const { eventSequence: ownerEventSequence } = noted;
       const details = { indexMiss: "file-missing-at-owner", hash, datastoreGuid, ownerEventSequence };
       this.#logger.warn("[ResourceResolver] Index pointed at event with file missing", details);
+    } else {
+      const details = { indexMiss: "hash-not-in-index", hash, datastoreGuid };
+      this.#logger.warn("[ResourceResolver] Index present but hash absent", details);
     }
     this.#rebuildSignal.add(datastoreGuid);
     return null;
