@@ -39,12 +39,15 @@ function countBelonging(
 ): number {
   const [last, first] = [whole.lines.at(-1)!, piece.lines[0]!];
   const all = piece.lines.length;
-  if (piece.kind !== "list_item" && endsWithinWord(last.text, first.text)) return all;
-  if (piece.kind === "heading" || whole.kind === "heading") return 0;
   // A line such as "12. March 1990" tears the paragraph in which it stands.
-  if (piece.kind === "list_item") return !isItem && layout.runsOn(last, first) ? all : 0;
-  if (whole.kind === "paragraph") return isTorn && layout.runsOn(last, first) ? all : 0;
-  return countItemLines(whole.lines, piece.lines, layout);
+  if (piece.kind === "list_item") {
+    return !isItem && whole.kind !== "heading" && layout.runsOn(last, first) ? all : 0;
+  }
+  if (whole.kind === "list_item" && piece.kind === "paragraph") {
+    return countItemLines(whole.lines, piece.lines, layout);
+  }
+  const isRest = isTorn && piece.kind === "paragraph" && layout.runsOn(last, first);
+  return isRest || endsWithinWord(last.text, first.text) ? all : 0;
 }
 
 /** How many lines of a paragraph continue the item above it. */
@@ -53,13 +56,14 @@ function countItemLines(
   lines: readonly PdfTextLine[],
   layout: PdfLayout,
 ): number {
-  const [marked, last] = [item[0]!, item.at(-1)!];
+  const [marked, last, first] = [item[0]!, item.at(-1)!, lines[0]!];
+  const isSplit = endsWithinWord(last.text, first.text);
   // Of some clauses, only the first line is indented.
-  const isIndented = beginsLeftOf(lines[0]!, marked) && endsWithinSentence(last, lines[0]!);
+  const isIndented = beginsLeftOf(first, marked) && (isSplit || endsWithinSentence(last, first));
   for (const [index, line] of lines.entries()) {
     const previous = lines[index - 1] ?? last;
-    const isWithin = endsWithinSentence(previous, line);
-    if (!layout.runsOn(previous, line) && !(isWithin && index > 0)) return index;
+    const isWithin = index === 0 ? isSplit : endsWithinSentence(previous, line);
+    if (!isWithin && !layout.runsOn(previous, line)) return index;
     if (isIndented || !beginsLeftOf(line, marked)) continue;
     // Paragraphs can begin with an indented line as well: the one above.
     return endsSentence(previous) ? index : Math.max(0, index - 1);
