@@ -12,8 +12,7 @@ it("takes over the files of kept blocks, also when they have another extension b
   for (const name of [hashNameOf("letter"), hashNameOf("house", ".bin"), hashNameOf("gone")]) {
     tempDb.run("INSERT INTO kept_file (name, source_uid) VALUES (?, 'note')", name);
   }
-  const files = await Array.fromAsync(iterateEventFiles(context, datastoreDir));
-  expect(new Set(files.map(({ sourcePath }) => sourcePath))).toEqual(
-    new Set([pathOf(1, "letter"), pathOf(1, "house")]),
-  );
+  const places: string[] = [];
+  for await (const { sourcePath } of iterateEventFiles(context, datastoreDir)) places.push(sourcePath);
+  expect(places.sort()).toEqual([pathOf(1, "letter"), pathOf(1, "house")].sort());
 });
