@@ -14,7 +14,7 @@ export const ICS_CALENDAR: ImportableDatasource = {
     supportsMultipleFiles: true,
     isInParts: true,
     guide: {
-      brings: "Your events with their places, notes and guests",
+      brings: "Your events with their places, notes, guests and files",
       steps: [
         "Google Calendar: open Settings, then Import & export, and choose Export.",
         "Apple Calendar: select a calendar, then choose File, Export and Export. Outlook can save a calendar as an iCalendar file, too.",
@@ -23,7 +23,7 @@ export const ICS_CALENDAR: ImportableDatasource = {
     },
     manifest: {
       version: "4.0.0",
-      capabilities: ["events", "source-archive"],
+      capabilities: ["events", "resources", "source-archive"],
       metadataDomainType: "event",
       metadataSchemaVersion: "1.0.0",
       schemaCompatibility: [">=1.0.0 <3.0.0"],

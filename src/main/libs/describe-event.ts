@@ -26,7 +26,7 @@ export function describeEvent(event: CalendarEvent): string[] {
   return [
     ...Object.entries(entries).flatMap(([label, value]) => (value ? `${label}: ${value}` : [])),
     ...(address ? [address] : []),
-    ...attachedPages.map(({ name, address }) => (name ? `${name}: ${address}` : address)),
+    ...attachedPages.flatMap(({ name, address }) => [...(name ? [`Attached: ${name}`] : []), address]),
     ...(description ? ["", ...writeDescription(description).split(/\r?\n/)] : []),
   ];
 }

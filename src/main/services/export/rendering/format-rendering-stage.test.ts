@@ -235,11 +235,14 @@ it("tells when and where an event is, also when it is exported alone", async () 
   const metadata = details(
     "Event",
     { ...properties, description },
-    { start, timezone: "Asia/Tokyo", rrule: { FREQ: "WEEKLY" } },
+    {
+      ...{ start, timezone: "Asia/Tokyo", rrule: { FREQ: "WEEKLY" } },
+      attach: [{ params: { FILENAME: "Map" }, val: "https://a.org/map" }, "CID:1"],
+    },
   );
   const { files } = await render([{ id: 1, content: "Choir", metadata }]);
   expect(bodyOf(files[0]!)).toBe(
-    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall\n\nPlease  \nbring the scores.\n",
+    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall  \nAttached: Map  \n<https://a.org/map>\n\nPlease  \nbring the scores.\n",
   );
 });
 
