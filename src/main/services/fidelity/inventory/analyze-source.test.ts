@@ -65,7 +65,8 @@ const DOCUMENT = [
   docx.paragraph("Plan", '<w:outlineLvl w:val="0"/>'),
   docx.item("one", 1),
   docx.table(["a", "b"], ["1", "2"]),
-  docx.paragraph(`${docx.picture("r1")}${docx.picture("r1")}`),
+  docx.paragraph(`${docx.picture("r1")}${docx.picture("r1", "page")}`),
+  docx.dropCap("O") + docx.paragraph("nce upon a time"),
   docx.paragraph(
     "<m:oMath><m:r><m:t>f</m:t></m:r><m:d><m:e><m:r><m:t>x</m:t></m:r></m:e></m:d><m:f>" +
       "<m:num><m:r><m:t>3</m:t></m:r></m:num><m:den><m:r><m:t>4</m:t></m:r></m:den></m:f></m:oMath>",
@@ -79,6 +80,7 @@ const writeDocument = (path: string) =>
     "word/_rels/document.xml.rels": docx.relationships({
       r1: ["image", "media/a.gif"],
       icon: ["image", "media/icon.gif"],
+      page: ["hyperlink", "https://example.org"],
     }),
     "word/media/a.gif": docx.PIXEL,
     "word/media/icon.gif": docx.PIXEL,

@@ -82,7 +82,9 @@ it("shows pictures in their places, and plain text where nothing else is known",
     mimeType: "image/png",
     resourceUri: "res://a.png",
   };
-  const { blocks } = parse(paragraph("", { runs: [{ type: "media", media }] }));
+  const formatting = { bold: true, url: "https://a.example" };
+  const { blocks, marks } = parse(paragraph("", { runs: [{ type: "media", media, formatting }] }));
   expect(blocks[1]).toMatchObject(["media", { resource_uri: "res://a.png", mediaType: "image" }]);
+  expect(marks).toEqual([["link", { url: "https://a.example" }]]);
   expect(parse({ type: "wordDocument" }).text).toBe("|plain");
 });

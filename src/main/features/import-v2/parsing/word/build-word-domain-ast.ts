@@ -90,7 +90,11 @@ function noteToNode({ label, author, paragraphs }: WordNote, metadata: PlainReco
 }
 
 function runToNode(run: WordFragmentRun, { datastoreId }: PlainRecord): SyntaxNode {
-  if (run.type === "media") return buildWordMediaNode(run.media);
+  if (run.type === "media") {
+    const url = run.formatting?.url;
+    // Of the formatting, only a link says something of a picture.
+    return wrapWordRunFormatting(buildWordMediaNode(run.media), url ? { url } : {});
+  }
   if (run.type === "text") return wrapWordRunFormatting(textNode(run.text), run.formatting, run.url);
   const { uid, label } = run.note;
   const url = buildInternalUri(datastoreId, "block", uid);

@@ -69,5 +69,5 @@ export type WordFragmentRun =
       readonly formatting?: WordFormatting;
       readonly url?: string;
     }
-  | { readonly type: "media"; readonly media: WordMedia }
+  | { readonly type: "media"; readonly media: WordMedia; readonly formatting?: WordFormatting }
   | { readonly type: "note"; readonly note: { readonly label: string; readonly uid: string } };

@@ -4,7 +4,16 @@ import { expect, it } from "vitest";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import type { PluginInput } from "../../framework/plugin-context.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
-import { PIXEL, paragraph, picture, relationships, run, table, writeDocx } from "./testing/write-docx.ts";
+import {
+  dropCap,
+  PIXEL,
+  paragraph,
+  picture,
+  relationships,
+  run,
+  table,
+  writeDocx,
+} from "./testing/write-docx.ts";
 import { WordPluginV2 } from "./word-plugin-v2.ts";
 
 const CORE = `<cp:coreProperties xmlns:dc="dc" xmlns:dcterms="dcterms" xmlns:cp="cp">
@@ -37,12 +46,19 @@ it("brings all documents of a folder that can be read, and names the others", as
 it("tells of a document what a reader, a filter and an update need", async () => {
   const folder = tempFolder();
   const { context } = await createPluginContext(folder);
-  const cell = `<w:tbl><w:tr><w:tc>${paragraph(run("Logo") + picture("r1"))}</w:tc></w:tr></w:tbl>`;
-  const path = await writeDocx(join(folder, "offer.docx"), paragraph("Dear Ann") + table(["", ""]) + cell, {
-    "docProps/core.xml": CORE,
-    "word/_rels/document.xml.rels": relationships({ r1: ["image", "media/logo.gif"] }),
-    "word/media/logo.gif": PIXEL,
-  });
+  const cell = `<w:tbl><w:tr><w:tc>${paragraph(run("Logo") + picture("r1", "r2"))}</w:tc></w:tr></w:tbl>`;
+  const path = await writeDocx(
+    join(folder, "offer.docx"),
+    dropCap("D") + paragraph("ear Ann") + table(["", ""]) + cell,
+    {
+      "docProps/core.xml": CORE,
+      "word/_rels/document.xml.rels": relationships({
+        r1: ["image", "media/logo.gif"],
+        r2: ["hyperlink", "https://a.example"],
+      }),
+      "word/media/logo.gif": PIXEL,
+    },
+  );
   const { find, blocks, result } = await runPlugin(new WordPluginV2(), path, context);
   expect(find("word:offer")).toMatchObject({
     ...{ content: "Offer", ctime: Date.UTC(2024, 2, 1, 9, 30), mtime: 0, sequence: -1 },
@@ -51,21 +67,23 @@ it("tells of a document what a reader, a filter and an update need", async () =>
   expect(blocks.map(({ source_uid }) => source_uid.replace("word:offer", ""))).toEqual([
     ...[
       "",
-      "#paragraph:body.0",
-      "#table:body.1",
-      "#row:body.1.r0",
-      "#cell:body.1.r0.c0",
-      "#cell:body.1.r0.c1",
+      "#paragraph:body.1",
+      "#table:body.2",
+      "#row:body.2.r0",
+      "#cell:body.2.r0.c0",
+      "#cell:body.2.r0.c1",
     ],
-    ...["#table:body.2", "#row:body.2.r0", "#cell:body.2.r0.c0"],
+    ...["#table:body.3", "#row:body.3.r0", "#cell:body.3.r0.c0"],
   ]);
-  const { metadata } = find("word:offer#cell:body.2.r0.c0")!;
+  expect(find("word:offer#table:body.2")).toMatchObject({ sequence: 2 });
+  const { metadata } = find("word:offer#cell:body.3.r0.c0")!;
   expect(metadata.component_entities).toMatchObject([
+    { entity_type: "Bookmark", entity_properties: { url: "https://a.example" } },
     { entity_type: "Image", entity_properties: { width: 1 } },
   ]);
   const resources = [];
   for await (const resource of result.resources!.stream()) resources.push(resource.referencedBy);
-  expect(resources).toEqual(["word:offer#cell:body.2.r0.c0"]);
+  expect(resources).toEqual(["word:offer#cell:body.3.r0.c0"]);
 });
 
 it("names the blocks of chosen files by their archive, wherever they lie", async () => {

@@ -19,6 +19,13 @@ it("reads documents of all kinds", async () => {
     "An external link\nDear\tAda &lt; Bob\nBye",
   );
 
+  const letter = '<w:p><w:pPr><w:framePr w:dropCap="drop"/></w:pPr><w:t>D</w:t></w:p>';
+  const renamed = await zipOf({
+    "_rels/.rels": '<a><Relationship Id="r1" Type="x/officeDocument" Target="word/document2.xml"/></a>',
+    "word/document2.xml": `${letter}<w:p w:rsidR="1"><w:t>ear</w:t></w:p><w:p><w:t>Ada</w:t></w:p>`,
+  });
+  expect(await read("a.docx", renamed)).toBe("Dear\nAda");
+
   const workbook = await zipOf({
     "xl/worksheets/sheet1.xml": `<c t="inlineStr"><is><t>inline</t></is></c><c><v>42</v></c>`,
     "xl/sharedStrings.xml":

@@ -1,16 +1,26 @@
+import {
+  findMainDocument,
+  MAIN_DOCUMENT,
+  ROOT_RELATIONSHIPS,
+} from "../../../../features/import-v2/plugins/word/package/relationships.ts";
 import { extractXmlText, type TextElements } from "./extract-xml-text.ts";
 import { type PackagePart, readPackageParts } from "./read-package-parts.ts";
 
-const DOCUMENT = "word/document.xml";
 const SHARED_STRINGS = "xl/sharedStrings.xml";
 const IN_DOCUMENTS: TextElements = { text: "w:t", line: "w:(?:p|br|cr)" };
+/** A large letter is a paragraph of its own, and its word goes on in the next one. */
+const END_OF_DROP_CAP =
+  /(<w:framePr\s[^<>]*w:dropCap="(?:drop|margin)"(?:(?!<\/w:p>).)*)<\/w:p>\s*<w:p(?:\s[^<>]*)?>/gs;
 const IN_SLIDES: TextElements = { text: "a:t", line: "a:(?:p|br)" };
 // Some programs write the names of a workbook's elements with a prefix.
 const IN_WORKBOOKS: TextElements = { text: "(?:\\w+:)?t", line: "(?:\\w+:)?(?:si|is|rPh)" };
 
 export async function extractDocxText(bytes: Uint8Array, fileName: string): Promise<string> {
-  const [document] = await readPackageParts(bytes, (name) => name === DOCUMENT);
-  return document ? extractXmlText(document.xml, IN_DOCUMENTS) : `[No document.xml found in ${fileName}]`;
+  const read = async (path: string) => (await readPackageParts(bytes, (name) => name === path))[0]?.xml;
+  const xml =
+    (await read(MAIN_DOCUMENT)) ?? (await read(findMainDocument((await read(ROOT_RELATIONSHIPS)) ?? "")));
+  if (xml === undefined) return `[No document.xml found in ${fileName}]`;
+  return extractXmlText(xml.replace(END_OF_DROP_CAP, "$1"), IN_DOCUMENTS);
 }
 
 /** The texts of the cells, without numbers. */

@@ -1,7 +1,10 @@
 import { readFileSync } from "node:fs";
-import { basename, posix } from "node:path";
+import { basename } from "node:path";
 import { readWordPackage } from "../../../../features/import-v2/plugins/word/package/read-word-package.ts";
-import type { WordPackage } from "../../../../features/import-v2/plugins/word/package/word-package.ts";
+import type {
+  ReferringPart,
+  WordPackage,
+} from "../../../../features/import-v2/plugins/word/package/word-package.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { sumCounts } from "../count-elements.ts";
@@ -55,8 +58,12 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
 async function buildDocxFileRecord(path: string) {
   const wordPackage = await openPackage(path);
   const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml } = wordPackage;
-  const body = { name: "document", ...readWordText(documentXml, stylesXml) };
-  const notes = Object.entries({ footnotes: footnotesXml, endnotes: endnotesXml, comments: commentsXml });
+  const body = { name: "document" as const, ...readWordText(documentXml, stylesXml) };
+  const notes = [
+    ["footnotes", footnotesXml],
+    ["endnotes", endnotesXml],
+    ["comments", commentsXml],
+  ] as const;
   const read = [body, ...notes.flatMap(([name, xml]) => (xml ? { name, ...readWordText(xml) } : []))];
   const text = read.flatMap((part) => part.text || []).join("\n");
   const image = read.reduce((sum, { elements }) => sum + elements.image, 0);
@@ -74,21 +81,13 @@ async function buildDocxFileRecord(path: string) {
 }
 
 /** The paths of what a part shows. A package also holds logos for the head of all pages, and other forms of pictures. */
-function findPictures(
-  { parts }: WordPackage,
-  { name, pictureIds }: { readonly name: string; readonly pictureIds: readonly string[] },
-): string[] {
-  const relationships = parts.get(`word/_rels/${name}.xml.rels`)?.text;
-  if (!relationships || pictureIds.length === 0) return [];
-  const shown = new Set(pictureIds);
-  const paths: string[] = [];
-  readXml(relationships, {
-    open(_, { Id = "", Target = "" }) {
-      if (shown.has(Id)) paths.push(posix.resolve("/word", Target).slice(1));
-    },
-  });
-  return paths;
-}
+const findPictures = (
+  { relationships }: WordPackage,
+  { name, pictureIds }: { readonly name: ReferringPart; readonly pictureIds: readonly string[] },
+): string[] =>
+  relationships[name]
+    .filter(({ id }) => pictureIds.includes(id))
+    .map(({ normalizedTarget }) => normalizedTarget);
 
 async function openPackage(path: string) {
   try {

@@ -27,6 +27,10 @@ class WordTextReader implements XmlReader {
   /** How much had been found where each of the open alternatives begins. */
   readonly #alternatives: number[] = [];
   #tableDepth = 0;
+  /** The large letter at the beginning of a text is a paragraph of its own, but no word. */
+  #isDropCap = false;
+  /** The link of a drawing, which stands before its pictures. */
+  #linksPicture = false;
   /** The depth of an element of which a reader sees nothing. */
   #hiddenDepth = Number.POSITIVE_INFINITY;
 
@@ -51,8 +55,19 @@ class WordTextReader implements XmlReader {
         if (this.#tableDepth === 0) this.elements.table += 1;
         this.#tableDepth += 1;
         break;
+      case "framePr":
+        this.#isDropCap = ["drop", "margin"].includes(attributes.dropCap ?? "");
+        break;
+      case "drawing":
+        this.#linksPicture = false;
+        break;
+      case "hlinkClick":
+        this.#linksPicture = true;
+        break;
       case "blip":
         this.#addPicture(attributes.embed);
+        if (this.#linksPicture) this.elements.hyperlink += 1;
+        this.#linksPicture = false;
         break;
       case "imagedata":
         // In an embedded spreadsheet it is only its icon.
@@ -116,7 +131,8 @@ class WordTextReader implements XmlReader {
   }
 
   #endParagraph({ headingLevel = 0, isListItem }: ParagraphRole): void {
-    this.pieces.push("\n");
+    if (!this.#isDropCap) this.pieces.push("\n");
+    this.#isDropCap = false;
     if (this.#tableDepth > 0) return;
     if (headingLevel > 0 && headingLevel <= MAX_HEADING_LEVEL) {
       this.elements[`heading_${headingLevel}` as keyof typeof this.elements] += 1;

@@ -62,7 +62,7 @@ function collectTemporal({ metadata: { created, modified } }: ParsedDocx): Secti
 }
 
 function collectDocumentStructure({ paragraphs, tables }: ParsedDocx): Section<"documentStructure"> {
-  const levels = paragraphs.flatMap(({ style }) => headingLevelForStyle(style) ?? []);
+  const levels = paragraphs.flatMap(({ headingLevel }) => headingLevel ?? []);
   const counts = [paragraphs.length];
   return {
     paragraphCountStats: computeDistributionStats(counts),
@@ -123,7 +123,7 @@ function collectTables(allTables: readonly ParsedTable[]): Section<"tables"> {
 
 function collectLists(paragraphs: readonly ParsedParagraph[]): Section<"lists"> {
   // Headings may be numbered like a list.
-  const items = paragraphs.filter(({ isListItem, style }) => isListItem && !headingLevelForStyle(style));
+  const items = paragraphs.filter(({ isListItem, headingLevel }) => isListItem && !headingLevel);
   const levels = items.map(({ listLevel = 0 }) => listLevel);
   const listIdValues = distinct(items.map(({ listId }) => String(listId)));
   return {
@@ -215,8 +215,7 @@ function countRelationships(parts: AnalyzerParts, typeEnding: string): number {
   return relationships.filter(({ attributes }) => attributes.Type?.endsWith(typeEnding)).length;
 }
 
-const urlsIn = (paragraphs: readonly ParsedParagraph[]): string[] =>
-  paragraphs.flatMap(({ runs }) => runs.flatMap(({ formatting }) => formatting.url || []));
+const urlsIn = (paragraphs: readonly ParsedParagraph[]): string[] => paragraphs.flatMap(({ links }) => links);
 
 const wordsIn = (paragraphs: readonly ParsedParagraph[]): number =>
   sum(paragraphs.map(({ fullText }) => wordCount(fullText)));

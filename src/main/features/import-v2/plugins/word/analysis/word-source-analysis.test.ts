@@ -61,6 +61,16 @@ it("counts what documents hold, and adds it up", async () => {
   });
 });
 
+it("takes for headings and links what the importer takes for them", async () => {
+  const clause = '<w:outlineLvl w:val="1"/><w:numPr><w:numId w:val="1"/></w:numPr>';
+  const analysis = await analyze(paragraph("Rent", clause) + paragraph(picture("r2", "r1")) + item("one", 1));
+  expect(analysis).toMatchObject({
+    documentStructure: { headingsByLevel: { "heading-2": 1 }, documentsWithHyperlinks: 1 },
+    lists: { totalListItems: 1 },
+    hyperlinks: { runsWithUrls: 1 },
+  });
+});
+
 it("tells the pictures of a text from other files", async () => {
   const old = '<w:r><w:pict><v:imagedata r:id="r3"/></w:pict></w:r>';
   const object = '<w:r><w:object><v:imagedata r:id="r4"/></w:object></w:r>';

@@ -98,15 +98,19 @@ class WordBlockifier {
 
   *blocks(): Generator<WordBlock> {
     yield this.#blockifyRoot();
-    let sequence = 0;
+    const counts = { wordParagraph: 0, wordTable: 0 };
     let isInList = false;
     for (const node of this.#ast.body) {
       if (node.type === "wordUnsupported") continue;
+      // The numbers of paragraphs that have joined the next ones stay free.
+      counts[node.type] = node.index;
+      const sequence = counts.wordParagraph + counts.wordTable;
       if (node.type === "wordTable") yield* this.#blockifyTable(node, sequence);
       else yield this.#blockifyParagraph(node, sequence, isInList);
       isInList = node.type === "wordParagraph" && node.list !== undefined && !node.headingLevel;
-      sequence += 1;
+      counts[node.type] += 1;
     }
+    let sequence = counts.wordParagraph + counts.wordTable;
     for (const note of this.#ast.notes) {
       yield this.#blockifyNote(note, sequence);
       sequence += 1;

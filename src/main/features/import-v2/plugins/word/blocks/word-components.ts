@@ -3,6 +3,7 @@ import type { ComponentEntity } from "../../../parsing/component-entity.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { DEFAULT_PROPERTY_FLAGS, type PropertyFlags } from "../../../shared/vocabulary/property-flags.ts";
+import { isLinked } from "../model/run-formatting.ts";
 import type { WordParagraphNode, WordRun } from "../model/word-document-ast.ts";
 import type { WordMediaResource, WordMediaResources } from "../package/extract-word-media-resources.ts";
 import { createContentAddressedComponentEntity } from "./content-addressed-entity.ts";
@@ -12,14 +13,14 @@ export function paragraphComponentEntities(
   { runs, path, index }: WordParagraphNode,
   media: WordMediaResources,
 ): ComponentEntity[] {
-  const links = runs.filter((run) => run.type === "text" && run.url);
+  const links = runs.filter(isLinked);
   const pictures = runs.flatMap((run) => {
     const resource = run.type === "media" ? media.byPartPath.get(run.media.partPath) : undefined;
     return resource && run.type === "media" ? { resource, id: run.media.relationshipId } : [];
   });
   return [
-    ...links.map(({ text, formatting }, number) =>
-      linkComponentEntity(text, formatting.url, path, number, index),
+    ...links.map(({ text, formatting: { url } }, number) =>
+      linkComponentEntity(text || url, url, path, number, index),
     ),
     ...pictures.map(({ resource, id }, number) => mediaComponentEntity(resource, id, number, index)),
   ];
@@ -88,6 +89,6 @@ export function propertyFlagsForRuns(runs: readonly WordRun[]): PropertyFlags {
     ...DEFAULT_PROPERTY_FLAGS,
     hasImage: files.some((type) => type.startsWith("image/")),
     hasAttachments: files.some((type) => !type.startsWith("image/")),
-    hasLink: runs.some((run) => run.type === "text" && run.url !== undefined),
+    hasLink: runs.some(isLinked),
   };
 }

@@ -1,11 +1,21 @@
 import { join } from "node:path";
 import { describe, expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
-import { item, paragraph, relationships, run, table, writeDocx } from "../testing/write-docx.ts";
+import {
+  dropCap,
+  item,
+  PIXEL,
+  paragraph,
+  picture,
+  relationships,
+  run,
+  table,
+  writeDocx,
+} from "../testing/write-docx.ts";
 import { parseWordDocument } from "./build-word-ast.ts";
 import type { WordBodyNode, WordParagraphNode } from "./word-document-ast.ts";
 
-async function read(body: string, parts: Readonly<Record<string, string>> = {}) {
+async function read(body: string, parts: Readonly<Record<string, string | Uint8Array>> = {}) {
   const path = await writeDocx(join(tempFolder(), "a.docx"), body, parts);
   const { ast } = await parseWordDocument(path);
   return ast;
@@ -131,17 +141,41 @@ describe("a document", () => {
     ]);
   });
 
-  it("knows where links lead, those in fields included", async () => {
+  it("knows where links lead, those in fields and on pictures included", async () => {
     const instruction = wrap("r", '<w:instrText>HYPERLINK "https://b.example" \\l "end"</w:instrText>');
+    const link = (target: string) => `<w:hyperlink ${target}>${run("a")}</w:hyperlink>`;
     const { body } = await read(
       paragraph(
-        `<w:hyperlink r:id="r1">${run("a")}</w:hyperlink><w:hyperlink w:anchor="x">${run("b")}</w:hyperlink>` +
-          `${field("begin")}${instruction}${field("separate")}${run("c")}${field("end")}${run("d")}`,
+        link('r:id="r1"') +
+          link('r:id="r1" w:anchor="inbox/12"') +
+          link('r:id="r2" w:anchor="inbox/12"') +
+          link('w:anchor="x"') +
+          `${field("begin")}${instruction}${field("separate")}${run("c")}${field("end")}${run("d")}` +
+          `${picture("p", "r2")}${picture("p", "r3")}${picture("p")}`,
       ),
-      { "word/_rels/document.xml.rels": relationships({ r1: ["hyperlink", "https://a.example"] }) },
+      {
+        "word/_rels/document.xml.rels": relationships({
+          r1: ["hyperlink", "https://a.example/"],
+          r2: ["hyperlink", "https://a.example/#top"],
+          r3: ["hyperlink", "#x"],
+          p: ["image", "media/a.gif"],
+        }),
+        "word/media/a.gif": PIXEL,
+      },
     );
-    const urls = asParagraph(body[0]).runs.map((each) => each.type === "text" && each.url);
-    expect(urls).toEqual(["https://a.example", "#x", "https://b.example#end", undefined]);
+    expect(asParagraph(body[0]).runs.map(({ formatting }) => formatting.url)).toEqual([
+      ...["https://a.example/", "https://a.example/#inbox/12", "https://a.example/#top", "#x"],
+      ...["https://b.example#end", "", "https://a.example/#top", "#x", ""],
+    ]);
+  });
+
+  it("keeps a drop cap with its word, and all behind it in its place", async () => {
+    const cell = `<w:tbl><w:tr><w:tc>${dropCap("C")}${paragraph("ell")}</w:tc></w:tr></w:tbl>`;
+    const { body } = await read(
+      `${dropCap("O")}${paragraph("nce", '<w:pStyle w:val="Text"/>')}${paragraph("upon")}${cell}${dropCap("Z")}`,
+    );
+    expect(textsIn(body)).toEqual(["body.1 Once", "body.2 upon", "body.3 Cell", "body.4 Z"]);
+    expect(body).toMatchObject([{ index: 1, styleId: "Text" }, { index: 2 }, { index: 0 }, { index: 3 }]);
   });
 
   it("tells who wrote it and when, wherever it is read", async () => {

@@ -1,5 +1,4 @@
 import { readWordPackage } from "../package/read-word-package.ts";
-import { parseRelationshipsXml } from "../package/relationships.ts";
 import type { WordPackage, WordRelationship } from "../package/word-package.ts";
 import { readXmlElements, scanXml } from "../xml/read-xml-elements.ts";
 import { textOf } from "../xml/xml-element.ts";
@@ -64,22 +63,18 @@ function readBody(xml: string, surroundings: ParagraphSurroundings): WordDocumen
       position += 1;
     },
   );
+  reader.end();
   if (!hasBody) throw new Error("Invalid DOCX document.xml: missing w:body");
   return reader.nodes;
 }
 
 /** Each part counts what it refers to by itself. */
-function readNotes(wordPackage: WordPackage, surroundings: ParagraphSurroundings): WordNoteNode[] {
+function readNotes({ relationships }: WordPackage, surroundings: ParagraphSurroundings): WordNoteNode[] {
   const surroundingsOf: Readonly<Record<WordNoteKind, ParagraphSurroundings>> = {
-    footnote: surroundingsIn("footnotes"),
-    endnote: surroundingsIn("endnotes"),
-    comment: surroundingsIn("comments"),
+    footnote: { ...surroundings, relationships: byId(relationships.footnotes) },
+    endnote: { ...surroundings, relationships: byId(relationships.endnotes) },
+    comment: { ...surroundings, relationships: byId(relationships.comments) },
   };
-  function surroundingsIn(name: string): ParagraphSurroundings {
-    const xml = wordPackage.parts.get(`word/_rels/${name}.xml.rels`)?.text ?? "";
-    const relationships = parseRelationshipsXml(xml, `word/${name}.xml`, wordPackage.contentTypes);
-    return { ...surroundings, relationships: byId(relationships) };
-  }
   const notes: WordNoteNode[] = [];
   for (const { kind, path, label, element } of surroundings.notes.notes) {
     const paragraphs = readParagraphs(element, path, surroundingsOf[kind]).map(withoutIndent);

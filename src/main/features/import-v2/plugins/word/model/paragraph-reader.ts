@@ -179,16 +179,20 @@ class ParagraphReader {
     else if (field) Object.assign(field, { hasResult: true, url: addressIn(field.instruction) });
   }
 
-  #readDrawing(element: XmlElement, formatting: WordTextRun["formatting"]): void {
+  #readDrawing(element: XmlElement, outer: WordTextRun["formatting"]): void {
     if (element.name === "txbxContent") {
       this.textBoxes.push(element);
-    } else if (element.name === "blip") {
+      return;
+    }
+    const url = this.#addressOf(linkOfDrawing(element));
+    const formatting = url ? { ...outer, url } : outer;
+    if (element.name === "blip") {
       const media = this.#mediaReferenceOf(element);
       if (media) this.runs.push({ type: "media", text: "", formatting, media });
-    } else {
-      for (const child of elementsOf(contentOfWrapper(element) ?? element))
-        this.#readDrawing(child, formatting);
+      return;
     }
+    for (const child of elementsOf(contentOfWrapper(element) ?? element))
+      this.#readDrawing(child, formatting);
   }
 
   #mediaReferenceOf({ attributes: { embed, link } }: XmlElement): WordMediaReference | undefined {
@@ -214,16 +218,26 @@ class ParagraphReader {
     this.diagnostics.push({ severity: "warning", code, message, ...(details && { details }) });
   }
 
-  #addressOf({ attributes: { id = "", anchor } }: XmlElement): string {
-    const target = this.#surroundings.relationships.get(id)?.normalizedTarget;
-    return target || (anchor ? `#${anchor}` : "");
+  #addressOf(link: XmlElement | undefined): string {
+    const { id = "", anchor } = link?.attributes ?? {};
+    return withAnchor(this.#surroundings.relationships.get(id)?.normalizedTarget, anchor);
   }
+}
+
+/** A drawing, or one of the pictures in it, tells its link beside its name. */
+function linkOfDrawing(element: XmlElement): XmlElement | undefined {
+  const names = childOf(element, "docPr") ?? childOf(childOf(element, "nvPicPr"), "cNvPr");
+  return childOf(names, "hlinkClick");
 }
 
 /** Where the instruction of a field leads, if it is that of a link. */
 function addressIn(instruction = ""): string {
   if (!/^\s*HYPERLINK\b/i.test(instruction)) return "";
-  const [, address = ""] = /^\s*HYPERLINK\s+(?:\\[a-km-z]\s+)*"([^"]*)"/i.exec(instruction) ?? [];
+  const [, address] = /^\s*HYPERLINK\s+(?:\\[a-km-z]\s+)*"([^"]*)"/i.exec(instruction) ?? [];
   const [, anchor] = /\\l\s+"([^"]*)"/i.exec(instruction) ?? [];
-  return anchor ? `${address}#${anchor}` : address;
+  return withAnchor(address, anchor);
 }
+
+/** Word keeps apart what stands behind the "#" of an address. */
+const withAnchor = (address = "", anchor = ""): string =>
+  anchor && !address.includes("#") ? `${address}#${anchor}` : address;

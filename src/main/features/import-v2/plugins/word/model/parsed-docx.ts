@@ -1,3 +1,4 @@
+import { isLinked } from "./run-formatting.ts";
 import type {
   WordDocumentAst,
   WordMetadata,
@@ -19,7 +20,10 @@ export interface ParsedParagraph {
   readonly listId?: number;
   readonly listLevel?: number;
   readonly style?: string;
+  readonly headingLevel?: number;
   readonly alignment?: string;
+  /** Where its texts and pictures lead. */
+  readonly links: readonly string[];
 }
 
 export interface ParsedTableCell {
@@ -70,7 +74,7 @@ export function assertWordDocumentHasImportableContent(
 }
 
 function parsedParagraphOf(node: WordParagraphNode): ParsedParagraph {
-  const { index, runs, text, list, styleName, styleId, alignment } = node;
+  const { index, runs, text, list, styleName, styleId, headingLevel, alignment } = node;
   const style = styleName || styleId;
   return {
     index,
@@ -79,7 +83,9 @@ function parsedParagraphOf(node: WordParagraphNode): ParsedParagraph {
     isListItem: list !== undefined,
     ...(list && { listId: list.listId, listLevel: list.level }),
     ...(style && { style }),
+    ...(headingLevel && { headingLevel }),
     ...(alignment && { alignment }),
+    links: runs.filter(isLinked).map(({ formatting }) => formatting.url),
   };
 }
 

@@ -1,5 +1,6 @@
 import { contentOfWrapper, unwrappedElements } from "../xml/unwrap.ts";
 import { childOf, elementsOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
+import { isDropCap, joinDropCap, withDropCaps } from "./drop-cap.ts";
 import { wholeNumber } from "./numbering.ts";
 import { type ParagraphSurroundings, parseParagraph } from "./paragraph-reader.ts";
 import type {
@@ -14,12 +15,19 @@ const NOTHING: readonly never[] = Object.freeze([]);
 /** They tell how what stands around them looks. */
 const PROPERTIES: readonly string[] = ["sectPr", "customXmlPr"];
 
+/** A paragraph that waits for the one whose word it begins. */
+interface DropCap {
+  readonly element: XmlElement;
+  readonly path: string;
+}
+
 /** Turns the elements of a body, one after the other, into nodes. */
 export class BodyReader {
   readonly nodes: WordBodyNode[] = [];
   readonly #surroundings: ParagraphSurroundings;
   #paragraphs = 0;
   #tables = 0;
+  #dropCap: DropCap | undefined;
 
   constructor(surroundings: ParagraphSurroundings) {
     this.#surroundings = surroundings;
@@ -33,6 +41,14 @@ export class BodyReader {
     else if (!PROPERTIES.includes(element.name)) this.#noteUnsupported(element, path);
   }
 
+  /** To be called behind the last element. */
+  end(): void {
+    if (!this.#dropCap) return;
+    const { element, path } = this.#dropCap;
+    this.#dropCap = undefined;
+    this.#addParagraph(element, path);
+  }
+
   #readAll(parent: XmlElement, path: string): void {
     let position = 0;
     for (const element of elementsOf(parent)) {
@@ -42,16 +58,29 @@ export class BodyReader {
   }
 
   #readParagraph(element: XmlElement, path: string): void {
+    const dropCap = this.#dropCap;
+    // Its number stays free, so that all behind it keep theirs.
+    if (dropCap) this.#paragraphs += 1;
+    const whole = dropCap ? joinDropCap(dropCap.element, element) : element;
+    this.#dropCap = isDropCap(element) ? { element: whole, path } : undefined;
+    if (!this.#dropCap) this.#addParagraph(whole, path);
+  }
+
+  #addParagraph(element: XmlElement, path: string): void {
     const { node, textBoxes } = parseParagraph(element, path, this.#paragraphs, this.#surroundings);
     // Where there is only a box, an empty line would stand above it.
     if (!node.isEmpty || textBoxes.length === 0) {
       this.nodes.push(node);
       this.#paragraphs += 1;
     }
-    for (const [position, box] of textBoxes.entries()) this.#readAll(box, `${path}.box${position}`);
+    for (const [position, box] of textBoxes.entries()) {
+      this.#readAll(box, `${path}.box${position}`);
+      this.end();
+    }
   }
 
   #readTable(element: XmlElement, path: string): void {
+    this.end();
     this.nodes.push(parseTable(element, path, this.#tables, this.#surroundings));
     this.#tables += 1;
   }
@@ -103,7 +132,7 @@ export function readParagraphs(
 ): WordParagraphNode[] {
   const paragraphs: WordParagraphNode[] = [];
   const readAll = (container: XmlElement): void => {
-    for (const element of unwrappedElements(container)) {
+    for (const element of withDropCaps(unwrappedElements(container))) {
       if (["tbl", "tr", "tc"].includes(element.name)) readAll(element);
       if (element.name !== "p") continue;
       const index = paragraphs.length;

@@ -1,6 +1,6 @@
 import { childOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
 import { wholeNumber } from "./numbering.ts";
-import type { WordRunFormatting } from "./word-document-ast.ts";
+import type { WordRun, WordRunFormatting } from "./word-document-ast.ts";
 
 const PLAIN: WordRunFormatting = Object.freeze({
   ...{ bold: false, italic: false, underline: false, strikethrough: false },
@@ -35,3 +35,6 @@ export function extractRunFormatting(run: XmlElement, url: string): WordRunForma
 function isOnOff(element: XmlElement | undefined): boolean {
   return element !== undefined && !OFF_VALUES.includes(element.attributes.val ?? "");
 }
+
+/** Whether a text or a picture leads somewhere. The sign of a note leads to that. */
+export const isLinked = ({ type, formatting }: WordRun): boolean => type !== "note" && formatting.url !== "";

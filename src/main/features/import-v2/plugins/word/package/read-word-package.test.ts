@@ -42,6 +42,40 @@ it("unpacks pictures as what they are, each once, and tells of those that are mi
   expect(resources.map(({ sourcePath }) => readFileSync(sourcePath))).toEqual([PIXEL, Buffer.from("other")]);
 });
 
+it("finds the document and its parts where they have other names", async () => {
+  const folder = tempFolder();
+  const path = await writeZip(join(folder, "a.docx"), {
+    "_rels/.rels": relationships({
+      r1: ["officeDocument", "/text/main.xml"],
+      r2: ["core-properties", "a.xml"],
+    }),
+    "a.xml": "core",
+    "text/main.xml": "document",
+    "text/_rels/main.xml.rels": relationships({
+      r1: ["styles", "styles2.xml"],
+      r2: ["numbering", "/lists.xml"],
+      r3: ["footnotes", "notes.xml"],
+      r4: ["image", "../pictures/a.gif"],
+    }),
+    "text/styles2.xml": "styles",
+    "lists.xml": "lists",
+    "text/notes.xml": "notes",
+    "text/_rels/notes.xml.rels": relationships({ r1: ["image", "b.gif"] }),
+    "pictures/a.gif": PIXEL,
+    "text/b.gif": PIXEL,
+    "word/styles.xml": "those of another document",
+  });
+  const read = await readWordPackage(path);
+  expect(read).toMatchObject({
+    ...{ documentXml: "document", coreXml: "core", stylesXml: "styles", numberingXml: "lists" },
+    ...{ footnotesXml: "notes", relationships: { footnotes: [{ normalizedTarget: "text/b.gif" }] } },
+  });
+  expect(read).not.toHaveProperty("endnotesXml");
+  const { byRelationshipId, resources } = await extractWordMediaResources(read, join(folder, "media"));
+  expect(resources).toHaveLength(2);
+  expect(byRelationshipId.get("r4")).toMatchObject({ mimeType: "image/gif" });
+});
+
 it("refuses what is no document, and says why", async () => {
   const path = join(tempFolder(), "a.docx");
   const reading = () => readWordPackage(path);

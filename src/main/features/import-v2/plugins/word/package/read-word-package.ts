@@ -4,44 +4,23 @@ import { posix } from "node:path";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import { resolveResourceIdentity } from "../../../shared/resource-identity.ts";
 import { ZipArchive, type ZipEntry } from "../../../shared/zip-archive.ts";
+import { CONTENT_TYPES, findPackageLayout, type PackageLayout } from "./package-layout.ts";
 import {
   addRelationshipDiagnostics,
   contentTypeOf,
-  MAIN_DOCUMENT,
   parseContentTypes,
   parseRelationshipsXml,
   ROOT_RELATIONSHIPS,
+  relationshipsPathOf,
 } from "./relationships.ts";
 import type {
   ContentTypes,
+  ReferringPart,
   WordDiagnostic,
   WordMediaPart,
   WordPackage,
   WordPackagePart,
 } from "./word-package.ts";
-
-const CONTENT_TYPES = "[Content_Types].xml";
-const DOCUMENT_RELATIONSHIPS = "word/_rels/document.xml.rels";
-const MEDIA_FOLDER = "word/media/";
-
-/** What kinds of parts are read as text. Those of headers and footers have numbers in their names. */
-const TEXT_PARTS: ReadonlyMap<string, string> = new Map([
-  [CONTENT_TYPES, "content-types"],
-  [ROOT_RELATIONSHIPS, "relationships"],
-  [DOCUMENT_RELATIONSHIPS, "relationships"],
-  [MAIN_DOCUMENT, "document"],
-  ["docProps/core.xml", "properties"],
-  ["docProps/app.xml", "properties"],
-  ["word/styles.xml", "styles"],
-  ["word/numbering.xml", "numbering"],
-  ["word/settings.xml", "settings"],
-  ["word/comments.xml", "comments"],
-  ["word/footnotes.xml", "footnotes"],
-  ["word/endnotes.xml", "endnotes"],
-  ["word/_rels/comments.xml.rels", "relationships"],
-  ["word/_rels/footnotes.xml.rels", "relationships"],
-  ["word/_rels/endnotes.xml.rels", "relationships"],
-]);
 
 /** A small file can unpack to more than the disk holds. */
 const MAX_UNPACKED_BYTES = 2 ** 30;
@@ -56,8 +35,12 @@ const OLDER_FORMAT = "it is protected by a password, or in the older .doc format
 export async function readWordPackage(filePath: string): Promise<WordPackage> {
   const archive = await openArchive(filePath);
   try {
-    refuseEndless(archive);
-    return await readParts(archive, filePath);
+    const layout = await findPackageLayout(
+      (path) => findEntry(archive, path) !== undefined,
+      (path) => readPart(archive, path),
+    );
+    refuseEndless(archive, layout);
+    return await readParts(archive, filePath, layout);
   } finally {
     archive.close();
   }
@@ -84,18 +67,34 @@ async function isOlderFormat(filePath: string): Promise<boolean> {
   }
 }
 
-function refuseEndless({ entries }: ZipArchive): void {
+/** Of two with one name the later one counts. */
+const findEntry = ({ entries }: ZipArchive, path: string): ZipEntry | undefined =>
+  entries.findLast((entry) => entry.path === path);
+
+async function readPart(archive: ZipArchive, path: string): Promise<string> {
+  const entry = findEntry(archive, path);
+  if (!entry) return "";
+  refuseLongText(entry.sizeBytes);
+  return readText(archive, entry);
+}
+
+function refuseLongText(bytes: number): void {
+  if (bytes > MAX_TEXT_BYTES) throw new Error("The text of the document unpacks to more than 128 MiB");
+}
+
+function refuseEndless({ entries }: ZipArchive, layout: PackageLayout): void {
   const sizeOf = (isCounted: (path: string) => boolean) =>
     entries.reduce((total, { path, sizeBytes }) => total + (isCounted(path) ? sizeBytes : 0), 0);
-  const textBytes = sizeOf((path) => textKindOf(path) !== undefined);
-  if (textBytes > MAX_TEXT_BYTES) throw new Error("The text of the document unpacks to more than 128 MiB");
-  const mediaBytes = sizeOf((path) => path.startsWith(MEDIA_FOLDER));
+  const textBytes = sizeOf((path) => layout.textKindOf(path) !== undefined);
+  refuseLongText(textBytes);
+  const mediaBytes = sizeOf((path) => layout.isMedia(path));
   if (textBytes + mediaBytes > MAX_UNPACKED_BYTES) throw new Error("The document unpacks to more than 1 GiB");
 }
 
-async function readParts(archive: ZipArchive, filePath: string): Promise<WordPackage> {
+async function readParts(archive: ZipArchive, filePath: string, layout: PackageLayout): Promise<WordPackage> {
+  const { paths } = layout;
   const diagnostics: WordDiagnostic[] = [];
-  const texts = await readTexts(archive);
+  const texts = await readTexts(archive, layout);
   const textOf = (path: string) => texts.get(path) || undefined;
   const requireText = (path: string, code: string) => {
     const text = textOf(path);
@@ -103,24 +102,32 @@ async function readParts(archive: ZipArchive, filePath: string): Promise<WordPac
     return text ?? "";
   };
   const contentTypes = parseContentTypes(requireText(CONTENT_TYPES, "content_types_missing"));
-  const { parts, media } = await describeParts(archive, texts, contentTypes);
-  const documentXml = textOf(MAIN_DOCUMENT);
-  if (!documentXml) throw new Error(`Invalid DOCX package: missing required ${MAIN_DOCUMENT} part`);
-  const documentRelsXml = requireText(DOCUMENT_RELATIONSHIPS, "document_relationships_missing");
+  const { parts, media } = await describeParts(archive, texts, contentTypes, layout);
+  const documentXml = textOf(paths.document);
+  if (!documentXml) throw new Error(`Invalid DOCX package: missing required ${paths.document} part`);
+  const documentRelsXml = requireText(relationshipsPathOf(paths.document), "document_relationships_missing");
+  const relationshipsOf = (part: ReferringPart) => {
+    const path = paths[part];
+    const xml = path && textOf(relationshipsPathOf(path));
+    return xml ? parseRelationshipsXml(xml, path, contentTypes) : [];
+  };
   const wordPackage: WordPackage = {
     filePath,
     entries: archive.entries.map(({ path }) => path).sort(),
     ...{ parts, contentTypes },
     relationships: {
       root: parseRelationshipsXml(textOf(ROOT_RELATIONSHIPS) ?? "", ROOT_RELATIONSHIPS, contentTypes),
-      document: parseRelationshipsXml(documentRelsXml, MAIN_DOCUMENT, contentTypes),
+      document: relationshipsOf("document"),
+      footnotes: relationshipsOf("footnotes"),
+      endnotes: relationshipsOf("endnotes"),
+      comments: relationshipsOf("comments"),
     },
     ...{ documentXml, documentRelsXml },
-    coreXml: textOf("docProps/core.xml") ?? "",
-    appXml: textOf("docProps/app.xml") ?? "",
-    ...optionalTexts(textOf),
-    headers: textsOfKind(texts, "header"),
-    footers: textsOfKind(texts, "footer"),
+    coreXml: textOf(paths.core) ?? "",
+    appXml: textOf(paths.app) ?? "",
+    ...optionalTexts(paths, textOf),
+    headers: textsOfKind(texts, "header", layout),
+    footers: textsOfKind(texts, "footer", layout),
     ...{ media, diagnostics },
   };
   addRelationshipDiagnostics(wordPackage);
@@ -129,23 +136,23 @@ async function readParts(archive: ZipArchive, filePath: string): Promise<WordPac
   return wordPackage;
 }
 
-function optionalTexts(textOf: (path: string) => string | undefined) {
+function optionalTexts(paths: PackageLayout["paths"], textOf: (path: string) => string | undefined) {
   const named = {
-    stylesXml: textOf("word/styles.xml"),
-    numberingXml: textOf("word/numbering.xml"),
-    settingsXml: textOf("word/settings.xml"),
-    commentsXml: textOf("word/comments.xml"),
-    footnotesXml: textOf("word/footnotes.xml"),
-    endnotesXml: textOf("word/endnotes.xml"),
+    stylesXml: textOf(paths.styles),
+    numberingXml: textOf(paths.numbering),
+    settingsXml: textOf(paths.settings),
+    commentsXml: textOf(paths.comments),
+    footnotesXml: textOf(paths.footnotes),
+    endnotesXml: textOf(paths.endnotes),
   };
   return Object.fromEntries(Object.entries(named).filter(([, text]) => text !== undefined));
 }
 
 /** In the order of the archive. */
-async function readTexts(archive: ZipArchive): Promise<Map<string, string>> {
+async function readTexts(archive: ZipArchive, layout: PackageLayout): Promise<Map<string, string>> {
   const texts = new Map<string, string>();
   for (const entry of archive.entries) {
-    if (entry.isFolder || textKindOf(entry.path) === undefined) continue;
+    if (entry.isFolder || layout.textKindOf(entry.path) === undefined) continue;
     texts.set(entry.path, await readText(archive, entry));
   }
   return texts;
@@ -160,26 +167,26 @@ async function readText(archive: ZipArchive, entry: ZipEntry): Promise<string> {
   return new TextDecoder(encoding).decode(bytes);
 }
 
-function textKindOf(path: string): string | undefined {
-  if (path.startsWith("word/header")) return "header";
-  return path.startsWith("word/footer") ? "footer" : TEXT_PARTS.get(path);
-}
-
-function textsOfKind(texts: ReadonlyMap<string, string>, kind: string): Map<string, string> {
-  return new Map([...texts].filter(([path]) => textKindOf(path) === kind));
+function textsOfKind(
+  texts: ReadonlyMap<string, string>,
+  kind: string,
+  layout: PackageLayout,
+): Map<string, string> {
+  return new Map([...texts].filter(([path]) => layout.textKindOf(path) === kind));
 }
 
 async function describeParts(
   archive: ZipArchive,
   texts: ReadonlyMap<string, string>,
   contentTypes: ContentTypes,
+  layout: PackageLayout,
 ): Promise<{ parts: Map<string, WordPackagePart>; media: WordMediaPart[] }> {
   const parts = new Map<string, WordPackagePart>();
   const media: WordMediaPart[] = [];
   for (const entry of archive.entries) {
     const { path, sizeBytes, isFolder } = entry;
     if (isFolder) continue;
-    if (path.startsWith(MEDIA_FOLDER)) {
+    if (layout.isMedia(path)) {
       const part = await readMediaPart(archive, entry, contentTypes);
       media.push(part);
       parts.set(path, part);
@@ -189,7 +196,7 @@ async function describeParts(
     const text = texts.get(path);
     parts.set(path, {
       path,
-      kind: textKindOf(path) ?? "other",
+      kind: layout.textKindOf(path) ?? "other",
       ...(contentType && { contentType }),
       sizeBytes,
       ...(text !== undefined && { text }),

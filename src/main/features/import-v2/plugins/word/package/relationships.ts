@@ -7,6 +7,7 @@ export const MAIN_DOCUMENT = "word/document.xml";
 
 /** An address such as "https:", which some programs don't mark as one that leads outside. */
 const SCHEME = /^[a-z][a-z\d+.-]+:/i;
+const NO_TYPES: ContentTypes = { defaults: new Map(), overrides: new Map() };
 
 export function parseContentTypes(xml: string): ContentTypes {
   const defaults = new Map<string, string>();
@@ -29,7 +30,7 @@ export function contentTypeOf(path: string, { defaults, overrides }: ContentType
 export function parseRelationshipsXml(
   xml: string,
   sourcePart: string,
-  contentTypes: ContentTypes,
+  contentTypes = NO_TYPES,
 ): WordRelationship[] {
   const relationships: WordRelationship[] = [];
   for (const { attributes } of readXmlElements(xml, ["Relationship"])) {
@@ -47,10 +48,26 @@ export function parseRelationshipsXml(
   return relationships;
 }
 
+/** The part in which it stands to what another one refers. */
+export function relationshipsPathOf(part: string): string {
+  const { dir, base } = posix.parse(part);
+  return posix.join(dir, "_rels", `${base}.rels`);
+}
+
+/** The path of the part that has this role, or nothing. */
+export function targetOf(relationships: readonly WordRelationship[], role: string): string {
+  const found = relationships.find(({ type, isExternal }) => !isExternal && type.endsWith(`/${role}`));
+  return found?.normalizedTarget ?? "";
+}
+
+/** What the document is called where it has another name than usual, or nothing. */
+export const findMainDocument = (rootRelationshipsXml: string): string =>
+  targetOf(parseRelationshipsXml(rootRelationshipsXml, ROOT_RELATIONSHIPS), "officeDocument");
+
 /** Tells of what the document refers to and the package doesn't hold. */
 export function addRelationshipDiagnostics({ relationships, parts, diagnostics }: WordPackage): void {
   for (const { id, isExternal, normalizedTarget } of relationships.document) {
-    if (isExternal || parts.has(normalizedTarget)) continue;
+    if (isExternal || isPlace(normalizedTarget) || parts.has(normalizedTarget)) continue;
     diagnostics.push({
       severity: "warning",
       code: "relationship_target_missing",
@@ -60,7 +77,11 @@ export function addRelationshipDiagnostics({ relationships, parts, diagnostics }
   }
 }
 
+/** A place in the document itself, to which a picture may lead. */
+const isPlace = (target: string): boolean => target.startsWith("#");
+
 function resolveTarget(target: string, sourcePart: string): string {
+  if (isPlace(target)) return target;
   const folder = sourcePart === ROOT_RELATIONSHIPS ? "" : posix.dirname(sourcePart);
   // Above the root of a package there is nothing.
   return posix.resolve("/", folder, target).slice(1);

@@ -45,16 +45,16 @@ export interface WordMediaPart extends WordPackagePart {
   readonly assetUri: string;
 }
 
+/** The parts of a document that refer to others, such as pictures. */
+export type ReferringPart = "document" | "footnotes" | "endnotes" | "comments";
+
 /** What a Word file consists of. */
 export interface WordPackage {
   readonly filePath: string;
   readonly entries: readonly string[];
   readonly parts: ReadonlyMap<string, WordPackagePart>;
   readonly contentTypes: ContentTypes;
-  readonly relationships: {
-    readonly root: readonly WordRelationship[];
-    readonly document: readonly WordRelationship[];
-  };
+  readonly relationships: Readonly<Record<"root" | ReferringPart, readonly WordRelationship[]>>;
   readonly documentXml: string;
   readonly documentRelsXml: string;
   readonly coreXml: string;

@@ -25,7 +25,7 @@ export async function writeZip(path: string, parts: Parts): Promise<string> {
 }
 
 export const documentXml = (body: string): string =>
-  `<w:document xmlns:w="w" xmlns:r="r" xmlns:a="a"><w:body>${body}</w:body></w:document>`;
+  `<w:document xmlns:w="w" xmlns:r="r" xmlns:a="a" xmlns:wp="wp"><w:body>${body}</w:body></w:document>`;
 
 export const run = (text: string, properties = ""): string =>
   `<w:r><w:rPr>${properties}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`;
@@ -41,8 +41,14 @@ export const table = (...rows: readonly (readonly string[])[]): string => {
   return `<w:tbl>${rows.map((row) => `<w:tr>${cells(row)}</w:tr>`).join("")}</w:tbl>`;
 };
 
-export const picture = (relationshipId: string): string =>
-  `<w:r><w:drawing><a:blip r:embed="${relationshipId}"/></w:drawing></w:r>`;
+/** With the id of its link, where it has one. */
+export const picture = (relationshipId: string, linkId = ""): string => {
+  const name = `<wp:docPr>${linkId && `<a:hlinkClick r:id="${linkId}"/>`}</wp:docPr>`;
+  return `<w:r><w:drawing><wp:inline>${name}<a:blip r:embed="${relationshipId}"/></wp:inline></w:drawing></w:r>`;
+};
+
+/** The large letter with which the next paragraph begins. */
+export const dropCap = (letter: string): string => paragraph(letter, '<w:framePr w:dropCap="drop"/>');
 
 /** The targets by their ids; each kind is an ending of the type, such as "image". */
 export const relationships = (

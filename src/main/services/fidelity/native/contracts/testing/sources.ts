@@ -295,14 +295,18 @@ export const SOURCES = {
   word: (folder) => {
     const heading = paragraph("Offer", '<w:pStyle w:val="Heading1"/>');
     const link = `<w:hyperlink r:id="r2">${run("our page")}</w:hyperlink>`;
-    const body = [heading, paragraph(run("Dear ") + picture("r1")), paragraph(link), item("Flour", 1)];
+    const clause = paragraph("Price", '<w:pStyle w:val="Clause"/>');
+    const logo = picture("r1", "r3");
+    const body = [heading, paragraph(run("Dear ") + logo), paragraph(link), clause, item("Flour", 1)];
     return writeDocx(join(folder, "offer.docx"), body.join("") + table(["Grain", "Price"], ["Rye", "2"]), {
       "word/_rels/document.xml.rels": relationships({
         r1: ["image", "media/a.gif"],
         r2: ["hyperlink", "https://a.org"],
+        r3: ["hyperlink", "https://a.org/logo"],
       }),
       "word/media/a.gif": PIXEL,
-      "word/styles.xml": `<w:styles xmlns:w="w"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style></w:styles>`,
+      "word/styles.xml": `<w:styles xmlns:w="w"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style>
+        <w:style w:styleId="Clause"><w:name w:val="Clause Title"/><w:pPr><w:numPr><w:numId w:val="2"/></w:numPr><w:outlineLvl w:val="1"/></w:pPr></w:style></w:styles>`,
     });
   },
   "vcf-contacts": (folder) =>
