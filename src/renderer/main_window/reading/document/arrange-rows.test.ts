@@ -202,3 +202,20 @@ it("shows a file without its name in words", () => {
   ]);
   expect(row).toMatchObject({ hasText: false, attachments: [{ filename: "a.mp3" }] });
 });
+
+it("names the months of a calendar once, also where files lie below its events", () => {
+  const event = (start: string) => ({
+    entity: { type: "Event", properties: { start_datetime: start } },
+    original: { start },
+  });
+  const rows = storedRows([
+    [0, "Choir"],
+    [1, "Rehearsal", event("2024-03-12T18:00:00Z")],
+    [2, "Map.pdf"],
+    [1, "Concert", event("2024-03-19T18:00:00Z")],
+    [1, "Party", event("2024-04-12T18:00:00Z")],
+  ]);
+  const { places } = arrangeRows(rows, { chosen: new Map(), sizes: new Map() });
+  const begun = places.filter((place) => place?.newMonth).map((place) => place!.row.source);
+  expect(begun).toEqual(["Rehearsal", "Party"]);
+});
