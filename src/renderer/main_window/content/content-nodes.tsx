@@ -164,11 +164,18 @@ const showCode: Shown = (element, key) => (
 );
 
 const showCallout: Shown = ({ attributes, children }, key) => {
-  const { title, calloutType, fold } = attributes;
+  const { title, calloutType, fold, isTitled } = attributes;
   const name = String(title || calloutType || "Note");
+  const [first, ...others] = children;
+  // A title with links or formatting stands in the text.
+  const hasTitle = isTitled === true && typeof first === "object";
   return (
-    <Aside key={key} title={name[0]?.toUpperCase() + name.slice(1)} fold={fold as "open" | "closed" | "none"}>
-      {show(children)}
+    <Aside
+      key={key}
+      title={hasTitle ? show(first.children) : name[0]?.toUpperCase() + name.slice(1)}
+      fold={fold as "open" | "closed" | "none"}
+    >
+      {show(hasTitle ? others : children)}
     </Aside>
   );
 };

@@ -34,8 +34,9 @@ const POSITIONS: Facts = {
  */
 const FILES: Facts = {
   "": ["documentVersion", "sourceFile"],
-  // The note that a link leads to.
+  // The note that a link or the sign of a footnote leads to.
   "component_entities.*.entity_properties": ["target_uid"],
+  "footnotes.*": ["target_uid"],
   "entity.properties": [
     ...["file_name", "folder", "location.uri", "notebook", "rootPath"],
     ...["source_file_name", "source_file_names", "source_mode", "source_name", "calendar_product_id"],
@@ -113,7 +114,7 @@ const SUMS: Facts = {
 
 export const UNNOTICED_FACTS = [POSITIONS, FILES, TIMES, MARKS, SUMS].flatMap(listPlaces);
 
-const { AppleNotes, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
+const { AppleNotes, Markdown, Roam, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
 /** When a mail was sent, and names that are made of times where it has none of its own. */
 const SENDING_OF_MAIL: Facts = {
@@ -162,6 +163,9 @@ const FILE_AS_A_WHOLE: Facts = {
   processed_data: ["fileSize", "resourceUri", "sha256"],
 };
 
+/** A digest of what its texts hold, which tell of their changes themselves. */
+const PARTS_OF_NOTE: Facts = { "": ["component_entities"] };
+
 const CHOSEN_FOLDER = "chosen folder";
 const READ_FILE = "file with texts";
 
@@ -176,6 +180,7 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   [AppleNotes.content, ["rawContent"]],
   ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),
   [WordDoc.block, listPlaces(PARTS_OF_WORD_FILE)],
+  [Markdown.file, listPlaces(PARTS_OF_NOTE)],
   ...[
     ...[Telegram.contacts_folder, Telegram.private_chats_folder, Telegram.groups_folder],
     ...[Telegram.channels_folder, Twitter.feed, Twitter.timeline, Twitter.dm_collection],

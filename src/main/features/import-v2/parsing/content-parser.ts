@@ -1,11 +1,13 @@
 import { DOMParser } from "@xmldom/xmldom";
 import { fromHtml } from "hast-util-from-html";
 import type { PlainRecord } from "../../../libs/parse-record.ts";
+import { withDefinitions } from "../shared/markdown/used-definitions.ts";
 import { buildPlainTextDomainAst } from "./build-plain-text-domain-ast.ts";
 import { type DatasourceParseConfig, getDatasourceParseConfig } from "./datasource-parse-config.ts";
 import { parseEnml } from "./domain-trees/parse-enml.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
 import { parseMarkdown } from "./markdown/parse-markdown.ts";
+import { footnotePass } from "./markdown/resolve-references.ts";
 import type { ParsedTree, TreeType } from "./parsed-tree.ts";
 import type { SyntaxNode } from "./syntax-node.ts";
 import { visitChildren, visitClaudeAst, visitTree, visitXml } from "./visit-tree.ts";
@@ -55,10 +57,12 @@ export const ContentParser = {
   parseByDatasource(content: string, datasource: string, metadata?: PlainRecord): ContentParseResult {
     const config = getDatasourceParseConfig(datasource);
     const text = config.preprocess?.(content) ?? content;
-    const markdownPasses = config.markup?.test(text) === false ? [] : config.markdownPasses;
+    const passes = config.markup?.test(text) === false ? [] : config.markdownPasses;
+    const markdownPasses = metadata?.footnotes ? [...passes, footnotePass(metadata)] : passes;
+    const source = withDefinitions(text, metadata);
     const parsing = parseOrFallBack(text, metadata, `${datasource} content as ${config.astType}`, () => {
-      const tree = config.buildTree?.(text, metadata, markdownPasses);
-      return tree ?? parseTree(text, { ...config, markdownPasses }, metadata);
+      const tree = config.buildTree?.(source, metadata, markdownPasses);
+      return tree ?? parseTree(source, { ...config, markdownPasses }, metadata);
     });
     const analysis = analysisOf(config);
     return {

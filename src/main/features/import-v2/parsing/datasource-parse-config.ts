@@ -14,6 +14,7 @@ import { chatgptOtherMarkupPass } from "./markdown/chatgpt-other-markup-pass.ts"
 import { claudeArtifactPass } from "./markdown/claude-artifact-pass.ts";
 import { claudeThinkingPass } from "./markdown/claude-thinking-pass.ts";
 import { claudeToolUsePass } from "./markdown/claude-tool-use-pass.ts";
+import { htmlPicturesPass } from "./markdown/html-pictures-pass.ts";
 import type { MarkdownPass } from "./markdown/markdown-pass.ts";
 import { parseClaudeMessage } from "./markdown/parse-claude-message.ts";
 import { protectChatgptText } from "./markdown/protect-chatgpt-text.ts";
@@ -47,6 +48,8 @@ const MARKDOWN: DatasourceParseConfig = {
   flavor: "gfm",
   markdownPasses: [],
 };
+
+const NOTES: DatasourceParseConfig = { ...MARKDOWN, markdownPasses: [htmlPicturesPass], markup: /<img\s/i };
 
 const CONFIGS: Readonly<Record<TextFormat, DatasourceParseConfig>> = {
   markdown: MARKDOWN,
@@ -87,6 +90,9 @@ const OWN_CONFIGS: ReadonlyMap<string, DatasourceParseConfig> = new Map([
   ["x-twitter", { ...CONFIGS.plain, buildTree: buildTweetDomainAst }],
   ["telegram", { ...CONFIGS.plain, buildTree: buildTelegramDomainAst }],
   ["imessage", { ...CONFIGS.plain, buildTree: buildIMessageDomainAst }],
+  ["markdown", NOTES],
+  ["obsidian", NOTES],
+  ["notion", NOTES],
   ["apple-notes", { ...CONFIGS.plain, buildTree: buildAppleNotesDomainAst }],
   [
     "roam-research",

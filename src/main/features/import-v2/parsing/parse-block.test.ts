@@ -77,9 +77,47 @@ describe("the parsing of a block", () => {
     });
   });
 
-  it("keeps the signs of footnotes", () => {
-    const { text } = kestruneBlockParser("See[^a].\n\n[^a]: *There*", "markdown");
-    expect(text).toBe("\uFFFCSee[^a].\uFFFC[^a]: There");
+  it("shows a callout as it was written, with a title that is more than words", () => {
+    const rawContent = "> [!tip] See [this](a.md)\n> - one\n> - ![](b.png)";
+    const metadata = { blockType: "callout", rawContent };
+    const { text, blocks, marks } = kestruneBlockParser("this\n\none", "markdown", metadata);
+    expect(text).toBe("\uFFFC\uFFFCSee this\uFFFC\uFFFC\uFFFCone\uFFFC\uFFFC\uFFFC");
+    expect(blocks[0]).toMatchObject({ type: "callout", attributes: { isTitled: true, title: "" } });
+    expect(blocks.at(-1)).toMatchObject({ type: "media", attributes: { src: "b.png" } });
+    expect(marks).toMatchObject([{ type: "link", attributes: { url: "a.md" } }]);
+  });
+
+  it("leads from the sign of a footnote to its block, and numbers that", () => {
+    const metadata = { datastoreId: 7, footnotes: [{ name: "a", target_uid: "n 1" }] };
+    const { text, marks } = kestruneBlockParser("See[^a].", "chatgpt", metadata);
+    expect(text).toBe("\uFFFCSeea.");
+    expect(marks).toMatchObject([
+      { type: "superscript" },
+      { type: "link", attributes: { url: "kestrune://internal/7/block/n%201" } },
+    ]);
+    expect(kestruneBlockParser("[^a]: *There*", "chatgpt")).toMatchObject({
+      text: "\uFFFC\uFFFCThere",
+      blocks: [{ type: "list_item", attributes: { label: "a" } }, { type: "paragraph" }],
+    });
+  });
+
+  it("knows links and pictures by the names that are explained elsewhere", () => {
+    const metadata = { definitions: ['[r]: <a.png> "T"'] };
+    const { blocks, marks } = kestruneBlockParser("[x][r] ![y][r] [z][q]", "claude", metadata);
+    expect(marks).toMatchObject([{ type: "link", attributes: { url: "a.png", title: "T" } }]);
+    expect(blocks[1]).toMatchObject({ type: "media", attributes: { src: "a.png", alt: "y" } });
+  });
+
+  it("shows the pictures in the HTML of notes, and leaves that of conversations alone", () => {
+    const html = '<p align="center">\n  <a href="https://x.org"><img src="a.png" alt="Logo"></a>\n</p>';
+    const media = { type: "media", attributes: { src: "a.png", alt: "Logo" } };
+    expect(kestruneBlockParser(html, "markdown")).toMatchObject({
+      blocks: [{ type: "paragraph" }, media],
+      marks: [{ type: "link", attributes: { url: "https://x.org" } }],
+    });
+    expect(kestruneBlockParser("a <img src='a.png'> b", "markdown").text).toBe("\uFFFCa \uFFFC b");
+    for (const chat of ["chatgpt", "claude", "codex-local"])
+      expect(kestruneBlockParser("Why <img src='a.png'>?", chat).text).toBe("\uFFFCWhy <img src='a.png'>?");
   });
 
   it("marks formulas", () => {

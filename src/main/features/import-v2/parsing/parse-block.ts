@@ -11,6 +11,7 @@ import { ContentParser } from "./content-parser.ts";
 import { prepareBlockText } from "./prepare-block-text.ts";
 import { resolveMediaAnnotations } from "./resolve-media-annotations.ts";
 import { ClaudeSource, MarkdownSource, sourceClassOf } from "./source-documents.ts";
+import type { SyntaxNode } from "./syntax-node.ts";
 import { validateAstEntities } from "./validate-ast-entities.ts";
 
 /** The annotated text of a block, as its data source wants it read. */
@@ -25,15 +26,23 @@ export function kestruneBlockParser(
   const text = datasource === "imessage" ? content : prepareBlockText(content);
   const ast =
     (isToolText(metadata) ? buildToolTextTree(text) : undefined) ??
-    (isTypedText(metadata)
-      ? buildTypedTextTree(text)
-      : ContentParser.parseByDatasource(text, datasource, metadata).parsing.ast);
+    (isTypedText(metadata) ? buildTypedTextTree(text) : undefined) ??
+    parseCallout(datasource, metadata) ??
+    ContentParser.parseByDatasource(text, datasource, metadata).parsing.ast;
   if (process.env.NODE_ENV !== "production") validateAstEntities(ast, metadata);
   const tree = augmentTreeWithMetadataMedia(ast, metadata);
   const walked = new ASTWalker({ content: text, metadata }).walk(tree);
   const annotations = resolveMediaAnnotations(walked.annotations, metadata);
   const SourceDocument = sourceClassOf(datasource);
   return new SourceDocument({ content: walked.content, annotations }).serialize();
+}
+
+/** The content of a callout's block has lost its markup. */
+function parseCallout(datasource: string, metadata: PlainRecord | undefined): SyntaxNode | undefined {
+  const { blockType, rawContent } = metadata ?? {};
+  if (blockType !== "callout" || typeof rawContent !== "string") return undefined;
+  const { ast } = ContentParser.parseByDatasource(prepareBlockText(rawContent), datasource, metadata).parsing;
+  return ast.children?.[0]?.type === "obsidianCallout" ? ast : undefined;
 }
 
 /** What a message of Claude consists of, where its block holds all of it. */

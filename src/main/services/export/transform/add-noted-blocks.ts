@@ -42,7 +42,9 @@ export function addNotedBlocks(
   if (blockType === "blockquote" || (Array.isArray(shape) && shape[2] === "highlight")) {
     return putInto("blockquote", {}, annotated);
   }
-  if (blockType === "callout") return putInto("callout", { title, calloutType, rawType, fold }, annotated);
+  // Texts that an earlier version has annotated lack it.
+  if (blockType === "callout" && blocks[0]?.type !== "callout")
+    return putInto("callout", { title, calloutType, rawType, fold }, annotated);
   if (markerType === "checkbox") {
     const task = { markerType, isChecked: isChecked === true };
     return { ...annotated, blocks: changeFirst(blocks, "list_item", { attributes: task }) };

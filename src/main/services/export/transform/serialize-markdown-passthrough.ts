@@ -99,7 +99,7 @@ function writeBlock(content: string, info: MarkdownBlockInfo): string {
     case "code":
       return IS_CODE.test(text) ? text : fenceCode(text, info.language);
     case "callout":
-      return info.rawContent || writeCallout(text, info);
+      return info.rawContent.replace(/(?<!\n)\n+$/, "") || writeCallout(text, info);
     case "thematicBreak":
       return info.layout.rule ?? (text || "---");
     default:

@@ -1,20 +1,41 @@
 /** What a link inside of a source leads to. */
 export interface InternalAddress {
-  readonly kind: "page" | "block";
-  /** The name of the page, or the id that the source gives the block. */
+  readonly kind: "page" | "block" | "around";
+  /** The name of the page, the id that the source gives the block, or the number of a text in the note that is meant. */
   readonly id: string;
+  /** Of a note: the heading to which the link leads, as the link calls it. */
+  readonly heading?: string;
 }
 
-/** `kestrune://internal/<datastore>/root/<page>` or `…/block/<id>`; links never leave their datastore. */
+const KINDS = { root: "page", block: "block", around: "around" } as const;
+
+/**
+ * `kestrune://internal/<datastore>/root/<page>`, `…/block/<id>` or `…/around/<number>`, with `#<heading>` behind it where
+ * one is meant; links never leave their datastore.
+ */
 export function readInternalAddress(url: string): InternalAddress | undefined {
-  const [, kind, id] = /^kestrune:\/\/internal\/[^/]*\/(root|block)\/(.+)$/s.exec(url) ?? [];
-  return id ? { kind: kind === "root" ? "page" : "block", id: decode(id) } : undefined;
+  const [, kind, id, heading] =
+    /^kestrune:\/\/internal\/[^/]*\/(root|block|around)\/([^#]+)(?:#(.+))?$/s.exec(url) ?? [];
+  if (!id) return undefined;
+  const target = { kind: KINDS[kind as keyof typeof KINDS], id: decode(id) };
+  return heading ? { ...target, heading: decode(heading) } : target;
+}
+
+/** Leads to a heading of the note that holds a text. */
+export const addressAround = (blockId: number, heading: string): string =>
+  `kestrune://internal/0/around/${blockId}#${encodeURIComponent(decode(heading))}`;
+
+/** Leads to a note by the id that its source gives it, and to the heading that a link names behind "#". */
+export function addressOfNote(uid: string, link: string): string {
+  const [, heading] = /#(.+)$/s.exec(link) ?? [];
+  const address = `kestrune://internal/0/block/${encodeURIComponent(uid)}`;
+  return heading ? `${address}#${encodeURIComponent(decode(heading))}` : address;
 }
 
 /** The text of a link to a page when the user wants to see the page's name rather than its alias. */
 export function withoutAlias(text: string, { kind, id }: InternalAddress): string {
   const isName = text.toLowerCase().replace(/\s+/g, "-") === id;
-  return kind === "block" || isName ? text : id;
+  return kind !== "page" || isName ? text : id;
 }
 
 function decode(id: string): string {

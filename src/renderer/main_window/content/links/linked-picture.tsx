@@ -15,7 +15,7 @@ const holdsFile = (node: ContentNode): boolean =>
 
 /** A click on the picture is for the picture. Where its link leads stands below. */
 export function LinkedPicture({ url, children }: { readonly url: string; readonly children: ReactNode }) {
-  const page = readInternalAddress(url)?.id;
+  const { id, heading: page = id } = readInternalAddress(url) ?? {};
   if (!page && !canOpenAddress(url)) return children;
   return (
     <div className="content-linked-picture">

@@ -173,6 +173,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     hasText:
       event !== null ||
       (!NO_TEXT.some((pattern) => pattern.test(block.content)) &&
+        !isDefinition(block, metadata) &&
         !isNameOf(attachments[0], block.content) &&
         (withoutMarkers(content.text) !== "" || hasObject(content))),
     attachments,
@@ -231,6 +232,10 @@ function readFileInPlace({ type, properties }: Fields, { previewRenderers, promo
   };
 }
 
+/** It tells where a link of another text leads, and nothing else. */
+const isDefinition = ({ content, annotations_text: text }: TreeRow, { blockType }: Fields): boolean =>
+  blockType === "paragraph" && !text && /^\[(?!\^)[^\]\n]+\]:\s/.test(content);
+
 /** Such as "Audio: Sync.mp3", which the file says as well. */
 const isNameOf = (file: Fields | undefined, text: string): boolean =>
   file !== undefined && text.replace(/^\w+: /, "") === textOf(file.filename);
@@ -274,7 +279,9 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   };
   const text = blockType === "frontmatter" && parsed ? showProperties(recordOf(parsed)) : written;
   const entities = listOf(component_entities).map(recordOf);
-  const content = dateTasks(placeFiles(linkNotes(text, entities), entities), entities);
+  // In Word documents, a link within the text leads to a bookmark.
+  const ownId = blockType && !recordOf(metadata.original).wordAst ? block._id : undefined;
+  const content = dateTasks(placeFiles(linkNotes(text, entities, ownId), entities), entities);
   // The text of a PDF has no markup: what its layout told stands beside it.
   const { kind, listMarker, ":block/heading": headingLevel } = recordOf(metadata.original);
   if (listMarker) return wrap(wrap(content, "list_item", { label: listMarker }), "ordered_list", {});
@@ -292,7 +299,8 @@ function readContent(block: TreeRow, metadata: Fields): AnnotatedContent {
   if (isWholeFile(recordOf(metadata.processed_data))) {
     return { ...content, blocks: content.blocks.map((block) => ({ ...recordOf(block), type: "fence" })) };
   }
-  if (blockType !== "callout") return content;
+  // Texts that an earlier version has annotated lack it.
+  if (blockType !== "callout" || recordOf(content.blocks[0]).type === "callout") return content;
   return wrap(content, "callout", { title: withoutWikiLinks(String(title ?? "")), calloutType, fold });
 }
 
@@ -349,7 +357,8 @@ function readAttachments({ blocks }: AnnotatedContent, { component_entities }: F
 
 /** They are drawn without any text between the markers. */
 const OBJECT_TYPES: ReadonlySet<unknown> = new Set([
-  ...["media", "image", "horizontal_rule", "thinking_block", "tool_use", "evernote_crypt"],
+  // The title of a callout stands in its attributes.
+  ...["callout", "media", "image", "horizontal_rule", "thinking_block", "tool_use", "evernote_crypt"],
 ]);
 
 const hasObject = ({ blocks }: AnnotatedContent): boolean =>

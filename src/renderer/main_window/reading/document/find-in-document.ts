@@ -49,14 +49,14 @@ export async function findInDocument(
 export async function findBlocks(
   database: string,
   root: DocumentRoot,
-  filter: UiFilter,
+  filter: UiFilter | readonly UiFilter[],
   { view, pages = 1 }: { readonly view?: string; readonly pages?: number } = {},
 ): Promise<FoundBlocks> {
-  const isInTree = { field: "rootId", operator: "eq", value: root.topId };
+  const filters = [{ field: "rootId", operator: "eq", value: root.topId }, filter].flat();
   const data: UiBlock[] = [];
   let hasMore = true;
   for (let page = 0; page < pages && hasMore; page += 1) {
-    const found = await query(database, view, [isInTree, filter], page);
+    const found = await query(database, view, filters, page);
     data.push(...found.data);
     hasMore = found.hasMore;
   }

@@ -11,6 +11,17 @@ const picture = {
   entity_properties: { asset_uri: "sea.png", resource_uri: "res://1.png" },
 };
 
+it("leads to the headings that links name, in other notes and in the same one", () => {
+  const link = (url: string) => ({ type: "link", range: "[0..1)", attributes: { url } });
+  const content = { text: "x", blocks: [], marks: [link("Kyoto.md#the%20city"), link("#below"), link("#")] };
+  const { marks } = linkNotes(content, [note("Kyoto.md#the%20city", "Kyoto.md")], 5);
+  expect(marks).toEqual(
+    ["kestrune://internal/0/block/Kyoto.md#the%20city", "kestrune://internal/0/around/5#below", "#"].map(
+      link,
+    ),
+  );
+});
+
 it("puts links and pictures in the place of their names, and leaves the formatting around them where it was", () => {
   const written = "Go to [[Kyoto|the city]], ![[sea.png|300]] or [[Nowhere#Inn]]; [[1, 2]] is bold.";
   const bold = written.indexOf("bold") + 1;

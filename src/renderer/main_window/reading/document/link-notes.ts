@@ -1,4 +1,5 @@
 import { type AnnotatedContent, BLOCK_MARKER } from "../../content/content-tree.ts";
+import { addressAround, addressOfNote } from "../../content/links/internal-address.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -25,8 +26,20 @@ export function nameLinkedNotes(text: string, metadata: Fields): string {
   return readTargets(entities).size > 0 ? withoutWikiLinks(text) : text;
 }
 
-/** Has links between notes lead on, and puts files in their places, by what the importer has found out about them. */
-export function linkNotes(content: AnnotatedContent, entities: readonly Fields[]): AnnotatedContent {
+/**
+ * Has links between notes lead on, and puts files in their places, by what the importer has found out about them. Links
+ * within a note need the number of the text that they stand in.
+ */
+export function linkNotes(
+  { text, blocks, marks }: AnnotatedContent,
+  entities: readonly Fields[],
+  ownId?: number,
+): AnnotatedContent {
+  const ownMarks = ownId === undefined ? marks : marks.map((mark) => leadWithin(mark as Fields, ownId));
+  return linkOthers({ text, blocks, marks: ownMarks }, entities);
+}
+
+function linkOthers(content: AnnotatedContent, entities: readonly Fields[]): AnnotatedContent {
   const targets = readTargets(entities);
   if (targets.size === 0) return content;
   const edits: Edit[] = [];
@@ -68,8 +81,7 @@ function readTargets(entities: readonly Fields[]): ReadonlyMap<unknown, Target> 
   for (const { entity_subtype, entity_properties, relationship } of entities) {
     const { asset_uri: link, target_uid: uid, ...file } = (entity_properties ?? {}) as Fields;
     if (entity_subtype === "markdown-note") {
-      const address = `kestrune://internal/0/block/${encodeURIComponent(String(uid))}`;
-      targets.set(link, uid === undefined ? {} : { address });
+      targets.set(link, uid === undefined ? {} : { address: addressOfNote(String(uid), String(link)) });
     } else if (relationship === "embedded" && link && file.resource_uri) {
       targets.set(link, { file });
     }
@@ -91,6 +103,13 @@ function insertFile(blocks: unknown[], index: number, attributes: Fields): void 
     attributes,
   };
   blocks.splice(index, 0, file);
+}
+
+/** To a heading of the same note. */
+function leadWithin(mark: Fields, ownId: number): Fields {
+  const { url, ...attributes } = (mark.attributes ?? {}) as Fields;
+  const [, heading] = (mark.type === "link" && /^#(.+)$/s.exec(String(url))) || [];
+  return heading ? { ...mark, attributes: { ...attributes, url: addressAround(ownId, heading) } } : mark;
 }
 
 /** Links in the form of markdown are marked already, with the path of the other note. */

@@ -6,6 +6,7 @@ import { frontmatter } from "micromark-extension-frontmatter";
 import { gfm } from "micromark-extension-gfm";
 import { formulaPass, protectFormulas } from "../../../../../../shared/markdown/formulas.ts";
 import { hasTooMuchMarkup } from "../../../../../../shared/markdown/has-too-much-markup.ts";
+import { toShownCallout } from "../../shared/markdown/callout-node.ts";
 import { GFM_SYNTAX_OPTIONS, gfmSyntax } from "../../shared/markdown/gfm-syntax.ts";
 import { recogniseCallouts } from "../../shared/markdown/transform-markdown-tree.ts";
 import { formatByTags } from "./format-by-tags.ts";
@@ -13,6 +14,7 @@ import { keepLostText } from "./keep-lost-text.ts";
 import { listNumberingPass } from "./list-numbering-pass.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import { plainParagraphs } from "./plain-paragraphs.ts";
+import { resolveReferences } from "./resolve-references.ts";
 import { protectWideEmphasis, unprotectWideEmphasis } from "./wide-emphasis.ts";
 
 /** What a block holds beyond that was printed by a program. */
@@ -33,7 +35,8 @@ export function parseMarkdown(text: string, flavor = "gfm", passes: readonly Mar
   if (hasFormulas) formulaPass(tree);
   for (const pass of passes) pass(tree);
   if (!plain) {
-    if (text.includes("[!")) recogniseCallouts(tree);
+    if (text.includes("[!")) recogniseCallouts(tree, toShownCallout);
+    if (text.includes("]:")) resolveReferences(tree);
     listNumberingPass(tree);
     keepLostText(tree);
     if (text.includes("<")) formatByTags(tree);

@@ -3,6 +3,7 @@ import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import { blockifyMarkdown } from "../markdown/blockify-markdown.ts";
 import type { MarkdownBlock } from "../markdown/markdown-walk.ts";
+import { writtenTextOf } from "../markdown/written-text-of.ts";
 import { EntityType } from "../vocabulary/entity-type.ts";
 import { mapBlockTypeToShape } from "../vocabulary/map-block-type-to-shape.ts";
 import { computeChildPropertyFlags, markdownPropertyFlags } from "../vocabulary/markdown-property-flags.ts";
@@ -37,6 +38,7 @@ export async function importMarkdownDocument(
   const mtime = sourceTimeOrEpoch(document.mtime ?? ctime);
   const { blocks } = await blockifyMarkdown(markdown, title, folder, {
     flavor: "gfm",
+    includeDefinitions: true,
     stableIdContext: {
       noteId: id,
       noteTitle: title,
@@ -73,13 +75,13 @@ function describeDocument(
 
 /** Its text is markdown even in a source whose other texts are not. */
 function describePart(block: MarkdownBlock): PluginBlockOutput {
-  const { content, metadata } = block;
+  const { metadata } = block;
   return {
     ...block,
     metadata: {
       ...metadata,
       shape: mapBlockTypeToShape(metadata.blockType),
-      propertyFlags: computeChildPropertyFlags(content, metadata.blockType),
+      propertyFlags: computeChildPropertyFlags(writtenTextOf(block), metadata.blockType),
       processed_data: { parserDatasource: "markdown" },
     },
   };

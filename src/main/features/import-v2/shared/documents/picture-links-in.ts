@@ -1,14 +1,11 @@
-import { visit } from "unist-util-visit";
 import { hasTooMuchMarkup } from "../../../../../../shared/markdown/has-too-much-markup.ts";
-import { MarkdownSource } from "../markdown/markdown-source.ts";
+import { linksIn } from "../markdown/links-in.ts";
+
+const MAY_SHOW_PICTURE = /!\[|<img\s/i;
 
 /** Where the pictures in a markdown text lie, as the text says. */
 export function pictureLinksIn(markdown: string): string[] {
-  const links: string[] = [];
   // To parse a text takes long, and most show no picture.
-  if (!markdown.includes("![") || hasTooMuchMarkup(markdown)) return links;
-  visit(new MarkdownSource(markdown).tree, "image", ({ url }) => {
-    if (url) links.push(url);
-  });
-  return links;
+  if (!MAY_SHOW_PICTURE.test(markdown) || hasTooMuchMarkup(markdown)) return [];
+  return linksIn(markdown).flatMap(({ url, isPicture }) => (isPicture ? url : []));
 }

@@ -4,6 +4,8 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { resourceUriOf } from "../../packages/resource-file-name.ts";
 import type { ComponentEntity } from "../../parsing/component-entity.ts";
+import { withDefinitions } from "../markdown/used-definitions.ts";
+import { writtenTextOf } from "../markdown/written-text-of.ts";
 import { resolveResourceIdentity } from "../resource-identity.ts";
 import { streamingFileHash } from "../streaming-file-hash.ts";
 import { createResourceReference } from "../vocabulary/create-resource-reference.ts";
@@ -51,7 +53,8 @@ export class StoredPictures {
     const shown: PluginBlockOutput[] = [];
     for (const block of blocks) {
       const entities: ComponentEntity[] = [];
-      for (const link of new Set(pictureLinksIn(block.content).filter(isLinkToFile))) {
+      const text = withDefinitions(writtenTextOf(block), block.metadata);
+      for (const link of new Set(pictureLinksIn(text).filter(isLinkToFile))) {
         context.cancellationToken.throwIfCancelled();
         const picture = await this.#find(link, block.source_uid, place, context);
         if (picture) entities.push(toEntity(picture, link, entities.length));

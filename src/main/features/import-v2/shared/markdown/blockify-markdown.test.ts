@@ -149,9 +149,47 @@ describe("quotes", () => {
   });
 });
 
+it("knows the whole title of a callout, however it is formatted", async () => {
+  const [callout] = await blockify("> [!note] Mind *the* `gap`", "> [here](x)");
+  expect(callout).toMatchObject({ content: "the gap\nhere", metadata: { title: "Mind the gap" } });
+});
+
+it("keeps the order of an item that begins with a quote", async () => {
+  expect(outline(await blockify("- > one", "", "  two"))).toEqual([
+    "listItem: - ",
+    "  blockquote: one",
+    "    paragraph: one",
+    "  paragraph: two",
+  ]);
+});
+
 it("marks the first text after a blank line", async () => {
   const blocks = await blockify("# A", "one", "", "", "two", "", "> three", "***");
   expect(blocks.map(({ metadata }) => metadata.gapBefore)).toEqual([false, false, true, true, true, false]);
+  const quoted = await blockify("> > [!note]", "> > one", ">", "> - two", ">", "> > three");
+  expect(quoted.slice(1).map(({ metadata }) => metadata.gapBefore)).toEqual([false, true, true, true]);
+});
+
+it("keeps beside each text what stands elsewhere and is needed to read it", async () => {
+  const text = [
+    "[a][X] and[^n]",
+    "",
+    "- ![b][x]",
+    "",
+    "no [c]",
+    "",
+    '[x]: <a b.png> "T"',
+    "",
+    "[^n]: See [a][x]",
+  ];
+  const options = { ...OPTIONS, includeDefinitions: true };
+  const { blocks } = await blockifyMarkdown(text.join("\n"), "Tea", "tea.md", options);
+  const definitions = ['[x]: <a b.png> "T"'];
+  const footnotes = [{ name: "n", target_uid: blocks.at(-1)!.source_uid }];
+  const kept = blocks.map(({ metadata }) => [metadata.definitions, metadata.footnotes]);
+  expect(kept).toEqual(
+    [[definitions, footnotes], [definitions], [], [], [definitions]].map(([a, b]) => [a, b]),
+  );
 });
 
 it("knows the cells of a table, the language of code and what refers to files", async () => {

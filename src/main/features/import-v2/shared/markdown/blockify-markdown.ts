@@ -8,6 +8,7 @@ import { createFileRootBlock } from "./leaf-blocks.ts";
 import { MarkdownSource } from "./markdown-source.ts";
 import { type BlockifyMarkdownOptions, type MarkdownBlock, startWalk } from "./markdown-walk.ts";
 import { flattenListItems, mergeHtmlRuns, recogniseCallouts } from "./transform-markdown-tree.ts";
+import { UsedDefinitions } from "./used-definitions.ts";
 
 /** The tree of a text can take five hundred times its length. What is longer than some books was printed by a program. */
 const MAX_CHARACTERS = 2_000_000;
@@ -28,7 +29,7 @@ function blockifyText(markdown: string, options: BlockifyMarkdownOptions): Markd
   try {
     if (markdown.length > MAX_CHARACTERS || hasTooMuchMarkup(markdown))
       throw new RangeError("The text has too much markup");
-    return blockifySource(new MarkdownSource(markdown), options);
+    return blockifySource(markdown, options);
   } catch (error) {
     // Whatever the parser stumbles over, what somebody wrote is worth more than its markup.
     console.warn("A markdown text is only cut into its paragraphs:", messageOf(error));
@@ -36,11 +37,15 @@ function blockifyText(markdown: string, options: BlockifyMarkdownOptions): Markd
   }
 }
 
-function blockifySource(source: MarkdownSource, options: BlockifyMarkdownOptions): MarkdownBlock[] {
+function blockifySource(markdown: string, options: BlockifyMarkdownOptions): MarkdownBlock[] {
+  const source = new MarkdownSource(markdown);
   const { tree } = source;
   recogniseCallouts(tree);
   mergeHtmlRuns(tree);
   flattenListItems(tree);
-  const state = startWalk(source, options.stableIdContext.noteId);
-  return blockifyRootChildren(tree.children, state, options, blockifyNode);
+  const definitions = new UsedDefinitions(markdown, tree);
+  const state = startWalk(source, options.stableIdContext.noteId, definitions);
+  const blocks = blockifyRootChildren(tree.children, state, options, blockifyNode);
+  definitions.keep();
+  return blocks;
 }

@@ -1,4 +1,4 @@
-import type { Blockquote, RootContent } from "mdast";
+import type { Blockquote, Definition, FootnoteDefinition, RootContent } from "mdast";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
 import {
   createCalloutBlock,
@@ -50,13 +50,22 @@ export function blockifyNode(
     case "blockquote":
       return createBlockquoteBlocks(node, state, options, blockifyNode);
     case "definition":
-    case "footnoteDefinition": {
-      const content = state.source.rawOf(node, state.nesting);
-      return options.includeDefinitions ? [createBlock("paragraph", { content }, state, options)] : [];
-    }
+    case "footnoteDefinition":
+      return options.includeDefinitions ? [createDefinitionBlock(node, state, options)] : [];
     default:
       return [];
   }
+}
+
+function createDefinitionBlock(
+  node: Definition | FootnoteDefinition,
+  state: WalkState,
+  options: BlockifyMarkdownOptions,
+): MarkdownBlock {
+  const content = state.source.rawOf(node, state.nesting);
+  const block = createBlock("paragraph", { content, node }, state, options);
+  if (node.type === "footnoteDefinition") state.definitions?.noteFootnote(node.identifier, block);
+  return block;
 }
 
 export function createBlockquoteBlocks(
@@ -69,7 +78,7 @@ export function createBlockquoteBlocks(
   const content = state.source.rawInside(quote, state.nesting);
   const block = createBlock(
     "blockquote",
-    { content, raw: rawContent, metadata: { rawContent } },
+    { content, raw: rawContent, metadata: { rawContent }, node: quote },
     state,
     options,
   );

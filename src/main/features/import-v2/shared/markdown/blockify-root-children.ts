@@ -3,7 +3,8 @@ import type { BlockifyMarkdownOptions, BlockifyNode, MarkdownBlock, WalkState } 
 import { noteLayout } from "./note-layout.ts";
 import { isGapBetween } from "./transform-markdown-tree.ts";
 
-const TYPES_WITHOUT_OWN_TEXT = new Set(["list", "blockquote", "callout", "file"]);
+/** Below a callout nothing has a block of its own: what follows it is its neighbour. */
+const TYPES_WITHOUT_OWN_TEXT = new Set(["list", "blockquote", "file"]);
 
 /** The blocks of neighbours, each marked when a blank line lies before it. */
 export function blockifyRootChildren(

@@ -1,4 +1,5 @@
-import type { Blockquote, Paragraph, Parent, RootContent } from "mdast";
+import type { Blockquote, Paragraph, Parent, PhrasingContent, RootContent, Text } from "mdast";
+import { plainText } from "./plain-text.ts";
 
 /** A quote that the reader shows as a box with a title. */
 export interface CalloutNode extends Parent {
@@ -13,6 +14,8 @@ export interface CalloutHeader {
   rawType: string;
   title: string;
   fold: "open" | "closed" | "none";
+  /** The title has links or formatting: it is the first paragraph of the callout. */
+  isTitled?: boolean;
 }
 
 declare module "mdast" {
@@ -43,6 +46,8 @@ const CALLOUT_TYPES: ReadonlyMap<string, string> = new Map(
   ),
 );
 
+const HEADER_SIGNS = /^\[![^\]\s]+\][+-]?\s*/;
+
 /** Reads the first line of a callout: "[!type]", a mark that says whether it is folded, and a title. */
 export function parseCalloutHeader(line: string): CalloutHeader | null {
   const [, rawType, mark, rest = ""] = /^\[!([^\]\s]+)\]([+-]?)(.*)$/.exec(line) ?? [];
@@ -58,14 +63,69 @@ export function parseCalloutHeader(line: string): CalloutHeader | null {
 
 /** The quote as a callout; nothing when it is a mere quote. */
 export function toCalloutNode(quote: Blockquote): CalloutNode | null {
+  const header = readHeader(quote);
   const [paragraph, ...others] = quote.children;
-  const text = paragraph?.type === "paragraph" ? paragraph.children[0] : undefined;
-  if (paragraph?.type !== "paragraph" || text?.type !== "text") return null;
-  const [line = "", ...furtherLines] = text.value.split("\n");
-  const data = parseCalloutHeader(line);
-  if (!data) return null;
-  const inlines: Paragraph["children"] = paragraph.children.slice(1);
+  if (!header || paragraph?.type !== "paragraph") return null;
+  // Words of the title behind the first formatted one are found here: titles are stored without their markup.
+  const [text, ...inlines] = paragraph.children;
+  const [, ...furtherLines] = plainText(text!).split("\n");
   if (furtherLines.length > 0) inlines.unshift({ type: "text", value: furtherLines.join("\n") });
-  const body: RootContent[] = inlines.length > 0 ? [{ type: "paragraph", children: inlines }] : [];
-  return { type: "obsidianCallout", data, children: [...body, ...others], position: quote.position };
+  return {
+    ...{ type: "obsidianCallout", data: header.data, position: quote.position },
+    children: [...toParagraph(inlines), ...others],
+  };
+}
+
+/** The same for readers: a title with links or formatting is the first paragraph, and any other stands in the data. */
+export function toShownCallout(quote: Blockquote): CalloutNode | null {
+  const header = readHeader(quote);
+  if (!header) return null;
+  const { data, line, below } = header;
+  const [{ value }, ...inlines] = line;
+  const isPlain = inlines.length === 0 && !value.includes("[[");
+  const beginning = value.replace(HEADER_SIGNS, "");
+  const title = [...(beginning ? [{ type: "text" as const, value: beginning }] : []), ...inlines];
+  return {
+    ...{
+      type: "obsidianCallout",
+      data: isPlain ? data : { ...data, title: "", isTitled: true },
+      position: quote.position,
+    },
+    children: [...(isPlain ? [] : toParagraph(title)), ...toParagraph(below), ...quote.children.slice(1)],
+  };
+}
+
+const toParagraph = (children: PhrasingContent[]): Paragraph[] =>
+  children.length > 0 ? [{ type: "paragraph", children }] : [];
+
+interface ReadHeader {
+  readonly data: CalloutHeader;
+  readonly line: readonly [Text, ...PhrasingContent[]];
+  readonly below: PhrasingContent[];
+}
+
+function readHeader({ children: [paragraph] }: Blockquote): ReadHeader | null {
+  if (paragraph?.type !== "paragraph" || paragraph.children[0]?.type !== "text") return null;
+  const { line, below } = cutFirstLine(paragraph.children);
+  const [first, ...inlines] = line;
+  if (first?.type !== "text") return null;
+  const data = parseCalloutHeader(line.map(plainText).join("").replaceAll("\n", " "));
+  // The sign of its type is never formatted.
+  return data && HEADER_SIGNS.test(first.value) ? { data, line: [first, ...inlines], below } : null;
+}
+
+function cutFirstLine(inlines: readonly PhrasingContent[]) {
+  const index = inlines.findIndex(
+    (node) => node.type === "break" || (node.type === "text" && node.value.includes("\n")),
+  );
+  if (index < 0) return { line: inlines, below: [] };
+  const [line, below] = [inlines.slice(0, index), inlines.slice(index + 1)];
+  const last = inlines[index]!;
+  if (last.type !== "text") return { line, below };
+  const end = last.value.indexOf("\n");
+  const toText = (value: string): Text[] => (value === "" ? [] : [{ type: "text", value }]);
+  return {
+    line: [...line, ...toText(last.value.slice(0, end))],
+    below: [...toText(last.value.slice(end + 1)), ...below],
+  };
 }

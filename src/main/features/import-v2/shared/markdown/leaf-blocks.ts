@@ -40,14 +40,15 @@ export function createHeadingBlock(node: Heading, state: WalkState, options: Opt
   while (containers.length > 1 && containers.at(-1)!.depth >= depth) containers.pop();
   const content = state.source.rawOf(node, nesting);
   const metadata = { depth, ...resourcePathOf(content, options) };
-  const block = createBlock("heading", { content, metadata }, state, options);
+  const block = createBlock("heading", { content, metadata, node }, state, options);
   containers.push({ uid: block.source_uid, idPath: block.metadata.idPath, depth });
   return block;
 }
 
 export function createParagraphBlock(node: Paragraph, state: WalkState, options: Options): MarkdownBlock {
   const content = state.source.rawOf(node, state.nesting);
-  return createBlock("paragraph", { content, metadata: resourcePathOf(content, options) }, state, options);
+  const metadata = resourcePathOf(content, options);
+  return createBlock("paragraph", { content, metadata, node }, state, options);
 }
 
 export function createHtmlBlock(node: Html, state: WalkState, options: Options): MarkdownBlock {
@@ -71,7 +72,7 @@ export function createTableBlock(node: Table, state: WalkState, options: Options
   const content = state.source.rawOf(node, state.nesting);
   const [headers = [], ...rows] = node.children.map((row) => row.children.map(plainText));
   const metadata = { parsed: { headers, rows }, ...resourcePathOf(content, options) };
-  return createBlock("table", { content, metadata }, state, options);
+  return createBlock("table", { content, metadata, node }, state, options);
 }
 
 export function createThematicBreakBlock(
@@ -86,5 +87,6 @@ export function createCalloutBlock(node: CalloutNode, state: WalkState, options:
   const rawContent = state.source.rawOf(node, state.nesting);
   const texts = node.children.map(plainText).filter((text) => text !== "");
   const metadata = { rawContent, ...node.data };
-  return createBlock("callout", { content: texts.join("\n\n"), raw: rawContent, metadata }, state, options);
+  const content = texts.join("\n\n");
+  return createBlock("callout", { content, raw: rawContent, metadata, node }, state, options);
 }

@@ -1,4 +1,4 @@
-import type { List, ListItem, Paragraph } from "mdast";
+import type { List, ListItem } from "mdast";
 import { blockifyRootChildren } from "./blockify-root-children.ts";
 import {
   type BlockifyMarkdownOptions,
@@ -76,7 +76,7 @@ function markerOf(listOrder: number | null): string {
   return listOrder === null ? "- " : `${listOrder}. `;
 }
 
-/** The item's first paragraph becomes its text; everything else in it becomes blocks that lie under it. */
+/** The paragraph that an item begins with becomes its text; all else in it becomes blocks that lie under it. */
 function itemWithContent(
   item: ListItem,
   { marker, metadata }: { marker: string; metadata: Readonly<Record<string, unknown>> },
@@ -84,16 +84,17 @@ function itemWithContent(
   options: BlockifyMarkdownOptions,
   blockifyNode: BlockifyNode,
 ): MarkdownBlock[] {
-  const paragraph = item.children.find((child): child is Paragraph => child.type === "paragraph");
+  const [first, ...below] = item.children;
+  const paragraph = first?.type === "paragraph" ? first : undefined;
   const text = paragraph ? state.source.rawOf(paragraph, state.nesting) : "";
   const allMetadata = { ...metadata, ...resourcePathOf(text, options) };
   // The number is no part of the identity: an item that is added above would change it.
   const block = createBlock(
     "listItem",
-    { content: marker + text, raw: text, metadata: allMetadata },
+    { content: marker + text, raw: text, metadata: allMetadata, node: paragraph },
     state,
     options,
   );
-  const others = item.children.filter((child) => child !== paragraph);
+  const others = paragraph ? below : item.children;
   return [block, ...blockifyRootChildren(others, walkInto(block, state), options, blockifyNode, paragraph)];
 }

@@ -1,10 +1,11 @@
 import { hash } from "node:crypto";
-import type { RootContent } from "mdast";
+import type { Node, RootContent } from "mdast";
 import { MAX_NESTING } from "../../../../../../shared/markdown/has-too-much-markup.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { MarkdownBlockType } from "./compute-block-stats.ts";
 import type { MarkdownSource } from "./markdown-source.ts";
+import type { UsedDefinitions } from "./used-definitions.ts";
 
 export interface BlockifyMarkdownOptions {
   readonly flavor: "gfm";
@@ -49,6 +50,7 @@ export interface WalkState {
   readonly nesting: number;
   readonly childCounts: Map<string, number>;
   readonly uidCounts: Map<string, number>;
+  readonly definitions?: UsedDefinitions | undefined;
 }
 
 export type BlockifyNode = (
@@ -62,15 +64,18 @@ interface BlockContent {
   /** What of the source tells the block from its siblings. */
   readonly raw?: string;
   readonly metadata?: Readonly<Record<string, unknown>>;
+  /** What of the tree the content shows, where that can refer to something. */
+  readonly node?: Node | undefined;
 }
 
-export function startWalk(source: MarkdownSource, noteId: string): WalkState {
+export function startWalk(source: MarkdownSource, noteId: string, definitions?: UsedDefinitions): WalkState {
   return {
     source,
     containers: [{ uid: noteId, idPath: [noteId], depth: 0 }],
     nesting: 0,
     childCounts: new Map(),
     uidCounts: new Map(),
+    definitions,
   };
 }
 
@@ -85,13 +90,13 @@ export function walkInto({ source_uid, metadata }: MarkdownBlock, state: WalkSta
 /** Makes the next block of the innermost open container. */
 export function createBlock(
   blockType: MarkdownBlockType,
-  { content, raw = content, metadata }: BlockContent,
+  { content, raw = content, metadata, node }: BlockContent,
   state: WalkState,
   options: BlockifyMarkdownOptions,
 ): MarkdownBlock {
   const container = state.containers.at(-1)!;
   const uid = stableUid([options.stableIdContext.noteId, container.uid, blockType, raw], state.uidCounts);
-  return {
+  const block: MarkdownBlock = {
     source_uid: uid,
     content,
     ...blockTimes(options),
@@ -102,6 +107,8 @@ export function createBlock(
     sequence: countUp(state.childCounts, container.uid),
     metadata: { blockType, idPath: [...container.idPath, uid], ...metadata },
   };
+  if (node) state.definitions?.noteUses(block, node);
+  return block;
 }
 
 export function blockTimes({ defaultCtime, defaultMtime }: BlockifyMarkdownOptions) {

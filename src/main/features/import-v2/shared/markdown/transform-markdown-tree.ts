@@ -19,9 +19,9 @@ export interface FlatListItem extends ListItem {
 type TreeNode = Parent | RootContent;
 
 /** Turns quotes that open with a callout's header into callouts. */
-export function recogniseCallouts(node: TreeNode): void {
+export function recogniseCallouts(node: TreeNode, toCallout = toCalloutNode): void {
   replaceChildren(node, (children) =>
-    children.map((child) => (child.type === "blockquote" ? (toCalloutNode(child) ?? child) : child)),
+    children.map((child) => (child.type === "blockquote" ? (toCallout(child) ?? child) : child)),
   );
 }
 

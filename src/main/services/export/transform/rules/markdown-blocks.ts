@@ -80,9 +80,11 @@ function writeCell(text: string, attributes: AnnotationAttributes): string {
 }
 
 /** A quote with a title, as note-taking programs show it in a box. */
-function writeCallout(text: string, attributes: AnnotationAttributes): string {
+function writeCallout(written: string, attributes: AnnotationAttributes): string {
   const type = textIn(attributes, "rawType", "calloutType") ?? "note";
-  const title = textIn(attributes, "title");
+  const [, firstLine, below = ""] =
+    (attributes.isTitled === true && /^([^\n]*)\n*(.*)$/s.exec(written)) || [];
+  const [title, text] = firstLine ? [firstLine, below] : [textIn(attributes, "title"), written];
   const isNamedByType = title?.toLowerCase() === type.toLowerCase();
   const sign = FOLD_SIGNS[String(attributes.fold)] ?? "";
   const header = `> [!${type}]${sign}${title === undefined || isNamedByType ? "" : ` ${oneLine(title)}`}`;

@@ -3,6 +3,7 @@ import type { AnnotationAttributes, TransformAnnotation } from "../transform-rul
 import { MarkdownRule } from "./markdown-rule.ts";
 import { indentLines, itemNumberIn, noteLabelIn, numberIn } from "./rule-basics.ts";
 
+const FOOTNOTE_INDENTATION = " ".repeat(4);
 const BOX = /^(?=\[[ xX]\](?:\s|$))/;
 
 /** An item with its marker, and everything else in it aligned with its text. */
@@ -16,6 +17,10 @@ export class MarkdownListItemRule extends MarkdownRule {
     children: readonly string[],
     context: TransformContext,
   ) {
+    if (typeof attributes.footnote === "string") {
+      const note = children.join("").replace(/\n+$/, "");
+      return { output: `${indentLines(note, `[^${attributes.footnote}]: `, FOOTNOTE_INDENTATION)}\n` };
+    }
     const { marker, name } = markItem(attributes);
     const text = name + children.join("").replace(/(?<!\n)\n+$/, "");
     const depth = numberIn(attributes, "depth") ?? context.currentBlock.depth;

@@ -11,7 +11,7 @@ import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 
 const MARKDOWN = "markdown";
 const SIGNS = { strong: "**", emphasis: "*", delete: "~~" };
-const TAGS = { highlight: "mark", superscript: "sup", subscript: "sub", underline: "u" };
+const TAGS = { highlight: "mark", subscript: "sub", underline: "u" };
 
 export const MARKDOWN_MARK_RULES: readonly TransformRule[] = [
   ...Object.entries(SIGNS).map(([type, sign]) =>
@@ -20,6 +20,11 @@ export const MARKDOWN_MARK_RULES: readonly TransformRule[] = [
   ...Object.entries(TAGS).map(([type, tag]) =>
     createWrapRule({ ...ruleFor(type, MARKDOWN), prefix: `<${tag}>`, suffix: `</${tag}>` }),
   ),
+  createAttributeRule({
+    ...ruleFor("superscript", MARKDOWN),
+    ...NO_LOSS,
+    render: (text, { footnote }) => (typeof footnote === "string" ? `[^${footnote}]` : `<sup>${text}</sup>`),
+  }),
   createAttributeRule({ ...ruleFor("code_inline", MARKDOWN), ...NO_LOSS, render: writeInlineCode }),
   createAttributeRule({ ...ruleFor("hardbreak", MARKDOWN), ...NO_LOSS, render: () => "\\\n" }),
   createAttributeRule({

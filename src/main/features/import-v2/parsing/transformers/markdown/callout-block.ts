@@ -8,6 +8,8 @@ interface CalloutNode extends SyntaxNode {
     readonly rawType?: string;
     readonly title?: unknown;
     readonly fold?: string;
+    /** The first paragraph is its title. */
+    readonly isTitled?: boolean;
   };
 }
 
@@ -16,7 +18,10 @@ export class Callout_Block extends blockAnnotation({
   accepts: "obsidianCallout",
   isCustom: true,
   attributes: ({ data = {} }: CalloutNode) => {
-    const { calloutType = "note", rawType, title, fold = "none" } = data;
-    return { title: typeof title === "string" ? title : "", icon: calloutType, fold, rawType, calloutType };
+    const { calloutType = "note", rawType, title, fold = "none", isTitled } = data;
+    return {
+      ...{ title: typeof title === "string" ? title : "", icon: calloutType, fold, rawType, calloutType },
+      isTitled,
+    };
   },
 }) {}

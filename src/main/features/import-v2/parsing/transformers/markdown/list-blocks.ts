@@ -16,6 +16,8 @@ interface ListItemNode extends SyntaxNode {
   readonly listOrder?: number;
   /** The item's number as its source shows it, such as "2.1". */
   readonly label?: string;
+  /** Its name in the source, if it is a footnote. */
+  readonly footnote?: string;
 }
 
 export class BulletList_Block extends blockAnnotation({
@@ -37,7 +39,7 @@ export class OrderedList_Block extends blockAnnotation({
 export class ListItem_Block extends blockAnnotation({
   type: ANNOTATION_TYPES.LIST_ITEM,
   accepts: (node: ListItemNode) => node.type === "listItem" || node.type === "list_item",
-  attributes: ({ checked, ordered, depth = 0, listOrder = 0, label }) => {
+  attributes: ({ checked, ordered, depth = 0, listOrder = 0, label, footnote }) => {
     const isTask = typeof checked === "boolean";
     return {
       depth,
@@ -45,6 +47,7 @@ export class ListItem_Block extends blockAnnotation({
       markerType: isTask ? "checkbox" : ordered ? "number" : "bullet",
       isChecked: isTask ? checked : undefined,
       label,
+      footnote,
     };
   },
 }) {}

@@ -16,6 +16,11 @@ interface HighlightNode extends SyntaxNode {
   readonly color?: string;
 }
 
+interface RaisedNode extends SyntaxNode {
+  /** The name of the footnote that it is the sign of. */
+  readonly footnote?: string;
+}
+
 interface LinkNode extends SyntaxNode {
   readonly url?: string;
   readonly title?: string | null;
@@ -54,6 +59,7 @@ export class Highlight_Mark extends inlineAnnotation({
 export class Superscript_Mark extends inlineAnnotation({
   type: ANNOTATION_TYPES.SUPERSCRIPT,
   accepts: "superscript",
+  attributes: ({ footnote }: RaisedNode) => ({ footnote }),
 }) {}
 
 export class Subscript_Mark extends inlineAnnotation({

@@ -3,7 +3,9 @@ import { computeDistributionStats } from "../../../shared/distribution-stats.ts"
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 import { parseNoteDate } from "../source/parse-note-date.ts";
 import { scanLinks } from "../source/scan-links.ts";
+import { scanPictures } from "../source/scan-pictures.ts";
 import { stripFrontmatter } from "../source/split-frontmatter.ts";
+import { withoutCode } from "../source/without-code.ts";
 import { type Counts, countEach, countMatches } from "./count-matches.ts";
 import {
   analyzeCodeBlocks,
@@ -130,7 +132,7 @@ function collectFileStructure({ relativePath, filename, fileSizeBytes }: Markdow
 function collectContentStructure(text: string) {
   const body = stripFrontmatter(text);
   const [words, lines] = [countWords(body), countLines(body)];
-  const headingsByLevel = countHeadings(body);
+  const headingsByLevel = countHeadings(withoutCode(body));
   return {
     wordCountStats: computeDistributionStats([words]),
     lineCountStats: computeDistributionStats([lines]),
@@ -144,8 +146,9 @@ function collectContentStructure(text: string) {
 
 function collectContentFeatures(text: string) {
   const { count: codeBlocks, languages } = analyzeCodeBlocks(text);
-  const images = countLinks(text, "image");
-  const links = countLinks(text, "link");
+  const read = withoutCode(text);
+  const images = countAll(scanPictures(read));
+  const links = countAll(scanLinks(read, { kind: "link" }));
   const tables = countMatches(text, /^(?=.*\|)[^\S\n]*\|?(?:[^\S\n]*:?-+:?[^\S\n]*(?:\||$))+[^\S\n]*$/gm);
   const items = countListItems(text);
   const quotes = countMatches(text, /(?:^[^\S\n]*>.*\n?)+/gm);
@@ -171,11 +174,11 @@ function collectContentFeatures(text: string) {
   };
 }
 
-const countLinks = (text: string, kind: "link" | "image"): number => {
+function countAll(found: Iterable<unknown>): number {
   let count = 0;
-  for (const _ of scanLinks(text, { kind })) count += 1;
+  for (const _ of found) count += 1;
   return count;
-};
+}
 
 const countListItems = (text: string) => ({
   unordered: countMatches(text, /^[^\S\n]*[-*+][^\S\n]/gm),
@@ -194,7 +197,8 @@ function collectFrontmatter(text: string) {
   };
 }
 
-function collectEmbeddedResources(text: string) {
+function collectEmbeddedResources(written: string) {
+  const text = withoutCode(written);
   const local = findLocalResourceRefs(text);
   const wikilinks = countMatches(text, /\[\[[^[\]\n]+\]\]/g);
   const hashtags = extractHashtags(text);
@@ -218,7 +222,7 @@ function collectDataQuality(text: string, { filename, fileSizeBytes }: MarkdownF
     emptyFileCount: Number(isEmpty),
     whitespaceOnlyCount: Number(isBlank && !isEmpty),
     oversizedFileCount: Number(fileSizeBytes > OVERSIZED_THRESHOLD),
-    filesWithoutHeading: Number(!isBlank && !/^#{1,6}[^\S\n]/m.test(text)),
+    filesWithoutHeading: Number(!isBlank && !/^#{1,6}[^\S\n]/m.test(withoutCode(text))),
     filesWithMetadataFooter: Number(hasFooter !== undefined),
     encodingIssueCount: Number(text.includes("\uFFFD")),
     truncatedFilenameCount: Number(TRUNCATED_FILENAME_PATTERN.test(filename)),

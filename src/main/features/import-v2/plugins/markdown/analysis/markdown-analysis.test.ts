@@ -18,7 +18,14 @@ it.each([
     "---\nno end\n***",
     { frontmatter: { filesWithoutFrontmatter: 1 }, contentFeatures: { totalThematicBreaks: 0 } },
   ],
-  ["# A\n####### b\n#c\n ## d\n```sh\n# e\n```", { contentStructure: { headingsByLevel: { 1: 2 } } }],
+  ["# A\n####### b\n#c\n ## d\n```sh\n# e\n```", { contentStructure: { headingsByLevel: { 1: 1 } } }],
+  [
+    "- ~~~md\n  ![a](a.png)\n~~~\n> ```\n> x\n![b](b.png)\n`![c](c.png)`\n<!--\n# d\n-->\n![e][f]\n\n[F]: f.png",
+    {
+      contentFeatures: { totalImages: 2, totalLinks: 0 },
+      contentStructure: { maxHeadingDepth: 0 },
+    },
+  ],
   [
     "```js x y\n```\n```\n```python",
     { contentFeatures: { totalCodeBlocks: 2, codeBlockLanguages: { js: 1, plaintext: 1 } } },
@@ -36,7 +43,7 @@ it.each([
   [
     "![a](./x.png) <IMG alt='' SRC='./y.jpg'> [b](../z.pdf) [c](https://x.org/d.pdf) [[wiki]]",
     {
-      contentFeatures: { totalImages: 1, totalLinks: 2 },
+      contentFeatures: { totalImages: 2, totalLinks: 2 },
       embeddedResources: { localResourceExtensions: { png: 1, jpg: 1, pdf: 1 }, totalWikilinks: 1 },
     },
   ],

@@ -2,16 +2,19 @@ import { countWords } from "../../../../../libs/count-words.ts";
 import { countHeadings, countLines } from "../analysis/analyze-markdown-file.ts";
 import { countMatches, sumOf } from "../analysis/count-matches.ts";
 import { scanLinks } from "../source/scan-links.ts";
+import { scanPictures } from "../source/scan-pictures.ts";
+import { withoutCode } from "../source/without-code.ts";
 
 export type ContentStatistics = ReturnType<typeof analyzeMarkdownContent>;
 
 /** What the first block of a note tells of its text. */
 export function analyzeMarkdownContent(body: string) {
-  const { links, images } = extractMarkdownLinks(body);
+  const read = withoutCode(body);
+  const { links, images } = extractMarkdownLinks(read);
   return {
     wordCount: countWords(body),
     lineCount: countLines(body),
-    headingCount: sumOf(countHeadings(body)),
+    headingCount: sumOf(countHeadings(read)),
     codeBlockCount: analyzeCodeBlocks(body),
     linkCount: links,
     imageCount: images,
@@ -21,7 +24,7 @@ export function analyzeMarkdownContent(body: string) {
 function extractMarkdownLinks(text: string): { readonly links: number; readonly images: number } {
   return {
     links: [...scanLinks(text, { kind: "link" })].length,
-    images: [...scanLinks(text, { kind: "image" })].length,
+    images: [...scanPictures(text)].length,
   };
 }
 

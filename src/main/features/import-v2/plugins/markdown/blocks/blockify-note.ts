@@ -4,12 +4,16 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
 import { blockifyMarkdown } from "../../../shared/markdown/blockify-markdown.ts";
 import type { MarkdownBlock } from "../../../shared/markdown/markdown-walk.ts";
+import { withDefinitions } from "../../../shared/markdown/used-definitions.ts";
+import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
 import { mapBlockTypeToShape } from "../../../shared/vocabulary/map-block-type-to-shape.ts";
 import { computeChildPropertyFlags } from "../../../shared/vocabulary/markdown-property-flags.ts";
+import type { PropertyFlags } from "../../../shared/vocabulary/property-flags.ts";
 import { parseFrontmatter } from "../../local-ai/reading/parse-frontmatter.ts";
 import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 import { parseNoteDate } from "../source/parse-note-date.ts";
 import { readTextPieces, readWholeText, WHOLE_TEXT_BYTES } from "../source/read-text-pieces.ts";
+import { scanPictures } from "../source/scan-pictures.ts";
 import { analyzeMarkdownContent, type ContentStatistics } from "./analyze-markdown-content.ts";
 import { extractDocumentEntity, type NoteText } from "./document-entity.ts";
 import { PieceJoiner } from "./piece-joiner.ts";
@@ -138,14 +142,27 @@ function describeRoot(
   };
 }
 
+function readPropertyFlags(block: MarkdownBlock): PropertyFlags {
+  const { blockType, definitions } = block.metadata;
+  const text = withDefinitions(writtenTextOf(block), block.metadata);
+  const flags = computeChildPropertyFlags(text, blockType);
+  if (blockType === "code") return flags;
+  const [picture] = scanPictures(text);
+  return {
+    ...flags,
+    hasImage: flags.hasImage || picture !== undefined,
+    hasLink: flags.hasLink || definitions !== undefined,
+  };
+}
+
 function describePart(block: MarkdownBlock, { frontmatter }: ReadNote): PluginBlockOutput {
-  const { content, metadata } = block;
+  const { metadata } = block;
   return {
     ...block,
     metadata: {
       ...metadata,
       shape: mapBlockTypeToShape(metadata.blockType),
-      propertyFlags: computeChildPropertyFlags(content, metadata.blockType),
+      propertyFlags: readPropertyFlags(block),
       ...(metadata.blockType === "frontmatter" && frontmatter && { parsed: frontmatter }),
     },
   };

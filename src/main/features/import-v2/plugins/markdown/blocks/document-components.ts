@@ -1,6 +1,8 @@
 import type { ComponentEntity, ComponentEntityProperties } from "../../../parsing/component-entity.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { scanLinks } from "../source/scan-links.ts";
+import { scanPictures } from "../source/scan-pictures.ts";
+import { withoutCode } from "../source/without-code.ts";
 
 interface FoundComponent {
   readonly position: number;
@@ -29,10 +31,11 @@ const KINDS = {
 
 /** The code, pictures and web pages in a text. */
 export function extractComponentEntities(body: string): ComponentEntity[] {
+  const read = withoutCode(body);
   return [
     ...toEntities("code", extractCodeBlockComponents(body)),
-    ...toEntities("image", extractImageComponents(body)),
-    ...toEntities("link", extractLinkComponents(body)),
+    ...toEntities("image", extractImageComponents(read)),
+    ...toEntities("link", extractLinkComponents(read)),
   ];
 }
 
@@ -50,10 +53,9 @@ function* extractCodeBlockComponents(body: string): Generator<FoundComponent> {
 }
 
 function* extractImageComponents(body: string): Generator<FoundComponent> {
-  for (const { label, target: url, position } of scanLinks(body, { kind: "image", allowsBrackets: true })) {
-    if (url.length <= MAX_ADDRESS_CHARS) {
-      yield { position, properties: { url, ...(label && { alt_text: label }) } };
-    }
+  for (const { label, target: url, position } of scanPictures(body)) {
+    const isAddress = url.length <= MAX_ADDRESS_CHARS;
+    yield { position, properties: { ...(isAddress && { url }), ...(label && { alt_text: label }) } };
   }
 }
 

@@ -4,6 +4,8 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { ComponentEntity } from "../../../parsing/component-entity.ts";
 import { StoredPictures } from "../../../shared/documents/stored-pictures.ts";
+import { withDefinitions } from "../../../shared/markdown/used-definitions.ts";
+import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
@@ -44,7 +46,8 @@ export class NoteReferences {
     for (const block of blocks) {
       const entities: ComponentEntity[] = [];
       const files: FileReference[] = [];
-      for (const reference of block.metadata?.blockType === "code" ? [] : referencesIn(block.content)) {
+      const text = withDefinitions(writtenTextOf(block), block.metadata);
+      for (const reference of block.metadata?.blockType === "code" ? [] : referencesIn(text)) {
         const target = this.#index.find(reference.link, relativePath);
         if (target && "path" in target) files.push({ ...reference, path: target.path });
         else if (target || reference.isByName) entities.push(toNoteEntity(reference, target?.noteUid));

@@ -1,7 +1,6 @@
-import { visit } from "unist-util-visit";
 import { hasTooMuchMarkup } from "../../../../../../../shared/markdown/has-too-much-markup.ts";
 import { isLinkToFile } from "../../../shared/documents/find-linked-file.ts";
-import { MarkdownSource } from "../../../shared/markdown/markdown-source.ts";
+import { linksIn } from "../../../shared/markdown/links-in.ts";
 
 export interface Reference {
   /** As the text has it, without its alias: "Kyoto#Temples" or "../photos/sea%20view.png". */
@@ -14,7 +13,8 @@ export interface Reference {
 
 const WIKI_LINK = /(!?)\[\[([^[\]\n|]+)(?:\|[^[\]\n]*)?\]\]/g;
 const CODE = /`[^`\n]+`/g;
-const FILE_LINK = /\]\(\s*<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]/i;
+/** Behind a text in brackets, or behind the name that stands for it. */
+const FILE_LINK = /\](?:\(\s*|:\s+)<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]|<img\s/i;
 
 /** What a text refers to in the folder that it lies in, each once. */
 export function referencesIn(text: string): Iterable<Reference> {
@@ -30,15 +30,9 @@ export function referencesIn(text: string): Iterable<Reference> {
   }
   // To parse a text takes long, and most hold no such link.
   if (FILE_LINK.test(text) && !hasTooMuchMarkup(text)) {
-    visit(new MarkdownSource(text).tree, (node) => {
-      if (
-        (node.type === "link" || node.type === "image") &&
-        isLinkToFile(node.url) &&
-        !/^(?:#|$)/.test(node.url)
-      ) {
-        add({ link: node.url, isEmbedded: node.type === "image", isByName: false });
-      }
-    });
+    for (const { url: link, isPicture: isEmbedded } of linksIn(text)) {
+      if (isLinkToFile(link) && !link.startsWith("#")) add({ link, isEmbedded, isByName: false });
+    }
   }
   return found.values();
 }

@@ -1,0 +1,99 @@
+import type { Element, RootContent as HtmlNode } from "hast";
+import { fromHtml } from "hast-util-from-html";
+import type { Image, Paragraph, PhrasingContent, RootContent } from "mdast";
+import { visit } from "unist-util-visit";
+
+const PICTURE = /<img\s/i;
+/** A page that somebody pasted has more, and tags that lie in each other without end would overflow the stack. */
+const MAX_TAGS = 2000;
+const HEADING = /^h([1-6])$/;
+const BLOCKS: ReadonlySet<string> = new Set(
+  "address article aside blockquote center dd details div dl dt figcaption figure footer header h1 h2 h3 h4 h5 h6 hr li main nav ol p pre section summary table tbody td tfoot th thead tr ul".split(
+    " ",
+  ),
+);
+const UNSEEN: ReadonlySet<string> = new Set(["script", "style", "template", "title"]);
+
+/** The pictures that a piece of HTML in a note shows. */
+export function picturesInHtml(html: string): Image[] {
+  const pictures: Image[] = [];
+  for (const node of parse(html)) {
+    visit(node, "element", (element) => {
+      if (element.tagName === "img") pictures.push(...toPicture(element));
+    });
+  }
+  return pictures;
+}
+
+/** What a reader sees of a piece of HTML that shows pictures; nothing of any other. */
+export function readHtmlWithPictures(html: string): RootContent[] {
+  return parse(html).some(holdsPicture) ? toBlocks(parse(html)) : [];
+}
+
+const parse = (html: string): readonly HtmlNode[] =>
+  PICTURE.test(html) && html.split("<", MAX_TAGS + 1).length <= MAX_TAGS
+    ? fromHtml(html, { fragment: true }).children
+    : [];
+
+const holdsPicture = (node: HtmlNode): boolean =>
+  node.type === "element" && (toPicture(node).length > 0 || node.children.some(holdsPicture));
+
+function toPicture({ tagName, properties: { src, alt, title } }: Element): Image[] {
+  if (tagName !== "img" || !src) return [];
+  return [{ type: "image", url: String(src), alt: String(alt ?? ""), title: title ? String(title) : null }];
+}
+
+function toBlocks(nodes: readonly HtmlNode[]): RootContent[] {
+  const blocks: RootContent[] = [];
+  let line: PhrasingContent[] = [];
+  const endLine = () => {
+    blocks.push(...toParagraph(line));
+    line = [];
+  };
+  for (const node of nodes) {
+    if (node.type !== "element" || !BLOCKS.has(node.tagName)) {
+      line.push(...toInlines(node));
+      continue;
+    }
+    endLine();
+    const depth = HEADING.exec(node.tagName)?.[1];
+    if (depth)
+      blocks.push({ type: "heading", depth: Number(depth) as 1, children: node.children.flatMap(toInlines) });
+    else blocks.push(...toBlocks(node.children));
+  }
+  endLine();
+  return blocks;
+}
+
+/** The blanks between tags only lay out their source. */
+function toParagraph(line: readonly PhrasingContent[]): Paragraph[] {
+  const isBlank = (node: PhrasingContent | undefined) => node?.type === "text" && node.value.trim() === "";
+  const start = line.findIndex((node) => !isBlank(node));
+  if (start < 0) return [];
+  return [
+    { type: "paragraph", children: line.slice(start, line.findLastIndex((node) => !isBlank(node)) + 1) },
+  ];
+}
+
+function toInlines(node: HtmlNode): PhrasingContent[] {
+  if (node.type === "text") return [{ type: "text", value: node.value.replace(/\s+/g, " ") }];
+  if (node.type !== "element" || UNSEEN.has(node.tagName)) return [];
+  const children = node.children.flatMap(toInlines);
+  const { href } = node.properties;
+  switch (node.tagName) {
+    case "img":
+      return toPicture(node);
+    case "br":
+      return [{ type: "text", value: "\n" }];
+    case "a":
+      return href ? [{ type: "link", url: String(href), children }] : children;
+    case "b":
+    case "strong":
+      return [{ type: "strong", children }];
+    case "i":
+    case "em":
+      return [{ type: "emphasis", children }];
+    default:
+      return children;
+  }
+}
