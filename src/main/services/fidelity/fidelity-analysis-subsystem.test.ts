@@ -55,10 +55,9 @@ it("gives a faultless import the best grade, and finds what is lost", WHILE_THRE
 it("leaves alone what belongs to a project", async () => {
   const { events, import: importNotes, subsystem, vault } = await startFidelity();
   const completed = await importNotes("markdown", NOTES);
-  const { importId, vaultId, datastoreId, datasourceName } = completed;
   const columns = "guid, name, datastore_id, ctime, mtime";
   vault.run(`INSERT INTO project (${columns}) SELECT 'p1', 'Tea', _id, 1, 1 FROM datastore`);
-  await subsystem.onImportCompleted({ importId, vaultId, datastoreId, datasourceName });
+  await subsystem.onImportCompleted({ ...completed, eventSequence: 1 });
   expect(events).toEqual([]);
 });
 
@@ -83,17 +82,19 @@ it("looks at the vault alone when the source can't be read", WHILE_THREADS_RUN, 
   expect(result?.fallbackStats?.totalBlocks).toBeGreaterThan(0);
 });
 
-it("tells of an import that can't be analysed, and begins nothing without a datastore", async () => {
+it("tells of an import that can't be analysed, and begins nothing without a datastore or a change", async () => {
   const { analyse, events, publishCompletion } = await startFidelity();
   const completed = {
     importId: "import-1",
     vaultId: "vault-gone",
     datastoreId: "notes",
     datasourceName: "pdf",
+    eventSequence: 1,
   };
   expect(await analyse(completed)).toMatchObject({ error: expect.stringContaining("vault-gone") });
   events.length = 0;
   publishCompletion({ ...completed, datastoreId: "" });
+  publishCompletion({ ...completed, eventSequence: undefined });
   publishCompletion({ importId: 7 });
   await Promise.resolve();
   expect(events).toEqual([]);

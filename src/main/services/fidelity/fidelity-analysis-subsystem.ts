@@ -80,15 +80,21 @@ export class FidelityAnalysisSubsystem extends SubSystemBaseClass<typeof fidelit
 
   /** Never fails. */
   async onImportCompleted(completed: ImportOperationCompleted): Promise<void> {
-    const { importId, vaultId, datastoreId } = completed;
+    const { importId, vaultId, datastoreId, eventSequence } = completed;
     if (!datastoreId) {
       const details = { importId, vaultId };
       this.#logger.warn("No datastore GUID in import event — skipping fidelity analysis", details);
       return;
     }
+    // An update that found nothing new: what was said of its source still holds.
+    if (eventSequence === undefined) return;
     await this.#turns.acquire();
     try {
       if (this.#end.signal.aborted || this.#results.isOfProject(vaultId, datastoreId)) return;
+      if (!this.#results.isJudgeable(vaultId, datastoreId, importId, eventSequence)) {
+        this.#logger.info("The vault has moved on since this import, which gets no grade", { importId });
+        return;
+      }
       await this.#analyse(completed);
     } catch (failure) {
       this.#announceFailure(completed, messageOf(failure));

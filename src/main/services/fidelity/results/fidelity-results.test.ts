@@ -8,6 +8,7 @@ import { appContext } from "../../../database/testing/test-contexts.ts";
 import { initializeVaultDatabase } from "../../../database/vault/initialize-vault-database.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
+import { markPackageOwed, settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import { FidelityResults } from "./fidelity-results.ts";
 
@@ -41,16 +42,35 @@ it("finds the result of an import, or the newest of a datastore", async () => {
   const { results, vault } = await openResults();
   const read = (query: object) => results.getFidelityResults({ vaultId: "1a", ...query }).result?.importId;
   await results.persistResult(VAULT, RESULT, ["late"], 1);
-  await results.persistResult("1a", { ...RESULT, importId: "import-2" }, [], null);
+  await results.persistResult("1a", { ...RESULT, importId: "import-2" }, [], 3);
   vault.run("UPDATE import_quality SET vault_id = '1a' WHERE correlation_id = 'import-1'");
   expect(read({ datastoreGuid: "mails" })).toBe("import-2");
   expect(read({ operationCorrelationId: "import-1" })).toBe("import-1");
   expect(read({ operationCorrelationId: "import-1", datastoreGuid: "notes" })).toBeUndefined();
   expect(read({ operationCorrelationId: "import-1", eventSequence: 2 })).toBeUndefined();
+  vault.run("UPDATE import_quality SET event_sequence = NULL WHERE correlation_id = 'import-2'");
   expect(read({ operationCorrelationId: "import-2", eventSequence: 2 })).toBe("import-2");
   expect(read({})).toBeUndefined();
   expect(read({ vaultId: "vault-gone", datastoreGuid: "mails" })).toBeUndefined();
   expect(await results.persistResult("vault-gone", RESULT, [], 1)).toBe(false);
+});
+
+it("looks past what earlier versions said of runs without a source, and drops it with the next result", async () => {
+  const { results, vault } = await openResults();
+  const read = () => results.getFidelityResults({ vaultId: VAULT, datastoreGuid: "mails" }).result?.importId;
+  const persist = (importId: string, eventSequence: number | null) =>
+    results.persistResult(VAULT, { ...RESULT, importId }, [], eventSequence);
+  await persist("unchanged", null);
+  expect(read()).toBe("unchanged");
+  await persist("import-1", 1);
+  await persist("reparse", 2);
+  await persist("unchanged", null);
+  const event_id = addRow(vault, "event", { guid: "reparse" });
+  addRow(vault, "event_reparse", { event_id, datastore_guid: "mails", event_sequence: 2 });
+  expect(read()).toBe("import-1");
+  await persist("import-2", 3);
+  const ids = vault.all("SELECT correlation_id AS id FROM import_quality ORDER BY id");
+  expect(ids).toEqual([{ id: "import-1" }, { id: "import-2" }]);
 });
 
 it.each([
@@ -87,6 +107,20 @@ it("waits for an import that keeps the vault busy for longer than any patience",
   gate.release(VAULT);
   expect(await persisted).toBe(true);
   expect(gate.isHeld(VAULT)).toBe(false);
+});
+
+it("keeps no result of an import whose source was updated meanwhile, or is being updated", async () => {
+  const { results, vault } = await openResults();
+  const datastoreId = vault.get<{ id: number }>("SELECT _id AS id FROM datastore")!.id;
+  const event_id = addRow(vault, "event", { guid: "import-2" });
+  const update = { importId: "import-2", refs: { eventId: event_id }, input: {}, getStageMetadata: () => {} };
+  markPackageOwed(vault, datastoreId, update as never);
+  expect(results.isJudgeable(VAULT, "mails", "import-1", 1)).toBe(false);
+  expect(await results.persistResult(VAULT, RESULT, [], 1)).toBe(false);
+  settleOwedPackage(vault, datastoreId, { isOlderOwed: false });
+  addRow(vault, "event_update", { event_id, datastore_guid: "mails", event_sequence: 2 });
+  expect(await results.persistResult(VAULT, RESULT, [], 1)).toBe(false);
+  expect(await results.persistResult(VAULT, RESULT, [], 2)).toBe(true);
 });
 
 it("keeps nothing of a source that was deleted while its import was analysed", async () => {

@@ -13,12 +13,18 @@ import { stripVaultPrefix, toVaultId, vaultDatabaseNames } from "../../../databa
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { hasMovedOn } from "./has-moved-on.ts";
 import { serializeRawComparisonData } from "./native-import-quality-envelope.ts";
 import { type ImportQualityRow, rowToResult } from "./row-to-result.ts";
 
 export type VaultConnections = Pick<ConnectionManager, "getConnection" | "getDatabasePath">;
 
 const NO_RESULT: FidelityResultsAnswer = { result: null };
+
+/** Runs that only parsed texts anew. */
+const REPARSES = "SELECT event.guid FROM event_reparse JOIN event ON event._id = event_id";
+/** Earlier versions have also judged what had no source, or none that had changed. */
+const IS_WITHOUT_SOURCE = `(event_sequence IS NULL OR correlation_id IN (${REPARSES}))`;
 
 /** Keeps one result for each import, in the vault that it went to. */
 export class FidelityResults {
@@ -50,6 +56,14 @@ export class FidelityResults {
     );
   }
 
+  /** Whether the vault still holds what the import has left, and it had a source to compare that with. */
+  isJudgeable(vaultId: string, datastoreGuid: string, importId: string, eventSequence: number): boolean {
+    if (this.findVaultDatabase(vaultId) === undefined) return true;
+    const vault = this.#open(vaultId);
+    const isReparse = vault.get(`SELECT 1 WHERE ? IN (${REPARSES})`, importId) !== undefined;
+    return !isReparse && !hasMovedOn(vault, datastoreGuid, eventSequence);
+  }
+
   /** False when the result could not be kept. An earlier one of the same import goes. */
   async persistResult(
     vaultId: string,
@@ -64,8 +78,9 @@ export class FidelityResults {
     }
     try {
       const row = toRow(vaultId, result, warnings, eventSequence);
-      if (!(await this.#write(vaultId, (vault) => insertRow(vault, row)))) {
-        this.#logger.info("The datastore is gone, and so is its fidelity result", { correlationId });
+      if (!(await this.#write(vaultId, (vault) => keepRow(vault, row)))) {
+        const reason = "What was imported is gone or has changed, and so its fidelity result isn't kept";
+        this.#logger.info(reason, { correlationId });
         return false;
       }
       this.#logger.info("Fidelity result persisted", { correlationId, datastoreGuid, analysisType });
@@ -162,6 +177,19 @@ function toRow(
   };
 }
 
+/** False when the source has another state by now: no grade is better than a wrong one. */
+function keepRow(vault: QueryConnection, row: ReturnType<typeof toRow>): boolean {
+  const { correlationId, datastoreGuid, eventSequence } = row;
+  if (eventSequence !== null && hasMovedOn(vault, datastoreGuid, eventSequence)) return false;
+  if (!insertRow(vault, row)) return false;
+  vault.run(
+    `DELETE FROM import_quality WHERE datastore_guid = ? AND correlation_id <> ? AND ${IS_WITHOUT_SOURCE}`,
+    datastoreGuid,
+    correlationId,
+  );
+  return true;
+}
+
 /** False when the datastore was deleted meanwhile: nothing may tell of it any more. */
 function insertRow(vault: QueryConnection, row: ReturnType<typeof toRow>): boolean {
   const { changes } = vault.run(
@@ -189,7 +217,7 @@ function findRow(
   // Older rows have the id without its prefix.
   return vault.get<ImportQualityRow>(
     `SELECT * FROM import_quality WHERE vault_id IN (?, ?) AND ${column} = ?
-     ORDER BY analyzed_at DESC, id DESC LIMIT 1`,
+     ORDER BY ${IS_WITHOUT_SOURCE}, analyzed_at DESC, id DESC LIMIT 1`,
     id,
     stripVaultPrefix(id),
     value,
