@@ -74,6 +74,10 @@ export const ImporterWarningSchema = z.object({
 });
 export type ImporterWarning = z.infer<typeof ImporterWarningSchema>;
 
+/** How much memory an import has taken says nothing of its source. */
+export const isAboutMemory = ({ code }: Pick<ImporterWarning, "code">): boolean =>
+  code.startsWith("import.memory.") || code === "MEMORY_TELEMETRY_PARTIAL";
+
 /** The files of a source that the vault lacks, or their text. */
 export interface LeftOutFiles {
   readonly count: number;

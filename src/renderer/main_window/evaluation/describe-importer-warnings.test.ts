@@ -20,6 +20,7 @@ it.each([
 
 it("names documents with the same trouble together, and keeps to itself what nobody can change", () => {
   const locked = (name: string) => ({ code: "PDF_PARSE_FAILED", message: `${name}: No password given` });
-  const told = tell(locked("a.pdf"), { code: "VOLUME_IDENTITY_UNKNOWN", message: "?" }, locked("b.pdf"));
+  const forLogs = ["VOLUME_IDENTITY_UNKNOWN", "MEMORY_TELEMETRY_PARTIAL", "import.memory.rss_delta.warning"];
+  const told = tell(locked("a.pdf"), ...forLogs.map((code) => ({ code, message: "?" })), locked("b.pdf"));
   expect(told).toEqual([expect.stringMatching(/^“a.pdf” and “b.pdf” are protected/)]);
 });

@@ -1,4 +1,4 @@
-import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
+import { type ImporterWarning, isAboutMemory } from "../../../../shared/imports/evaluation-report.ts";
 import { countOf } from "../formats/numbers.ts";
 import { type DocumentTrouble, recogniseDocumentTrouble } from "../problems/explain-document-trouble.ts";
 import type { Finding } from "./finding.ts";
@@ -69,8 +69,10 @@ export function findDocumentTrouble({ code, message, cause = "" }: ImporterWarni
 }
 
 /** The other warnings, most of which importers write for people. */
-export function explainImporterWarning({ code, message, count }: ImporterWarning): readonly Finding[] {
-  if (FOR_LOGS.has(code)) return [];
+export function explainImporterWarning(warning: ImporterWarning): readonly Finding[] {
+  const { code, message, count } = warning;
+  // Older reports name what only concerns the computer.
+  if (FOR_LOGS.has(code) || isAboutMemory(warning)) return [];
   const explain = OTHERS[code];
   if (explain) return [explain(Number(/\d+/.exec(message)?.[0]))];
   const sentence = /[.!?]$/.test(message) ? message : `${message}.`;

@@ -59,6 +59,8 @@ it("measures what an import made of its source", async () => {
   for (const message of ["[mbox] No resource is named", "[mbox] A mail is cut", "[mbox] A mail is cut"]) {
     context.pushWarning({ stage: "transformation", code: "Y", message });
   }
+  const code = "import.memory.rss_delta.warning";
+  context.pushWarning({ stage: "transformation", code, message: "Stage exceeded rssBytes warning budget" });
   context.provide("extraction", { files: { rootPath: "/a", files: [{}, {}] }, totalBytes: 16 });
   context.provide("duplicateResolution", { duplicatesFound: 2, duplicatesResolved: 1 });
   context.provide("parsing", { annotatedCount: 3, totalProcessed: 4 });
@@ -91,7 +93,7 @@ it("measures what an import made of its source", async () => {
     },
     fidelity: {
       ...{ nonEmptyBlockRate: 0.8, emptyBlocks: 1, resourceResolution: { declared: 10, resolved: 8 } },
-      ...{ warningCount: 6, errorCount: 0, duplicateResolution: { found: 2, resolved: 1 } },
+      ...{ warningCount: 7, errorCount: 0, duplicateResolution: { found: 2, resolved: 1 } },
       annotationCoverage: { annotated: 3, total: 4 },
     },
     sourceCoverage: { filesProcessed: 2, totalBytes: 16, resourceTypeBreakdown: { image: 1, other: 1 } },

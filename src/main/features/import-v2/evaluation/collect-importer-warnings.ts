@@ -1,4 +1,4 @@
-import type { ImporterWarning } from "../../../../../shared/imports/evaluation-report.ts";
+import { type ImporterWarning, isAboutMemory } from "../../../../../shared/imports/evaluation-report.ts";
 import type { StageWarning } from "../framework/pipeline-context.ts";
 import type { EvaluationReportInput } from "./evaluation-report-input.ts";
 
@@ -8,7 +8,9 @@ const MOST_KINDS = 100;
 export function collectImporterWarnings({
   pipelineContext,
 }: Pick<EvaluationReportInput, "pipelineContext">): ImporterWarning[] {
-  const told = pipelineContext.warnings.filter(({ stage }) => stage === "transformation");
+  const told = pipelineContext.warnings.filter(
+    (warning) => warning.stage === "transformation" && !isAboutMemory(warning),
+  );
   const groups = Map.groupBy(told, ({ message }) => message.replace(/^\[[\w-]+\] /, ""));
   return [...groups].slice(0, MOST_KINDS).map(([message, warnings]) => {
     const cause = causeOf(warnings[0]!);
