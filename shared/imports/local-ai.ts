@@ -23,6 +23,16 @@ export interface LocalAiAppHomeDiscovery {
   readonly errors: readonly { readonly rootPath: string; readonly message: string }[];
 }
 
+/** Under which a datastore remembers how its last synchronisation went. */
+export const LocalAiLastSyncKeys = {
+  lastSyncAt: "localAiSync.lastSyncAt",
+  lastSyncStatus: "localAiSync.lastSyncStatus",
+  lastSyncChangedCount: "localAiSync.lastSyncChangedCount",
+  lastSyncSkippedCount: "localAiSync.lastSyncSkippedCount",
+  lastSyncFailedCount: "localAiSync.lastSyncFailedCount",
+  lastSyncMode: "localAiSync.lastSyncMode",
+} as const;
+
 /** How the last synchronisation of a datastore went. */
 export interface LocalAiSyncStatus {
   /** Milliseconds since the epoch. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
 import { parseRecord } from "../../libs/parse-record.ts";
 import { DatastoreIconValueSchema } from "./datastore-records.ts";
 
@@ -14,12 +15,12 @@ const SettingsSchema = z.string().transform((text) => {
 export const SHOWN_METADATA = {
   icon: DatastoreIconValueSchema,
   contractVersion: z.string().min(1),
-  lastSyncAt: CountSchema,
-  lastSyncStatus: z.enum(["succeeded", "failed"]),
-  lastSyncMode: z.enum(["fallback", "watcher"]),
-  lastSyncChangedCount: CountSchema,
-  lastSyncSkippedCount: CountSchema,
-  lastSyncFailedCount: CountSchema,
+  [LocalAiLastSyncKeys.lastSyncAt]: CountSchema,
+  [LocalAiLastSyncKeys.lastSyncStatus]: z.enum(["succeeded", "failed"]),
+  [LocalAiLastSyncKeys.lastSyncMode]: z.enum(["fallback", "watcher"]),
+  [LocalAiLastSyncKeys.lastSyncChangedCount]: CountSchema,
+  [LocalAiLastSyncKeys.lastSyncSkippedCount]: CountSchema,
+  [LocalAiLastSyncKeys.lastSyncFailedCount]: CountSchema,
   filesystemScanOptions: SettingsSchema,
   "import.settings": SettingsSchema,
   readwiseDataset: z.enum(["highlights", "reader"]),

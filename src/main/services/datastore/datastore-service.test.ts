@@ -1,5 +1,6 @@
 import Database from "better-sqlite3";
 import { expect, it } from "vitest";
+import { LocalAiLastSyncKeys as Keys } from "../../../../shared/imports/local-ai.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { writeAugmentationBlocks } from "../augmentation/texts/write-augmentation-blocks.ts";
 import { findHiddenBlocks } from "../vault-query/visible-blocks.ts";
@@ -13,8 +14,8 @@ it("tells everything about one datastore", async () => {
   for (const container of [null, null])
     addRow(vault, "block", { datastore: letters, container, root_id: null });
   const notes = createQueryBuilderDatastoreMetadataKv(vault);
-  notes.write(letters, "lastSyncAt", "1700000000000");
-  notes.write(letters, "lastSyncStatus", "exploded");
+  notes.write(letters, Keys.lastSyncAt, "1700000000000");
+  notes.write(letters, Keys.lastSyncStatus, "exploded");
   notes.write(letters, "import.settings", '{"maxDepth":2,"userDataPath":"/home/anna"}');
   notes.write(letters, "of-no-interest", "x");
 
@@ -26,7 +27,7 @@ it("tells everything about one datastore", async () => {
     blockCount: 2,
     datasourceName: "mail",
     sourceUri: "/home/anna/letters",
-    metadata: { lastSyncAt: 1_700_000_000_000, "import.settings": { maxDepth: 2 } },
+    metadata: { [Keys.lastSyncAt]: 1_700_000_000_000, "import.settings": { maxDepth: 2 } },
   });
   expect(await service.getDatastoreByGuid(VAULT, "letters")).toEqual(found);
   expect(await service.getDatastoreByGuid(VAULT, "bills")).toMatchObject({ blockCount: 0, metadata: null });

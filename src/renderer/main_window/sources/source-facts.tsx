@@ -2,6 +2,7 @@ import { useMutation } from "@tanstack/react-query";
 import type { ReactNode } from "react";
 import { ShellIpcChannel } from "../../../../shared/channels/shell.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
 import { askToDo } from "../bridge/ask.ts";
 import { useLatestReport } from "../evaluation/use-evaluation-report.ts";
 import { formatAgo, formatDay, formatMoment } from "../formats/times.ts";
@@ -80,14 +81,15 @@ function useHasGoneBack(datastore: UiDatastore): boolean {
 
 /** Of sources that are updated by themselves. */
 function LastSync({ notes }: { notes: UiDatastore["metadata"] }) {
-  const at = notes?.lastSyncAt;
+  const at = notes?.[LocalAiLastSyncKeys.lastSyncAt];
   if (typeof at !== "number") return null;
-  const { lastSyncStatus, lastSyncChangedCount: changed } = notes ?? {};
+  const hasFailed = notes?.[LocalAiLastSyncKeys.lastSyncStatus] === "failed";
+  const hasChanged = notes?.[LocalAiLastSyncKeys.lastSyncChangedCount] !== 0;
   return (
     <Fact name="Last update">
       <span title={formatMoment(at)}>{formatAgo(at)}</span>
-      {lastSyncStatus === "failed" && <span className="text-error-foreground">, failed</span>}
-      {lastSyncStatus === "succeeded" && typeof changed === "number" && `, ${changed} changed`}
+      {hasFailed && <span className="text-error-foreground">, failed</span>}
+      {!hasFailed && !hasChanged && ", nothing had changed"}
     </Fact>
   );
 }

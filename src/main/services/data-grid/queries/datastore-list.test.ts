@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { LocalAiLastSyncKeys } from "../../../../../shared/imports/local-ai.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { executeDatastoresUiQuery } from "./datastore-list.ts";
@@ -17,8 +18,8 @@ beforeEach(() => {
   add(2, { status: "failed", mtime: 4000, datasource: 5 });
   add(3, { status: "failed", mtime: 2000, datasource: 6 });
   for (const datastore of [1, 1, 3]) addRow(vault, "block", { datastore, container: null, root_id: null });
-  addRow(vault, "datastore_metadata_keys", { _id: 1, key: "lastSyncChangedCount" });
-  addRow(vault, "datastore_metadata_keys", { _id: 2, key: "lastSyncAt" });
+  addRow(vault, "datastore_metadata_keys", { _id: 1, key: LocalAiLastSyncKeys.lastSyncChangedCount });
+  addRow(vault, "datastore_metadata_keys", { _id: 2, key: LocalAiLastSyncKeys.lastSyncAt });
   addRow(vault, "datastore_metadata", { datastore: 1, key: 1, value: "7" });
   addRow(vault, "datastore_metadata", { datastore: 1, key: 2, value: "soon" });
 });
@@ -34,7 +35,11 @@ it("describes the datastores, but for imports that failed without a block", () =
           datasourceId: 5,
           datasourceName: "mbox",
         },
-        ...{ sourceDomain: "mail", sourceUri: null, metadata: { lastSyncChangedCount: 7 } },
+        ...{
+          sourceDomain: "mail",
+          sourceUri: null,
+          metadata: { [LocalAiLastSyncKeys.lastSyncChangedCount]: 7 },
+        },
       },
       expect.objectContaining({ _id: 3, datasourceName: "Unknown", metadata: null, blockCount: 1 }),
     ],

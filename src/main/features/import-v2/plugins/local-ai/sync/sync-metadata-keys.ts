@@ -1,3 +1,4 @@
+import { LocalAiLastSyncKeys } from "../../../../../../../shared/imports/local-ai.ts";
 import { LOCAL_AI_SYNC_CONTRACT_KEY } from "../../../orchestration/schedules/local-ai-sync-contract.ts";
 
 /** Under which datastores remember what they are synchronised with, and how the last time went. */
@@ -8,11 +9,6 @@ export const LocalAiSyncMetadataKeys = {
   parserVersion: "localAiSync.parserVersion",
   capabilities: "localAiSync.capabilities",
   projectionPolicyVersion: "localAiSync.projectionPolicyVersion",
-  lastSyncAt: "localAiSync.lastSyncAt",
-  lastSyncStatus: "localAiSync.lastSyncStatus",
-  lastSyncChangedCount: "localAiSync.lastSyncChangedCount",
-  lastSyncSkippedCount: "localAiSync.lastSyncSkippedCount",
-  lastSyncFailedCount: "localAiSync.lastSyncFailedCount",
-  lastSyncMode: "localAiSync.lastSyncMode",
+  ...LocalAiLastSyncKeys,
   lastSyncHasV1Snapshot: "localAiSync.lastSyncHasV1Snapshot",
 } as const;
