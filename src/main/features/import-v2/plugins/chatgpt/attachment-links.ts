@@ -25,7 +25,7 @@ const LINKABLE_TYPES: ReadonlySet<EntityType> = new Set([
 export class AttachmentLinks {
   readonly #registry: ReadonlyMap<string, ChatGptResourceInfo>;
   readonly #knownBlocks: KnownBlocks | undefined;
-  readonly #byHash: Map<string, StoredFile>;
+  readonly #byHash = new Map<string, StoredFile>();
   readonly #bySize: ReadonlyMap<number, ChatGptResourceInfo>;
   readonly #resourceToMessageMap = new Map<string, string>();
   readonly #missingImages = new Set<unknown>();
@@ -36,7 +36,6 @@ export class AttachmentLinks {
     this.#knownBlocks = knownBlocks;
     // Of files that are alike, the first one counts.
     const lastFirst = [...registry.values()].reverse();
-    this.#byHash = new Map(lastFirst.map((info) => [info.sha256, info]));
     this.#bySize = new Map(lastFirst.map((info) => [info.sizeBytes, info]));
   }
 
@@ -65,6 +64,8 @@ export class AttachmentLinks {
       }
       const { sha256 } = info;
       this.#resourceToMessageMap.set(sha256, messageUid);
+      // Each message calls the same file by its own name.
+      this.#byHash.set(sha256, info);
       const entity_properties = {
         ...entity.entity_properties,
         resource_uri: resourceUriOf(sha256, info.originalName),
@@ -111,9 +112,7 @@ export class AttachmentLinks {
     const references = (display_metadata?.resourceRefs ?? []) as readonly DisplayReference[];
     const reference = references.find(({ sha256 }) => sha256 === shown?.entity_properties?.sha256);
     if (!reference?.originalName) return undefined;
-    const file = { sha256: reference.sha256, originalName: reference.originalName };
-    this.#byHash.set(file.sha256, file);
-    return file;
+    return { sha256: reference.sha256, originalName: reference.originalName };
   }
 
   /** A file that its message lists without pointing to it. */

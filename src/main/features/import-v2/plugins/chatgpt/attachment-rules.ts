@@ -107,7 +107,8 @@ function byContent(
   };
 }
 
-function readContent(name: string, headBuffer: Buffer) {
+/** What a file is by its name and its first bytes. */
+export function readContent(name: string, headBuffer: Buffer) {
   const { resourceType, mimeType, canonicalName } = resolveResourceIdentity({
     originalName: name,
     declaredMimeType: "application/octet-stream",

@@ -4,12 +4,14 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import { type FileHash, streamingFileHash } from "../../shared/streaming-file-hash.ts";
 import { createResourceReference } from "../../shared/vocabulary/create-resource-reference.ts";
 import { extractPointerFromFilename } from "./asset-pointer.ts";
+import type { AttachmentNames } from "./attachment-names.ts";
 import {
   type AttachmentRule,
   type ContentFlags,
   folderRule,
   hasListedExtension,
   ROOT_SCANS,
+  readContent,
 } from "./attachment-rules.ts";
 import { ChatGptFileType } from "./chatgpt-file-type.ts";
 
@@ -55,9 +57,11 @@ export class AttachmentScanner {
   /** Of the files that two scans take. */
   readonly #hashes = new Map<string, FileHash>();
   readonly #context: PluginContext;
+  readonly #names: AttachmentNames;
 
-  constructor(context: PluginContext) {
+  constructor(context: PluginContext, names: AttachmentNames) {
     this.#context = context;
+    this.#names = names;
   }
 
   async buildFileRegistry(directory: string): Promise<ChatGptFileRegistry> {
@@ -193,7 +197,9 @@ export class AttachmentScanner {
     { identify, referencePrefix }: AttachmentRule,
     conversationId: string | undefined,
   ): void {
-    const { type, uid, mimeType, originalName, contentFlags } = identify(filename, headBuffer);
+    const { type, uid, contentFlags, ...identity } = identify(filename, headBuffer);
+    const ownName = this.#names.nameOf(filename);
+    const { mimeType, originalName } = ownName ? readContent(ownName, headBuffer) : identity;
     const normalizedPointer = extractPointerFromFilename(filename);
     const facts = { originalName, mimeType, sizeBytes, sha256 };
     const info = { ...facts, sourcePath: path, fileType: type, normalizedPointer, conversationId };

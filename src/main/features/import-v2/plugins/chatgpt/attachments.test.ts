@@ -101,6 +101,33 @@ it("shows a message with its files as they will be stored", async () => {
   expect(owners).toEqual(["c-m4", "c-m1", "c-m2", "chatgpt_dalle_dalle_root-file_ab4.png"]);
 });
 
+it("calls files as those did who attached them", async () => {
+  const zip = "PK\x03\x04 and more";
+  const attachments = [
+    { id: "file-U1", name: "notes.md" },
+    { id: "file_ab2", name: "old.docx" },
+    { id: "file-U3", name: "cat" },
+  ];
+  const { find, resources } = await importWithFiles(
+    [{ role: "user", content: "Read this", metadata: { attachments } }],
+    {
+      "conversation_asset_file_names.json": { "file_ab2.dat": "report.docx", "file-U4.dat": 4 },
+      "file-U1.dat": "tea",
+      "file_ab2.dat": zip,
+      "file-U3-cat": PNG,
+      "file-U4.dat": zip,
+    },
+  );
+  const names = new Set(resources.map(({ originalName }) => originalName));
+  expect([...names].sort()).toEqual(["cat.png", "file-U4.zip", "notes.md", "report.docx"]);
+  const { resourceRefs } = find("c-m0")!.metadata.display_metadata;
+  expect(resourceRefs).toMatchObject([
+    { originalName: "notes.md", uri: expect.stringMatching(/\.md$/) },
+    { originalName: "report.docx", uri: expect.stringMatching(/\.docx$/) },
+    { originalName: "cat.png", uri: expect.stringMatching(/\.png$/) },
+  ]);
+});
+
 it("links the documents that a message only lists", async () => {
   const attachments = [{ id: "file-U1", name: "plan.pdf" }, { id: "U2", name: "notes.txt" }, { id: "lost" }];
   const { find, named, analysis } = await importWithFiles(

@@ -9,12 +9,14 @@ import { BlockWriter } from "../../shared/block-writer.ts";
 import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { extractChatGptAccountEntity } from "./account-entity.ts";
 import { AttachmentLinks } from "./attachment-links.ts";
+import type { AttachmentNames } from "./attachment-names.ts";
 import { AttachmentScanner, type ChatGptFileRegistry } from "./attachment-scanner.ts";
+import { CANVAS_CONTENT, CanvasReader } from "./canvas-reader.ts";
 import { extractChatGptConversationEntity } from "./conversation-entity.ts";
 import { ConversationFiles, selectConversationFiles } from "./conversation-files.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { detectDirectorySchema, detectFileSchema } from "./detect-export-schema.ts";
-import { loadManifest, loadUserData } from "./export-companions.ts";
+import { loadAttachmentNames, loadManifest, loadUserData } from "./export-companions.ts";
 import type { ChatGptConversation, ExportManifest, UserRecord } from "./export-records.ts";
 import { exportTime } from "./export-time.ts";
 import { mergeChatGptAnalyses } from "./merge-analyses.ts";
@@ -97,7 +99,9 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
     if (manifest) warnOfMissingShards(manifest, conversations, context);
     keepMissingConversations(manifest, conversations, context);
-    const fileRegistry = isDirectory ? await this.buildFileRegistry(sourcePath, context) : null;
+    const fileRegistry = isDirectory
+      ? await this.buildFileRegistry(sourcePath, conversations.attachmentNames, context)
+      : null;
     logger.info("[ChatGPT] ChatGPT extraction complete", {
       conversationCount: conversations.count,
       hasUserData: userData !== null,
@@ -143,8 +147,13 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     return conversations;
   }
 
-  async buildFileRegistry(directory: string, context: PluginContext): Promise<ChatGptFileRegistry> {
-    const scanner = new AttachmentScanner(context);
+  async buildFileRegistry(
+    directory: string,
+    names: AttachmentNames,
+    context: PluginContext,
+  ): Promise<ChatGptFileRegistry> {
+    names.noteList(await loadAttachmentNames(directory, context));
+    const scanner = new AttachmentScanner(context, names);
     const fileRegistry = await scanner.buildFileRegistry(directory);
     this.#state.collectedResources = scanner.collectedResources;
     this.#state.attachments = new AttachmentLinks(scanner.resourceRegistry, context.knownBlocks);
@@ -214,11 +223,15 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
       if (!id || !mapping) throw new Error("A conversation needs an id and a mapping");
       const messages = getConversationMessages(mapping);
       yield [this.buildConversationRootBlock(conversation, id, messages.length)];
+      const canvases = new CanvasReader();
       for (const [index, { message, follows }] of messages.entries()) {
         // Told only where a question was edited or an answer given anew.
         const isNext = follows === undefined || follows === (messages[index - 1]?.message ?? null);
-        const placed = { ...message, parent: isNext ? undefined : (follows?.id ?? null) };
-        yield await messageBlocks.build(placed, id, index, context);
+        const parent = isNext ? undefined : (follows?.id ?? null);
+        const written = canvases.read(message);
+        const content =
+          written === undefined ? message.content : { content_type: CANVAS_CONTENT, parts: [written] };
+        yield await messageBlocks.build({ ...message, content, parent }, id, index, context);
         this.#state.messagesProcessed += 1;
       }
       this.#state.conversationsProcessed += 1;

@@ -4,6 +4,7 @@ import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { MessageNames } from "../ai-conversations/message-names.ts";
 import { readJsonList } from "../ai-conversations/read-json-list.ts";
 import { analyzeChatGptConversations } from "./analyze-conversations.ts";
+import { AttachmentNames } from "./attachment-names.ts";
 import { getConversationMessages } from "./conversation-messages.ts";
 import { assertConversationStructure, type ChatGptConversation } from "./export-records.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
@@ -28,6 +29,7 @@ export function selectConversationFiles(names: readonly string[]): string[] {
 export class ConversationFiles {
   readonly analyses: ChatGptSourceAnalysis[] = [];
   readonly messageNames = new MessageNames();
+  readonly attachmentNames = new AttachmentNames();
   readonly fileNames: string[] = [];
   readonly conversationIds = new Set<string>();
   count = 0;
@@ -66,7 +68,9 @@ export class ConversationFiles {
       const { id, create_time, mapping } = conversation;
       this.count += 1;
       if (id && mapping) {
-        const messageIds = getConversationMessages(mapping).map(({ message }) => message.id);
+        const messages = getConversationMessages(mapping).map(({ message }) => message);
+        for (const message of messages) this.attachmentNames.noteMessage(message);
+        const messageIds = messages.map((message) => message.id);
         this.totalMessages += messageIds.length;
         this.messageNames.note(id, create_time || 0, messageIds);
         this.conversationIds.add(id);

@@ -1,5 +1,5 @@
 import { messageOf } from "../../../../libs/message-of.ts";
-import { isRecord } from "../../../../libs/parse-record.ts";
+import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import {
   type ExportManifest,
@@ -38,6 +38,16 @@ export async function loadUserData(directory: string, context: PluginContext): P
   const { data: user } = UserRecordSchema.safeParse(value);
   if (!user) context.logger.warn("[ChatGPT] user.json has unexpected structure");
   return user ?? null;
+}
+
+/** Tells how attached files were called. Older exports have none. */
+export async function loadAttachmentNames(directory: string, context: PluginContext): Promise<PlainRecord> {
+  const value = await readJson(directory, "conversation_asset_file_names.json", context);
+  if (isRecord(value)) return value;
+  if (value !== undefined) {
+    context.logger.warn("[ChatGPT] conversation_asset_file_names.json has unexpected structure");
+  }
+  return {};
 }
 
 async function readJson(directory: string, name: string, { fsApi, logger }: PluginContext): Promise<unknown> {

@@ -1,3 +1,4 @@
+import { CANVAS_CONTENT } from "./canvas-reader.ts";
 import type { ChatGptMessage } from "./export-records.ts";
 import { objectPartsOf, plotsOf } from "./message-parts.ts";
 import { ChatGptMessageVariant, classifyChatGptMessage } from "./message-variant.ts";
@@ -20,7 +21,8 @@ export function shouldDisplayMessage(message: ChatGptMessage): boolean {
     return hasImage || plotsOf(metadata).length > 0;
   }
   const isForTool = author.role === "assistant" && !!recipient && recipient !== "all";
-  return !isForTool && !HIDDEN_VARIANTS.has(classifyChatGptMessage(message));
+  if (isForTool) return content.content_type === CANVAS_CONTENT;
+  return !HIDDEN_VARIANTS.has(classifyChatGptMessage(message));
 }
 
 /** What the block of a single message shows itself as. */

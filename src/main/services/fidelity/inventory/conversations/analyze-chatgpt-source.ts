@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
+import { CanvasReader } from "../../../../features/import-v2/plugins/chatgpt/canvas-reader.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
@@ -80,7 +81,10 @@ function readConversation(conversation: PlainRecord) {
   const { id, title, mapping, create_time, update_time } = conversation;
   const { default_model_slug, is_archived, conversation_origin } = conversation;
   const messages = collectMappingMessages(mapping);
-  const texts = messages.map(readMessageText).filter((text) => text !== "");
+  const canvases = new CanvasReader();
+  const texts = messages
+    .map((message) => canvases.read(message) ?? readMessageText(message))
+    .filter((text) => text !== "");
   const _rawContent = texts.join("\n");
   const kinds = messages.flatMap(readResourceKinds);
   const record = {
