@@ -123,7 +123,7 @@ it("puts mails, appointments and contacts below three roots", async () => {
 });
 
 it.each<[what: string, facts: Parameters<typeof fakeItem>[0], ctime: number, mtime: number]>([
-  ["when it was sent", { submission: new Date(1), delivery: new Date(2) }, 1, 1],
+  ["when it was sent", { submission: new Date(1), delivery: new Date(2), unsent: "" }, 1, 1],
   ["when it arrived", { delivery: new Date(2) }, 2, 2],
   ["when it came into the archive", {}, 3, 3],
   ["when it was changed, as a draft", { unsent: "" }, 3, 4],

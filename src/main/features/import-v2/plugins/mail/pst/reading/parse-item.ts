@@ -37,6 +37,8 @@ function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmai
   const subject = subjectOf(item);
   const submitted = item.time("submission");
   const created = item.time("creation") ?? submitted;
+  // Programs that make archives of old mails often leave the mark of a draft on them.
+  const isDraft = item.isUnsent && !submitted;
   const ctime = sourceTimeOrEpoch(submitted ?? item.time("delivery") ?? created);
   const senderEmail = item.text("senderEmail");
   const internetMessageId = item.text("internetMessageId");
@@ -55,7 +57,7 @@ function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmai
     ...{ kind: "email", sourceUid, messageClass: item.text("messageClass") },
     ...{ subject: subject || NO_SUBJECT, ctime },
     // Nobody edits a mail that was sent. Outlook also notes when it was read, moved or exported.
-    mtime: (item.isUnsent && item.time("modification")) || ctime,
+    mtime: (isDraft && item.time("modification")) || ctime,
     originalFolderPath: folderPath,
     threadId: buildThreadId({ conversationId, conversationTopic, subject, sourceUid }),
     ...{ senderName: item.text("senderName"), senderEmail },

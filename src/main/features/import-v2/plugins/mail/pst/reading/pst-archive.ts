@@ -24,7 +24,7 @@ export interface PstItem {
   /** Empty when the item has no such property. */
   text(name: TextProperty): string;
   time(name: DateProperty): Date | null;
-  /** Whether it is a draft. */
+  /** Whether it bears the mark of a draft. */
   readonly isUnsent: boolean;
   readBody(format: "text" | "html" | "rtf"): string;
   readonly attachmentCount: number;
