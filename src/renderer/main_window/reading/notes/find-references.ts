@@ -17,7 +17,7 @@ export interface PageReference {
 
 const MOST_PER_FORM = 100;
 /** A tag of one letter would be too short for the index. */
-const SINGLE_WORD = /^[\w/-]{2,}$/;
+const MIN_TAG_CHARACTERS = 2;
 
 /** The blocks of an outline that name a page, newest first. */
 export async function findReferences(
@@ -33,7 +33,9 @@ export async function findReferences(
     };
     return (await ask<DataGridQueryResponse<UiBlock>>(DataGridIpcChannel.QUERY, request)).data;
   };
-  const forms = [`[[${name}]]`, `${name}::`, ...(SINGLE_WORD.test(name) ? [`#${name}`] : [])];
+  const tag = `#${name}`;
+  const isTag = name.length >= MIN_TAG_CHARACTERS && refersTo(tag, name);
+  const forms = [`[[${name}]]`, `${name}::`, ...(isTag ? [tag] : [])];
   const found = await Promise.all(
     forms.map((form) => read([{ field: "content", operator: "contains", value: form }])),
   );

@@ -6,7 +6,7 @@ it.each([
   ["#[[rye]]", true],
   ["rye:: good", true],
   ["#rye-bread and #rye", true],
-  ["#rye-bread and rye:", false],
+  ["#rye-bread, #ryeö and rye:", false],
   ["[[Rye]]", false],
 ])("%s refers to the page “rye”: %s", (content, refers) => {
   expect(refersTo(content, "rye")).toBe(refers);

@@ -10,6 +10,23 @@ const FENCE = "```";
 /** Stands for the blanks in a page's name, which would keep a link to it from being one. No writer uses it. */
 const BLANK = "\uFFFB";
 
+/** What a link leads to may stand in angle brackets, as in "[words](<[[page]]>)". */
+const TARGET_START = String.raw`(?<=\]\()<(?:\(\(|https?:|${protectText("[[")})`;
+const ADDRESS = String.raw`(?:https?:\/\/|www\.)[^\s<>()[\]]*`;
+const SIGNS = new RegExp(
+  [
+    // Markdown itself leaves out the signs behind an address.
+    `(${ADDRESS})`,
+    // Roam knows no tags of HTML.
+    `(?!${TARGET_START})<`,
+    String.raw`\(\([\w-]+\)\)`,
+    String.raw`(?<!\*)\*\*(?!\*)|(?<!_)__(?!_)`,
+    // Single ones mean nothing to it. Within a word, markdown takes an underscore for text, too.
+    String.raw`(?<![*\\])\*(?!\*)|(?<![\p{L}\p{N}_\\])_(?!_)|(?<![_\\])_(?![\p{L}\p{N}_])`,
+  ].join("|"),
+  "giu",
+);
+
 const REPLACEMENTS: readonly SyntaxFinder<string>[] = [
   // Roam ends code behind its last character, markdown on a line of its own.
   enclosureFinder({ open: FENCE, close: FENCE, end: /```/g }, (_match, code = "") =>
@@ -20,11 +37,10 @@ const REPLACEMENTS: readonly SyntaxFinder<string>[] = [
   enclosureFinder({ open: "[[", close: "]]", end: /\]\]|[\n`]/g }, (match) =>
     protectText(match).replaceAll(" ", BLANK),
   ),
-  // Roam knows no tags.
-  patternFinder(/<|\(\([\w-]+\)\)|(?<!\*)\*\*(?!\*)|(?<!_)__(?!_)/g, protectText),
+  patternFinder(SIGNS, (match, address) => address ?? protectText(match)),
 ];
 
-/** The text with names, ids, components and signs for bold and italic text in a form that a markdown parser leaves in one piece. */
+/** The text with names, ids, components and signs that Roam reads in its own way in a form that a markdown parser leaves in one piece. */
 export function protectRoamSyntax(text: string): string {
   return REPLACEMENTS.reduce((source, find) => {
     let replaced = "";

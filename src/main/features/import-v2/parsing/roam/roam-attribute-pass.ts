@@ -4,7 +4,7 @@ import type { MarkdownPass } from "../markdown/markdown-pass.ts";
 import { type RoamParent, roamData, textNode } from "./roam-node.ts";
 
 const ATTRIBUTE = /^([A-Z][\p{L}\s]+)::\s*(.*)$/u;
-const TAG = /#(?:\w|\[\[)/;
+const TAG = /#(?:[\p{L}\p{N}_]|\[\[)/u;
 
 export interface RoamAttributePassOptions {
   readonly enabled?: boolean;

@@ -26,6 +26,14 @@ function shown(text: string) {
 
 describe("a block of Roam", () => {
   it.each([
+    ["#Öl, #Müller/ä. C#4", "Öl, Müller/ä. C#4", ["roam_tag(Öl)", "roam_tag(Müller/ä)"]],
+    ["5*3*2 _is_ a_b", "5*3*2 _is_ a_b", []],
+    ["* [*a*](<https://a.example/>) `*b*`", "* *a* *b*", ["link(*a*)", "code_inline(*b*)"]],
+    [
+      "**https://a.example** *b_c@d.example*",
+      "https://a.example *b_c@d.example*",
+      ["strong(https://a.example)", "link(https://a.example)", "link(b_c@d.example)"],
+    ],
     ["#tag and #[[two words]]", "tag and two words", ["roam_tag(tag)", "roam_tag(two words)"]],
     ["[[C#4 *or* __init__]] [[ ]]", "C#4 *or* __init__ [[ ]]", ["link(C#4 *or* __init__)"]],
     ["[[a [[b]] c]] [[a [[b]]", "a [[b]] c [[a [[b]]", ["link(a [[b]] c)"]],
@@ -40,6 +48,14 @@ describe("a block of Roam", () => {
     expect(result.text).toBe(content);
     if (marks) expect(result.marks).toEqual(typeof marks === "string" ? marks.split(/(?<=\)) /) : marks);
     else expect(result.marks.map((mark) => mark.split("(")[0])).toEqual(["link", "code_inline"]);
+  });
+
+  it.each([
+    ["[the plan](<((abcdefghi))>)", "block/abcdefghi"],
+    ["[it](<[[Page Two]]>)", "root/Page%20Two"],
+  ])("leads on with %s", (text, place) => {
+    const [link] = kestruneBlockParser(text, "roam", { datastoreId: 7 }).marks;
+    expect(link!.attributes.url).toBe(`kestrune://internal/7/${place}`);
   });
 
   it.each([

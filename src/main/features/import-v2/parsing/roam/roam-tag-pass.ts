@@ -1,10 +1,11 @@
+import { ROAM_TAG } from "../../../../../../shared/markdown/roam-tag.ts";
 import type { MarkdownPass } from "../markdown/markdown-pass.ts";
 import { enclosureFinder, patternFinder } from "./find-syntax.ts";
 import { replaceInTexts } from "./replace-in-texts.ts";
 import { type RoamParent, roamData, textNode } from "./roam-node.ts";
 
 const MULTI_WORD_TAG = { open: "#[[", close: "]]", end: /\]/g };
-const SINGLE_WORD_TAG = /#([\w/-]+)(?!\[\[)/g;
+const SINGLE_WORD_TAG = new RegExp(String.raw`${ROAM_TAG.source}(?!\[\[)`, "gu");
 
 export interface RoamTagPassOptions {
   /** When false, no single word with "/" is a tag. */

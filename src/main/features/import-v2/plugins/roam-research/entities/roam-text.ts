@@ -1,3 +1,4 @@
+import { ROAM_TAG } from "../../../../../../../shared/markdown/roam-tag.ts";
 import { countWords } from "../../../../../libs/count-words.ts";
 import { enclosureFinder, forwardSearch, patternFinder } from "../../../parsing/roam/find-syntax.ts";
 import { parseRoamComponent } from "../../../parsing/roam/roam-component-pass.ts";
@@ -36,9 +37,7 @@ const findBlockUids = enclosureFinder({ open: "((", close: "))", end: /\)/g }, t
 const findWideTags = enclosureFinder({ open: "#[[", close: "]]", end: /\]/g }, takeInner);
 const findComponents = enclosureFinder({ open: "{{", close: "}}", end: /\}\}|\n/g }, takeInner);
 
-/** Some signs before it would make it a part of a word or of an address. */
-const SINGLE_WORD_TAG = /(?<![\p{L}\p{N}_&/#])#([\p{L}\p{N}_./-]*[\p{L}\p{N}_])/gu;
-const findSingleWordTags = patternFinder(SINGLE_WORD_TAG, takeInner);
+const findSingleWordTags = patternFinder(ROAM_TAG, takeInner);
 
 /** Most texts hold none of the signs that mean anything to Roam. */
 const SIGNS = /[[({#`]/;
