@@ -33,7 +33,7 @@ const POSITIONS: Facts = {
  * blocks tell their names themselves.
  */
 const FILES: Facts = {
-  "": ["documentVersion", "sourceFile"],
+  "": ["documentFailure", "documentVersion", "fileTime", "sourceFile"],
   // The note that a link or the sign of a footnote leads to.
   "component_entities.*.entity_properties": ["target_uid"],
   "footnotes.*": ["target_uid"],

@@ -56,5 +56,7 @@ export interface BlockMetadata {
   readonly sourceFile?: string | readonly string[];
   /** Of a document: the `DOCUMENT_VERSION` by which it was cut into texts. */
   readonly documentVersion?: number;
+  /** Why that went wrong. */
+  readonly documentFailure?: string;
   readonly [field: string]: unknown;
 }

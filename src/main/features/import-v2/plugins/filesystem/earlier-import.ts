@@ -6,28 +6,35 @@ import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 import { StoredAttachments } from "../../packages/stored-attachments.ts";
 import { DOCUMENT_VERSION } from "../../shared/documents/document-version.ts";
+import type { KnownContent } from "./walk/walk.ts";
 import type { WalkedEntry, WalkedStat } from "./walk/walked-entry.ts";
 
 interface EarlierNode {
   /** Milliseconds since the epoch. */
   readonly ctime: number;
   readonly mtime: number;
+  /** ISO 8601, where the file has another `mtime`. */
+  readonly fileTime: string | null;
   readonly size: number | null;
   readonly hash: string | null;
   readonly target: string | null;
   /** Of a document. */
   readonly documentVersion: number | null;
+  readonly documentFailure: string | null;
 }
 
 /** What the vault has of a document below the node of its file. */
 export interface EarlierDocument {
   readonly hasText: boolean;
+  /** Why it could not be read. */
+  readonly failure?: string;
   /** What was said of it in the metadata of its node. */
   readonly processedData: NonNullable<BlockMetadata["processed_data"]>;
 }
 
 interface EarlierBlocks {
   readonly findNode: (uid: string) => EarlierNode | undefined;
+  readonly findProcessedData: (uid: string) => EarlierDocument["processedData"];
   /** Nothing when all documents are to be read again. */
   readonly recallDocument?: (uid: string) => Promise<EarlierDocument | undefined>;
 }
@@ -39,9 +46,9 @@ export const FIND_ROOT_UID = `
   ORDER BY source_uid LIMIT 1`;
 
 const FIND_NODE = `
-  SELECT ctime, mtime, metadata ->> '$.entity.properties.size_bytes' AS size,
+  SELECT ctime, mtime, metadata ->> '$.fileTime' AS fileTime, metadata ->> '$.entity.properties.size_bytes' AS size,
     metadata ->> '$.entity.properties.hash' AS hash, metadata ->> '$.entity.properties.target_path' AS target,
-    metadata ->> '$.documentVersion' AS documentVersion
+    metadata ->> '$.documentVersion' AS documentVersion, metadata ->> '$.documentFailure' AS documentFailure
   FROM block WHERE datastore = ? AND source_uid = ?`;
 
 const FIND_PROCESSED_DATA = `
@@ -72,11 +79,17 @@ export class EarlierImport {
     this.#blocks = blocks;
   }
 
-  /** The hash of a file that has kept its size and age. */
-  recallHash(uid: string, { size, mtime }: WalkedStat): string | undefined {
+  /** What is known of a file that has kept its size and age. */
+  recallContent(uid: string, { size, mtime }: WalkedStat): KnownContent | undefined {
     const node = this.#blocks.findNode(uid);
-    const isSame = node && node.size === size && mtime !== null && node.mtime === Date.parse(mtime);
-    return (isSame && node.hash) || undefined;
+    if (!node || node.size !== size || mtime === null) return undefined;
+    const isSame = mtime === node.fileTime || Date.parse(mtime) === node.mtime;
+    return isSame ? { hash: node.hash } : undefined;
+  }
+
+  /** What was said of a file in the metadata of its node. */
+  recallProcessedData(uid: string): EarlierDocument["processedData"] {
+    return this.#blocks.findProcessedData(uid);
   }
 
   /** The entry with the times that it had before, unless its content is another. */
@@ -86,14 +99,19 @@ export class EarlierImport {
     const { stat } = entry;
     const mtime = stat.mtime && new Date(node.mtime).toISOString();
     const ctime = stat.ctime && new Date(node.ctime).toISOString();
-    return { ...entry, stat: { ...stat, mtime, ctime } };
+    // Otherwise the file would be downloaded at each further update.
+    const isTimeNeeded = entry.onDemand && stat.mtime && mtime !== stat.mtime;
+    return { ...entry, stat: { ...stat, mtime, ctime, ...(isTimeNeeded && { fileTime: stat.mtime }) } };
   }
 
   /** Nothing for a document that has to be read: the vault lacks it, or has it as it was before. */
   async recallDocument(entry: WalkedEntry, uid: string): Promise<EarlierDocument | undefined> {
     const node = this.#blocks.findNode(uid);
-    const isSame = node?.documentVersion === DOCUMENT_VERSION && hasSameContent(entry, node);
-    return isSame ? this.#blocks.recallDocument?.(uid) : undefined;
+    if (node?.documentVersion !== DOCUMENT_VERSION || !hasSameContent(entry, node)) return undefined;
+    if (node.documentFailure === null) return this.#blocks.recallDocument?.(uid);
+    // Another attempt may go well, but isn't worth a download.
+    if (entry.onDemand !== "spared" || !this.#blocks.recallDocument) return undefined;
+    return { hasText: false, failure: node.documentFailure, processedData: {} };
   }
 }
 
@@ -122,9 +140,14 @@ export function findEarlierImport(
   const root = raw.prepare<[number], { uid: string }>(FIND_ROOT_UID).get(datastoreId);
   if (!root) return undefined;
   const findNode = raw.prepare<[number, string], EarlierNode>(FIND_NODE);
+  const processedData = raw.prepare<[number, string], string | null>(FIND_PROCESSED_DATA).pluck();
+  const findProcessedData = (uid: string) => parseRecord(processedData.get(datastoreId, uid)) ?? {};
   return new EarlierImport(root.uid, {
     findNode: (uid) => findNode.get(datastoreId, uid),
-    ...(isEarlierTextSound(context) && { recallDocument: documentsOf(datastoreId, context, raw) }),
+    findProcessedData,
+    ...(isEarlierTextSound(context) && {
+      recallDocument: documentsOf(datastoreId, context, raw, findProcessedData),
+    }),
   });
 }
 
@@ -137,13 +160,13 @@ function documentsOf(
   datastoreId: number,
   { executionContext, refs }: PipelineContext,
   raw: WorkerDbClient["raw"],
+  findProcessedData: EarlierBlocks["findProcessedData"],
 ): EarlierBlocks["recallDocument"] {
   const stored = new StoredAttachments(join(executionContext.vaultPath, "datastores", refs.datastoreGuid!));
-  const findProcessedData = raw.prepare<[number, string], string | null>(FIND_PROCESSED_DATA).pluck();
   const hasParts = raw.prepare<[number, string], 1>(HAS_PARTS).pluck();
   const findFiles = raw.prepare<[number, string], string>(FIND_FILES).pluck();
   return async (uid) => {
-    const processedData = parseRecord(findProcessedData.get(datastoreId, uid)) ?? {};
+    const processedData = findProcessedData(uid);
     const { previewRenderers } = processedData;
     const hasText = Array.isArray(previewRenderers) && previewRenderers.includes("blockified");
     if (hasText !== (hasParts.get(datastoreId, uid) === 1)) return undefined;

@@ -126,7 +126,10 @@ it("fails when the folder is gone, and keeps what was known of one that is sudde
   const { context, unread, warnings } = await createPluginContext(root);
   await new FilesystemPluginV2().execute(inputWith({}), context);
   expect(unread).toEqual([]);
-  const earlierImport = new EarlierImport("filesystem:/first/place", { findNode: () => undefined });
+  const earlierImport = new EarlierImport("filesystem:/first/place", {
+    findNode: () => undefined,
+    findProcessedData: () => ({}),
+  });
   await new FilesystemPluginV2().execute(inputWith({}), { ...context, earlierImport });
   expect(unread).toEqual([{ uid: "filesystem:/first/place" }]);
   expect(warnings.at(-1)).toMatchObject({ code: "FOLDER_EMPTY" });

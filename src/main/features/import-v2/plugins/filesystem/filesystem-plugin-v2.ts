@@ -11,6 +11,7 @@ import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import { normalizeToForwardSlash } from "../../shared/vocabulary/normalize-to-forward-slash.ts";
 import { BlockWindow } from "./block-window.ts";
 import { classifyFile } from "./classification/classify-file.ts";
+import { RECORD_SET_CANDIDATE_EXTENSIONS } from "./classification/sniff-record-set.ts";
 import { FilesystemStats } from "./filesystem-stats.ts";
 import { type DocumentContent, InlineDocuments } from "./inline-documents.ts";
 import { type ManifestEntry, toManifestEntry } from "./manifest-entry.ts";
@@ -131,7 +132,9 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     const entries = walk(state.rootAbsolutePath, {
       ...{ ...options, followRootLink: true, cancellationToken },
       onWarning: (warning) => this.#noteLeftOut(warning, context),
-      recallHash: (path, stat) => earlierImport?.recallHash(this.#uidOf(path), stat),
+      ...(earlierImport && {
+        recallContent: (path, stat) => earlierImport.recallContent(this.#uidOf(path), stat),
+      }),
     });
     for await (const entry of entries) {
       if (this.#manifestEntries.length >= entryCeiling) {
@@ -199,6 +202,15 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     this.#stats.tick(entry);
     if (entry.kind === "unreadable") this.#documents!.tellOfClosed(entry);
     if (!classification) return [node];
+    if (
+      earlierImport &&
+      entry.onDemand === "spared" &&
+      RECORD_SET_CANDIDATE_EXTENSIONS.has(entry.extension ?? "")
+    ) {
+      // What it holds was found out by its first bytes.
+      const processed_data = earlierImport.recallProcessedData(uid);
+      return [{ ...node, metadata: { ...node.metadata, processed_data } }];
+    }
     const content = await this.#documents!.maybeBlockify(entry, node, classification);
     return [describeDocument(node, content), ...content.blocks];
   }
@@ -262,7 +274,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
 
 function describeDocument(
   node: PluginBlockOutput,
-  { hasText, documentStats, documentVersion }: DocumentContent,
+  { hasText, documentStats, documentVersion, documentFailure }: DocumentContent,
 ): PluginBlockOutput {
   const { metadata, ...described } = hasText ? node : withoutBlockifiedRenderer(node);
   return {
@@ -271,6 +283,7 @@ function describeDocument(
       ...metadata,
       ...(documentStats && { processed_data: { ...metadata?.processed_data, documentStats } }),
       ...(documentVersion !== undefined && { documentVersion }),
+      ...(documentFailure !== undefined && { documentFailure }),
     },
   };
 }

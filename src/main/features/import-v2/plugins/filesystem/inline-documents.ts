@@ -25,8 +25,10 @@ export interface DocumentContent {
   readonly blocks: readonly PluginBlockOutput[];
   readonly hasText: boolean;
   readonly documentStats?: BlockifierResult["documentStats"];
-  /** Nothing when the document could not be read to its end: the next update tries again. */
+  /** Nothing when it was left out. */
   readonly documentVersion?: number;
+  /** Why it could not be read to its end. The next update tries again, unless that would take a download. */
+  readonly documentFailure?: string;
 }
 
 /** A document is read as a whole. */
@@ -90,12 +92,13 @@ export class InlineDocuments {
 
   /** A document that is as the vault has it. */
   #keepKnown(
-    { hasText, processedData }: EarlierDocument,
+    { hasText, failure, processedData }: EarlierDocument,
     entry: WalkedEntry,
-    { source_uid: uid }: PluginBlockOutput,
+    node: PluginBlockOutput,
     blockifierKey: string,
   ): DocumentContent {
-    this.#context.reportUnread({ uid, isUnchanged: true });
+    if (failure !== undefined) return this.#keepUnread(failure, entry, node);
+    this.#context.reportUnread({ uid: node.source_uid, isUnchanged: true });
     const reason = hasText ? undefined : findReasonOfSkipped(entry, blockifierKey);
     if (reason) this.#tellOfSkipped(entry, { [reason]: 1 });
     const { documentStats } = processedData;
@@ -110,8 +113,9 @@ export class InlineDocuments {
     if (warning) this.#context.pushWarning(warning);
     if (blocks.length === 0) {
       if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) this.#tellOfSkipped(entry, stats);
-      if (stats?.skippedTooManyRows || stats?.parseError) this.#keepEarlierText(node);
-      return stats?.parseError ? NOTHING : { ...NOTHING, documentVersion: DOCUMENT_VERSION };
+      if (stats?.parseError) return this.#keepUnread("", entry, node);
+      if (stats?.skippedTooManyRows) this.#keepEarlierText(node);
+      return { ...NOTHING, documentVersion: DOCUMENT_VERSION };
     }
     this.resources.push(...resources);
     return {
@@ -159,9 +163,14 @@ export class InlineDocuments {
     const message = messageOf(error);
     const details = { relativePath: entry.relativePath, blockifierKey, error: message };
     logger.warn("[Filesystem] blockify failed; falling back to reference", details);
-    this.#tellOfFailed(entry, message);
+    return this.#keepUnread(message, entry, node);
+  }
+
+  /** A table that is none is no failure to tell of. */
+  #keepUnread(documentFailure: string, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
+    if (documentFailure) this.#tellOfFailed(entry, documentFailure);
     this.#keepEarlierText(node);
-    return NOTHING;
+    return { ...NOTHING, documentVersion: DOCUMENT_VERSION, documentFailure };
   }
 
   #tellOfFailed(entry: WalkedEntry, error: string): void {

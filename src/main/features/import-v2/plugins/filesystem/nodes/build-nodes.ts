@@ -44,6 +44,7 @@ export function buildFileBlock(
     shape: leaf.file(),
     original: {},
     ...(stat.isPackageBundle && { isPackageBundle: true }),
+    ...(stat.fileTime && { fileTime: stat.fileTime }),
     ...(processedData && { processed_data: processedData }),
   });
 }

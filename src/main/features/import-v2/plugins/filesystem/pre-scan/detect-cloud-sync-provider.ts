@@ -15,6 +15,8 @@ const ONEDRIVE = /^OneDrive(?:\s-\s.+)?$/;
 const DROPBOX = /^Dropbox(?:\s\(.+\))?$/;
 const GOOGLE_DRIVE =
   /\/Volumes\/GoogleDrive|\/Library\/CloudStorage\/GoogleDrive|^[A-Z]:\/(?:My Drive|Shared drives)(?:\/|$)/;
+/** Where macOS keeps the folders of cloud services. */
+const ON_MAC = "/Library/CloudStorage/";
 const SOME_PROVIDER = /(?:^|\s)(?:Sync|CloudStorage)$/i;
 
 /** Whether the files at a path may only be there once something reads them. */
@@ -29,7 +31,7 @@ export function detectCloudSyncProvider(path: string, homeFolder = homedir()): C
       "This path is under iCloud Drive. Files may be online-only placeholders that download on access.";
     return { detected: true, provider: "icloud", message };
   }
-  if (ONEDRIVE.test(homeChild)) {
+  if (ONEDRIVE.test(homeChild) || slashed.includes(`${ON_MAC}OneDrive`)) {
     const message = "This path is under OneDrive. Files may be online-only placeholders (Files-On-Demand).";
     return { detected: true, provider: "onedrive", message };
   }
@@ -51,7 +53,7 @@ export function detectCloudSyncProvider(path: string, homeFolder = homedir()): C
     const message = "This path is under Google Drive. Files may stream from the cloud on access.";
     return { detected: true, provider: "google-drive", message };
   }
-  if (SOME_PROVIDER.test(names.at(-1) ?? "")) {
+  if (SOME_PROVIDER.test(names.at(-1) ?? "") || slashed.includes(ON_MAC)) {
     const message =
       "This folder name suggests a cloud-sync provider may be present. Some files might be online-only.";
     return { detected: true, provider: "unknown", uncertain: true, message };

@@ -67,6 +67,9 @@ it.each([
   ["/data/Dropbox (Private)", "dropbox", true],
   ["G:\\My Drive", "google-drive", undefined],
   ["/home/ann/Acme Sync", "unknown", true],
+  ["/home/ann/Library/CloudStorage/OneDrive-Personal/a", "onedrive", undefined],
+  ["/home/ann/Library/CloudStorage/GoogleDrive-ann/a", "google-drive", undefined],
+  ["/home/ann/Library/CloudStorage/Box-Box/a", "unknown", true],
   ["/home/ann/AcmeSync", undefined, undefined],
   ["/home/annette/OneDrives", undefined, undefined],
 ])("knows that %s is synchronised by %s", (path, provider, uncertain) => {

@@ -13,6 +13,7 @@ import { hasErrorCode } from "../../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { CancellationToken } from "../../../framework/cancellation-token.ts";
 import { RECORD_SET_CANDIDATE_EXTENSIONS } from "../classification/sniff-record-set.ts";
+import { detectCloudSyncProvider } from "../pre-scan/detect-cloud-sync-provider.ts";
 import { type ExcludeReason, evaluateExclude } from "./evaluate-exclude.ts";
 import { findApplicationEntries, isBlacklisted } from "./is-blacklisted.ts";
 import { isPackageBundleName } from "./is-package-bundle.ts";
@@ -34,6 +35,11 @@ export interface WalkWarning {
   readonly pattern?: string;
 }
 
+export interface KnownContent {
+  /** Null for large files, which have none. */
+  readonly hash: string | null;
+}
+
 export interface WalkOptions {
   readonly includeHidden?: boolean | undefined;
   /** Leaves out only what systems put into folders, and what no import ever reads. */
@@ -43,8 +49,8 @@ export interface WalkOptions {
   readonly maxDepth?: number | undefined;
   /** Larger files are not hashed; with null none is. */
   readonly hashSizeThresholdBytes?: number | null | undefined;
-  /** What is known of a large file's content without reading it again. */
-  readonly recallHash?: ((absolutePath: string, stat: WalkedStat) => string | undefined) | undefined;
+  /** What is known of the content of a file that has kept its size and age. */
+  readonly recallContent?: ((absolutePath: string, stat: WalkedStat) => KnownContent | undefined) | undefined;
   readonly skipHeadBytes?: boolean | undefined;
   /** Passes over all other files, which spares a look at each. In lower case, without the dot. */
   readonly onlyExtensions?: ReadonlySet<string> | undefined;
@@ -69,6 +75,8 @@ interface OpenFolder extends Place {
   readonly names: Iterator<string>;
   /** Those that no import reads, whatever they are called. */
   readonly closedEntries: ReadonlySet<string>;
+  /** Whether its files may only be there once something reads them. */
+  readonly isOnDemand: boolean;
 }
 
 /**
@@ -127,10 +135,17 @@ class Walk {
       const { names, wanted } = this.#list(place.absolutePath);
       const closedEntries = this.#leadsToClosedFolder(place) ? new Set(names) : findApplicationEntries(names);
       // Names that are no valid text may read alike.
-      this.#openFolders.push({ ...place, names: new Set(wanted).values(), closedEntries });
+      const entries = { names: new Set(wanted).values(), closedEntries };
+      this.#openFolders.push({ ...place, ...entries, isOnDemand: this.#isOnDemand(place) });
     } catch (error) {
       this.#noteFailure(error, place, place.relativePath);
     }
+  }
+
+  /** Only matters where something is known of the files. */
+  #isOnDemand({ absolutePath }: Place): boolean {
+    if (!this.#options.recallContent) return false;
+    return this.#openFolders.at(-1)?.isOnDemand || detectCloudSyncProvider(absolutePath).detected;
   }
 
   #list(folder: string): { readonly names: readonly string[]; readonly wanted: readonly string[] } {
@@ -218,21 +233,34 @@ class Walk {
   }
 
   async #readFile(place: Place, stat: WalkedStat, sizeBytes: number): Promise<WalkedEntry> {
+    const extension = extensionOf(nameOf(place));
+    const isOnDemand = this.#openFolders.at(-1)?.isOnDemand ?? false;
+    const isReadingCostly = isOnDemand || sizeBytes > READ_AT_ONCE_BYTES;
+    const known = isReadingCostly ? this.#options.recallContent?.(place.absolutePath, stat) : undefined;
+    if (known && isOnDemand) {
+      const { hash } = known;
+      return {
+        ...place,
+        kind: "file",
+        stat: { ...stat, ...(hash && { hash }) },
+        extension,
+        onDemand: "spared",
+      };
+    }
     let hashed = stat;
     if (this.#hashLimitBytes !== null && sizeBytes <= this.#hashLimitBytes) {
       const throwIfCancelled = () => this.#options.cancellationToken?.throwIfCancelled();
       try {
-        const { absolutePath } = place;
-        const known = sizeBytes > READ_AT_ONCE_BYTES && this.#options.recallHash?.(absolutePath, stat);
-        hashed = { ...stat, hash: known || (await hashFile(absolutePath, sizeBytes, throwIfCancelled)) };
+        const hash = known?.hash || (await hashFile(place.absolutePath, sizeBytes, throwIfCancelled));
+        hashed = { ...stat, hash };
       } catch (error) {
         throwIfCancelled();
         this.#noteFailure(error, place);
         return { ...place, kind: "unreadable", stat };
       }
     }
-    const extension = extensionOf(nameOf(place));
-    return { ...place, kind: "file", stat: hashed, extension, ...this.#readHead(place, extension) };
+    const entry = { ...place, stat: hashed, extension, ...this.#readHead(place, extension) };
+    return { ...entry, kind: "file", ...(isOnDemand && { onDemand: "read" }) };
   }
 
   #readHead(place: Place, extension: string): Pick<WalkedEntry, "headBytes"> {

@@ -9,6 +9,8 @@ export interface WalkedStat {
   readonly ctime: string | null;
   /** SHA-256 of the content, in hexadecimal digits. */
   readonly hash?: string;
+  /** The `mtime` of the file where its block keeps an earlier one. */
+  readonly fileTime?: string;
   /** A folder that its system shows as one file. */
   readonly isPackageBundle?: true;
 }
@@ -23,6 +25,8 @@ export interface WalkedEntry {
   readonly stat: WalkedStat;
   /** Of files, in lower case and without its dot; empty when the name has none. */
   readonly extension?: string;
+  /** Of a file that may only be there once something reads it: whether that was spared, since the file is as before. */
+  readonly onDemand?: "read" | "spared";
   /** The first bytes of a file that another importer may be able to read. */
   readonly headBytes?: Uint8Array;
   /** Where a link leads. */
