@@ -10,7 +10,7 @@ const SHARED_STRINGS = "xl/sharedStrings.xml";
 const IN_DOCUMENTS: TextElements = { text: "w:t", line: "w:(?:p|br|cr)" };
 /** A large letter is a paragraph of its own, and its word goes on in the next one. */
 const END_OF_DROP_CAP =
-  /(<w:framePr\s[^<>]*w:dropCap="(?:drop|margin)"(?:(?!<\/w:p>).)*)<\/w:p>\s*<w:p(?:\s[^<>]*)?>/gs;
+  /(<w:framePr\s[^<>]*w:dropCap="(?:drop|margin)"(?:(?!<\/w:p>|<w:framePr).)*)<\/w:p>\s*<w:p(?:\s[^<>]*)?>/gs;
 const IN_SLIDES: TextElements = { text: "a:t", line: "a:(?:p|br)" };
 // Some programs write the names of a workbook's elements with a prefix.
 const IN_WORKBOOKS: TextElements = { text: "(?:\\w+:)?t", line: "(?:\\w+:)?(?:si|is|rPh)" };
