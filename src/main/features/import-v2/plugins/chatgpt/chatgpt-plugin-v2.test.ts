@@ -255,6 +255,23 @@ describe("a conversation", () => {
     ]);
   });
 
+  it("shows what was written in the canvas as part of the answer, and leaves what it can't read as it is", async () => {
+    const call = (text: string) => ({
+      recipient: "canmore.create_textdoc",
+      content: { content_type: "code", language: "json", text },
+    });
+    const cutOff = '{"name":"Speech","content":"Dear';
+    const { find } = await importMessages([call(`${cutOff} guests"}`), call(cutOff)]);
+    expect(find("c-m0")).toMatchObject({
+      content: "**Speech**\n\nDear guests",
+      metadata: { display_metadata: { shouldDisplay: true } },
+    });
+    expect(find("c-m1")).toMatchObject({
+      content: `\`\`\`json\n${cutOff}\n\`\`\``,
+      metadata: { display_metadata: { shouldDisplay: false } },
+    });
+  });
+
   it("says when it cuts an endless turn", async () => {
     const { blocks, warnings } = await importMessages([{ content: "#\n".repeat(MAX_TURN_CHILD_BLOCKS + 1) }]);
     expect(blocks).toHaveLength(MAX_TURN_CHILD_BLOCKS + 2);
