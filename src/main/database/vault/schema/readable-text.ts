@@ -4,9 +4,9 @@ import { parseRecord } from "../../../libs/parse-record.ts";
 
 /**
  * Whether the content of a row of `block` is not what one reads: markup, as some notes and saved articles have it, or a
- * post or message in which X has escaped signs and shortened links. Its text stands beside it then. How a content looks spares most
- * of them a closer look. The text index is made with this condition: whoever changes it has to add a migration that sets
- * the index up anew.
+ * post or message in which X has escaped signs and shortened links. Its text stands beside it then. How a content looks
+ * spares most of them a closer look. The text index is made with this condition: whoever changes it has to add a
+ * migration that sets the index up anew.
  */
 const hasWrittenText = (row: string): string => `CASE
   WHEN ${row}.content GLOB '{"text":*' THEN coalesce(${row}.annotations_text, '') <> ''

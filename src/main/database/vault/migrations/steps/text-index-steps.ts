@@ -21,10 +21,9 @@ const OF_IMPORTS = `datastore NOT IN (SELECT _id FROM datastore WHERE source_dom
   OR datasource IN (SELECT _id FROM datasource WHERE name = 'Kestrune'))`;
 
 const FIND_MESSAGE_READ_OTHERWISE = `
-  SELECT 1 FROM block INDEXED BY idx_block_datastore CROSS JOIN block_text ON block_text._id = block._id
-  WHERE datastore IN (
-    SELECT _id FROM datastore WHERE datasource IN (SELECT _id FROM datasource WHERE name = 'x-twitter')
-  ) AND block_text.content IS NOT ${readableText("block")} LIMIT 1`;
+  SELECT 1 FROM datasource CROSS JOIN datastore ON datastore.datasource = datasource._id
+  CROSS JOIN block ON block.datastore = datastore._id CROSS JOIN block_text ON block_text._id = block._id
+  WHERE datasource.name = 'x-twitter' AND block_text.content IS NOT ${readableText("block")} LIMIT 1`;
 
 export const indexBlockText = defineVaultMigration({
   version: 1,
@@ -81,6 +80,7 @@ export const readMessagesOfX = defineVaultMigration({
   up(connection) {
     if (!hasTable(connection, "fts_block")) return;
     if (connection.get(FIND_MESSAGE_READ_OTHERWISE)) {
+      console.info("[VaultMigration] Rebuilding the full-text index; large vaults take some minutes");
       createBlockFts(connection);
       connection.run(REBUILD_BLOCK_FULL_TEXT);
     } else {

@@ -13,10 +13,7 @@ export function listLinkTargets(text: string, links: readonly ShortLink[]): stri
   const targetOf = ({ expanded_url, url }: ShortLink) => expanded_url || url || [];
   const known = new Map(links.map((link) => [link.url, targetOf(link)]));
   const shown: readonly string[] = text.match(SHORT_LINK) ?? [];
-  const lastWithTarget = shown.findLastIndex((link) => known.has(link));
-  const others = links.filter(({ url }) => !url || !shown.includes(url));
-  return [
-    ...shown.slice(0, lastWithTarget + 1).flatMap((link) => known.get(link) ?? link),
-    ...others.flatMap(targetOf),
-  ];
+  const others = links.filter(({ url }) => !url || !shown.includes(url)).flatMap(targetOf);
+  const listedCount = others.length > 0 ? shown.length : shown.findLastIndex((link) => known.has(link)) + 1;
+  return [...shown.slice(0, listedCount).flatMap((link) => known.get(link) ?? link), ...others];
 }

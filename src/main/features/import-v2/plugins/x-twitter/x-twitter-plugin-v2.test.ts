@@ -194,7 +194,8 @@ it("lists the targets of links in the order of the text", async () => {
   });
   const targetsOf = (uid: string) => find(uid)?.metadata?.entity?.properties?.urls;
   expect(targetsOf("1")).toEqual([
-    ...["https://t.co/picture", "https://b.example", "https://a.example", "http://old.example"],
+    ...["https://t.co/picture", "https://b.example", "https://a.example", "https://t.co/film"],
+    "http://old.example",
   ]);
   expect(targetsOf("dm-message-5")).toEqual(["https://a.example"]);
   expect(targetsOf("dm-message-6")).toBeUndefined();
