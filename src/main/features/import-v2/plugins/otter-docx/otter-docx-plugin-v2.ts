@@ -177,7 +177,8 @@ export class OtterDocxPluginV2 extends AbstractBasePlugin<OtterDocxScan, FoundRe
     const { counts } = this.#state;
     counts.recordingsProcessed += 1;
     counts.transcriptBlocksProcessed += blocks.length;
-    counts.paragraphsProcessed += document.paragraphCount;
+    const blankCount = document.blocks.length - compact.length;
+    counts.paragraphsProcessed += document.paragraphCount - blankCount;
     counts.tablesProcessed += document.tableCount;
     counts.speakersProcessed += speakerCount;
     counts.timestampsProcessed += timestampCount;

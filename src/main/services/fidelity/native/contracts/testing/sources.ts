@@ -272,8 +272,8 @@ export const SOURCES = {
   otter: (folder) =>
     writeFiles(folder, { "2024-03-12 Sync.txt": "Ann Lee  0:03\nHello, Bob.\n\nBob  1:05\nYes\n" }),
   "otter-docx": async (folder) => {
-    const said = [paragraph("Ann Lee 0:03"), paragraph("Hello"), paragraph("Bob Ray 0:09"), paragraph("Yes")];
-    await writeDocx(join(folder, "Sync.docx"), said.join(""));
+    const said = ["Ann Lee 0:03", "Hello", "", "Bob Ray 0:09", "Yes", ""];
+    await writeDocx(join(folder, "Sync.docx"), said.map((text) => paragraph(text)).join(""));
     writeFiles(folder, { "Sync.png": PIXEL, "Sync.mp3": "sound" });
   },
   filesystem: (folder) => {
