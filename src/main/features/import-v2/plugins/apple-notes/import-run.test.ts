@@ -7,6 +7,7 @@ import { kestruneBlockParser } from "../../parsing/parse-block.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { writeBackupFiles } from "../../shared/iphone-backup/testing/write-backup-files.ts";
 import { AppleNotesPluginV2 } from "./apple-notes-plugin-v2.ts";
+import { generateContentBlockSourceUid, hashLineContent } from "./content-line-uid.ts";
 import { encodeTable } from "./testing/encode-table.ts";
 import {
   encodeBody,
@@ -234,6 +235,15 @@ it("names repeated lines apart, whatever stands between them", async () => {
   const uids = below(`note-${OTHER_NOTE}`).map(({ source_uid }) => source_uid);
   expect(uids.map((uid) => uid.slice(-2))).toEqual(["-0", "-0", "-1"]);
   expect(new Set(uids).size).toBe(3);
+});
+
+it("calls code that ends a note by all lines but the last, which vaults have had apart", async () => {
+  const path = join(tempFolder(), "NoteStore.sqlite");
+  const code = { paragraphStyle: { style: 4 } };
+  writeNotes(path, [{ is: "ICNote", Z_PK: 1, body: encodeBody(["a\nb\nc", code]) }]).close();
+  const { below } = await importNotes(path);
+  const uid = generateContentBlockSourceUid("note-1", hashLineContent("a\nb"), 0);
+  expect(below("note-1")).toMatchObject([{ source_uid: uid, metadata: { original: { text: "a\nb\nc" } } }]);
 });
 
 it("changes nothing from a copy elsewhere, even without its files, and keeps the text of a note that was locked", async () => {

@@ -60,9 +60,9 @@ export class ContentBlocks {
     for (const table of tables) this.#addTable(table, paragraph.paragraphIndex);
   }
 
-  #addParagraph(paragraph: NoteParagraph): void {
+  #addParagraph({ namingText, ...paragraph }: NoteParagraph): void {
     const { note, noteBlock, components } = this.#content;
-    const hash = hashLineContent(paragraph.text);
+    const hash = hashLineContent(namingText ?? paragraph.text);
     const repetition = this.#repetitions.get(hash) ?? 0;
     this.#repetitions.set(hash, repetition + 1);
     const uid = generateContentBlockSourceUid(noteBlock.source_uid, hash, repetition);

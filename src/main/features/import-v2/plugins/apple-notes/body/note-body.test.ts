@@ -54,6 +54,15 @@ describe("the paragraphs of a note", () => {
       ],
     ],
     ["ab", [styled(1, 1), { length: 9 }], [["ab", 1, 0]]],
+    // Nothing else can style the end of a text.
+    [
+      "a\nb",
+      [styled(3, 101)],
+      [
+        ["a", 101, 0],
+        ["b", 101, 1],
+      ],
+    ],
     ["abc", [{ length: 2 }], [["ab", -1, 0]]],
     ["a", [{ length: 1, paragraphStyle: {} }], [["a", -1, 0]]],
     // Lines of code are one text, and leave a gap in the numbers.

@@ -27,7 +27,8 @@ export function splitIntoParagraphs(
   const paragraphs: NoteParagraph[] = [];
   let current = emptyAccumulator();
   let position = 0;
-  for (const run of attributeRuns.length > 0 ? attributeRuns : [{ length: text.length }]) {
+  const runs = attributeRuns.length > 0 ? attributeRuns : [{ length: text.length }];
+  for (const run of runs) {
     const pieces = text.slice(position, position + run.length).split("\n");
     position += run.length;
     for (const [index, piece] of pieces.entries()) {
@@ -43,8 +44,22 @@ export function splitIntoParagraphs(
       current = emptyAccumulator();
     }
   }
-  if (current.text !== "") paragraphs.push(closeParagraph(current, paragraphs.length));
-  return mergeConsecutiveCodeBlocks(paragraphs);
+  const merged = mergeConsecutiveCodeBlocks(paragraphs);
+  return current.text === "" ? merged : addLastLine(merged, current, paragraphs.length, runs.at(-1)!);
+}
+
+/** No other run can style what stands behind the last line break of a text. */
+function addLastLine(
+  paragraphs: readonly NoteParagraph[],
+  line: Accumulator,
+  index: number,
+  lastRun: NoteAttributeRun,
+): NoteParagraph[] {
+  const wasCode = line.paragraphStyle === ParagraphStyleType.MONOSPACED;
+  applyParagraphStyle(line, lastRun);
+  const merged = mergeConsecutiveCodeBlocks([...paragraphs, closeParagraph(line, index)]);
+  if (wasCode || merged.length > paragraphs.length) return merged;
+  return merged.with(-1, { ...merged.at(-1)!, namingText: paragraphs.at(-1)!.text });
 }
 
 /** In the order in which the fields are stored. */
