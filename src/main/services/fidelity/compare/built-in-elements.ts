@@ -66,7 +66,8 @@ const COUNTERS: Readonly<Record<string, CountIn>> = {
   note_count: (node) => Number(blockTypeOf(node) === "note" && node.block.content.trim() !== ""),
   hashtag: listed("hashtags"),
   mention: listed("mentions"),
-  url: listed("urls"),
+  // An archive of X is asked for those of its posts alone.
+  url: (node) => (entityOf(node).type === "Post" ? listed("urls")(node) : 0),
   media_count: componentsOfType("Image", "Video", "Audio", "File", "Pdf"),
   forwarded_count: (node) => Number(propertiesOf(node).forwarded_from !== undefined),
   sticker_count: (node) => Number(originalOf(node).sticker_emoji != null),

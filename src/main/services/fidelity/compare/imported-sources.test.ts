@@ -198,7 +198,8 @@ const SOURCES = {
         full_text: "The sea is calm #Sea @bob https://t.co/a https://t.co/b",
         entities: {
           ...{ hashtags: [{ text: "Sea" }], user_mentions: [{ screen_name: "bob" }] },
-          ...{ urls: [{ expanded_url: "https://example.org" }], media: [{ type: "photo" }] },
+          ...{ urls: [{ url: "https://t.co/a", expanded_url: "https://example.org" }] },
+          media: [{ type: "photo" }],
         },
       }),
       x.rawTweet("2", { created_at: "Sun Sep 11 01:52:13 +0000 2022" }),
@@ -210,7 +211,18 @@ const SOURCES = {
         ...{ hashtags: [{ text: "Storm" }], mentions: [{ screenName: "cy" }] },
       }),
     ]),
-    "data/direct-messages.js": archiveScript([x.rawConversation("12-34", x.rawMessage("5"))]),
+    "data/direct-messages.js": archiveScript([
+      x.rawConversation(
+        "12-34",
+        x.rawMessage("5", {
+          text: "Message 5: https://t.co/d https://t.co/e",
+          urls: ["d", "e"].map((name) => ({
+            url: `https://t.co/${name}`,
+            expanded: `https://example.org/${name}`,
+          })),
+        }),
+      ),
+    ]),
     "data/direct-messages-group.js": archiveScript([x.rawConversation("56", x.rawMessage("6"))]),
     "data/tweets_media/1-a.png": x.PICTURE,
   },
