@@ -5,7 +5,7 @@ import { placeOfHeading } from "./place-of-heading.ts";
 
 const MOST_PAGES = 10;
 
-/** The heading that a link names, in the note that holds a text. When it is gone, the note itself. */
+/** The heading that a link names, in the note that holds a text. When it is gone, the beginning of the note. */
 export async function findHeading(database: string, text: UiBlock, name: string): Promise<UiBlock> {
   const note = await findNoteAround(database, text);
   const filters = [
@@ -15,7 +15,16 @@ export async function findHeading(database: string, text: UiBlock, name: string)
   const root = { id: note._id, topId: note.rootId ?? note._id };
   const { blocks } = await findBlocks(database, root, filters, { pages: MOST_PAGES });
   const headings = blocks.map(({ block }) => block);
-  return headings[placeOfHeading(headings.map(readTitle), name)] ?? note;
+  return headings[placeOfHeading(headings.map(readTitle), name)] ?? (await findBeginning(database, note));
+}
+
+/** A note itself opens where it was left. */
+async function findBeginning(database: string, note: UiBlock): Promise<UiBlock> {
+  const filters = [
+    { field: "container", operator: "eq", value: note._id },
+    { field: "sequence", operator: "eq", value: 0 },
+  ];
+  return (await findFirst(database, "blocks", filters)) ?? note;
 }
 
 const readTitle = ({ content, offsetContent }: UiBlock): string => offsetContent.text || content;

@@ -7,6 +7,7 @@ import { findBlock } from "./find-block.ts";
 import { findClicked } from "./find-clicked.ts";
 import { InLinkContext } from "./in-link-context.ts";
 import type { InternalAddress } from "./internal-address.ts";
+import { LeadAgainContext } from "./lead-again-context.ts";
 
 interface InternalLinkProps {
   readonly target: InternalAddress;
@@ -18,13 +19,16 @@ interface InternalLinkProps {
 /** Leads to another place of the same source. */
 export function InternalLink({ target, text, className = "content-internal", children }: InternalLinkProps) {
   const scope = useContentScope();
+  const leadAgain = use(LeadAgainContext);
   if (use(InLinkContext) || !scope) return <span className={className}>{children}</span>;
   const follow = async (event: MouseEvent) => {
     if (findClicked(event) !== event.currentTarget) return;
     try {
       const block = await findBlock(scope, target, text);
-      if (block) window.location.hash = placeOfBlock(block);
-      else notify("info", `“${text}” is not in this source.`);
+      if (!block) return notify("info", `“${text}” is not in this source.`);
+      const place = placeOfBlock(block);
+      if (place === window.location.hash) leadAgain(block._id);
+      else window.location.hash = place;
     } catch (error) {
       notify("error", `The link could not be followed. ${explainProblem(error).reason}`);
     }

@@ -3,6 +3,7 @@ import { FileX } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { useStore } from "../../bridge/store.ts";
 import { ContentScopeContext } from "../../content/content-scope.ts";
+import { LeadAgainContext } from "../../content/links/lead-again-context.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
 import { Skeleton, SkeletonLines } from "../../primitives/skeleton.tsx";
 import { Problem } from "../../problems/problem.tsx";
@@ -93,7 +94,11 @@ function Reading({ vaultId, datastoreId, ...props }: DocumentViewProps & { reado
       </EmptyState>
     );
   }
-  return <DocumentPane document={document} state={state} datastoreId={datastoreId} vaultId={vaultId} />;
+  return (
+    <LeadAgainContext value={document.lead}>
+      <DocumentPane document={document} state={state} datastoreId={datastoreId} vaultId={vaultId} />
+    </LeadAgainContext>
+  );
 }
 
 const OpeningDocument = () => (

@@ -152,6 +152,9 @@ export class OpenDocument {
     });
   }
 
+  /** For links, which have nothing to wait for. */
+  readonly lead = (id: number): void => void this.show(id);
+
   readonly toggle = (place: PlacedRow): void => {
     const { row, isOpen } = place.asides?.head ?? place;
     this.#chosen.set(row.id, !isOpen);
