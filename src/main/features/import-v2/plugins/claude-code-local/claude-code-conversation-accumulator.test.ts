@@ -92,6 +92,32 @@ it("calls a conversation after what the person wanted, or where and when it was 
   expect(claudeCodeFallbackTitle("projects/-a-b/c.jsonl", null)).toBe("b");
 });
 
+it("calls a conversation as the person has named it, else as the program has", () => {
+  const named = (type: string, title: string) => ({
+    type,
+    sessionId: "s1",
+    customTitle: title,
+    aiTitle: title,
+  });
+  const records = [named("ai-title", "Tea"), said("user", "hey"), named("ai-title", "Making tea")];
+  expect(read(records).conversation.title).toBe("Making tea");
+  const byPerson = [named("custom-title", "Kettle"), named("custom-title", "Holiday plans")];
+  expect(read([...byPerson, ...records]).conversation.title).toBe("Holiday plans");
+});
+
+it("says where a person has shown a picture", () => {
+  const picture = { type: "image", source: { type: "base64", data: "AAAA" } };
+  const { turns, conversation } = read([
+    said("user", [picture]),
+    said("user", [picture, { type: "text", text: "What is this?" }]),
+  ]);
+  expect(turns.map((turn) => turn?.parts.map(({ text }) => text))).toEqual([
+    ["[Image]"],
+    ["What is this?", "[Image]"],
+  ]);
+  expect(conversation.title).toBe("What is this?");
+});
+
 it("says of settings that can't be read only that", () => {
   expect(summarizeClaudeSettings("{")).toBe("Settings summary\nUnable to parse settings JSON");
 });

@@ -15,6 +15,8 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
     const { sessionId, session_id, conversationId } = record;
     this.sourceConversationId = firstText(sessionId, session_id, conversationId) ?? this.sourceConversationId;
     this.noteTime(readTimestamp(record));
+    if (record.type === "custom-title") this.noteName("person", record.customTitle);
+    if (record.type === "ai-title") this.noteName("program", record.aiTitle);
     this.#isOfHelper = record.isSidechain === true;
     return recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
   }

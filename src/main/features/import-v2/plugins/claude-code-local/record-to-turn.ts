@@ -3,7 +3,7 @@ import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { firstText, readTimestamp, recordOf } from "../local-ai/conversation-accumulator.ts";
 import { withoutSecrets } from "../local-ai/policy/secret-texts.ts";
 import type { LocalAiTurn, LocalAiTurnPart } from "../local-ai/turn-records.ts";
-import { collectText, summarizeToolInput } from "./tool-texts.ts";
+import { collectText, PICTURE, summarizeToolInput } from "./tool-texts.ts";
 
 /** The names of tools by the ids of their calls. */
 export type ToolNames = Map<string, string>;
@@ -44,7 +44,13 @@ export function partsFromSource(
     return [{ type: role === "lifecycle" ? "lifecycle" : "text", text: content }];
   }
   if (Array.isArray(content)) {
-    return content.filter(isRecord).flatMap((element) => partOf(element, toolNames) ?? []);
+    const elements = content.filter(isRecord);
+    const pictures = role === "user" ? elements.filter(({ type }) => type === "image") : [];
+    return [
+      ...elements.flatMap((element) => partOf(element, toolNames) ?? []),
+      // At the end, since the texts are known by their places.
+      ...pictures.map(() => ({ type: "text" as const, text: PICTURE })),
+    ];
   }
   const text = firstText(record.message, record.text);
   return text ? [{ type: "lifecycle", text }] : [];

@@ -1,6 +1,9 @@
 import { isRecord } from "../../../../libs/parse-record.ts";
 import { firstText } from "../local-ai/conversation-accumulator.ts";
 
+/** Stands for one, as pictures are not stored. */
+export const PICTURE = "[Image]";
+
 /** What a tool was asked to do, one line for each thing it was told. Nothing of it is left out. */
 export function summarizeToolInput(toolName: string, input: unknown): string {
   if (!isRecord(input)) return formatValue(input) || toolName;
@@ -22,7 +25,7 @@ export function collectText(content: unknown): string {
 function textOfBlock(block: unknown): string {
   if (typeof block === "string") return block;
   if (!isRecord(block)) return "";
-  return block.type === "image" ? "[Image]" : (firstText(block.text) ?? "");
+  return block.type === "image" ? PICTURE : (firstText(block.text) ?? "");
 }
 
 function formatValue(value: unknown): string {

@@ -80,6 +80,22 @@ it("calls a conversation as its header does, or after its first question", () =>
   });
 });
 
+it("calls a conversation as the person has renamed it, else after the request and not what the editor puts before it", () => {
+  const context = "# Context from my IDE setup:\n\n## Open tabs:\n- a.ts\n\n";
+  const question = message("user", `${context}## My request for Codex:\nFix the tests\nand the docs`);
+  const renamed = (name?: string) => event("thread_name_updated", { thread_id: "s1", thread_name: name });
+  expect(read([question]).conversation.title).toBe("Fix the tests");
+  const { conversation, lines } = read([
+    { type: "session_meta", payload: { id: "s1", title: "One" } },
+    ...[renamed("Tests"), question, renamed("Holiday plans"), renamed()],
+  ]);
+  expect(conversation.title).toBe("Holiday plans");
+  expect(lines).toEqual([["user", "text", expect.stringContaining("Open tabs"), undefined]]);
+  expect(
+    read([message("user", context), message("user", "<image name=[Image #1]>\nWhy?")]).conversation.title,
+  ).toBe("Why?");
+});
+
 it("sums up the harmless settings of both forms", () => {
   const config = '# mine\nmodel = "gpt" # fast\napi_key = "x"\n[profiles.a]\nmodel = \'b\'\nother = 1';
   const tallies: LocalAiSensitiveTally[] = [];

@@ -31,6 +31,7 @@ export class CodexJsonlConversationAccumulator extends ConversationAccumulator {
       this.#readHeader(record, payload);
       return null;
     }
+    if (payloadKind === "thread_name_updated") this.noteName("person", payload?.thread_name);
     if (isNonDialogueRecord(kind, payloadKind) || (this.#hasItems && isEcho(kind, payloadKind))) return null;
     this.#hasItems ||= kind === "response_item";
     return recordToTurn(record, { lineNumber, kind, toolNames: this.#callIdToToolName });

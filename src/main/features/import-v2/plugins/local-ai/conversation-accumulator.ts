@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
 import { userTurnTitleFromTurn } from "./blocks/turn-title.ts";
+import { withoutSecrets } from "./policy/secret-texts.ts";
 import type { JsonlRecord } from "./reading/stream-jsonl-file.ts";
 import type { LocalAiConversation, LocalAiTurn } from "./turn-records.ts";
 
@@ -22,6 +23,8 @@ export abstract class ConversationAccumulator {
   protected firstUserTitle: string | null = null;
   readonly #modifiedAt: Date | null;
   readonly #turnIds = new Set<string>();
+  /** The last ones. */
+  readonly #namesBy: Partial<Record<"person" | "program", string>> = {};
   #createdAt: Date | null = null;
   #updatedAt: Date | null = null;
   #turnCount = 0;
@@ -34,6 +37,7 @@ export abstract class ConversationAccumulator {
   protected abstract readonly pluginId: string;
   /** Reads what is to be known of the conversation. Null when there is nothing else in the record. */
   protected abstract visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | null | undefined;
+  /** What a conversation is called that was given no name. */
   protected abstract chooseTitle(modifiedAt: Date | null): string;
 
   /** The turn that a record tells, if it tells one. */
@@ -53,7 +57,7 @@ export abstract class ConversationAccumulator {
       pluginId: this.pluginId,
       sourceRelativePath: this.relativePath,
       sourceConversationId: this.sourceConversationId ?? `path-${hashIdentity(this.relativePath)}`,
-      title: this.chooseTitle(this.#modifiedAt),
+      title: this.#namesBy.person ?? this.#namesBy.program ?? this.chooseTitle(this.#modifiedAt),
       createdAt: this.#createdAt ?? fallback,
       updatedAt: this.#updatedAt ?? fallback,
       turnCount: this.#turnCount,
@@ -62,6 +66,12 @@ export abstract class ConversationAccumulator {
 
   protected titleFrom(turn: LocalAiTurn): string | null {
     return userTurnTitleFromTurn(turn);
+  }
+
+  /** How the conversation is called in its own program. */
+  protected noteName(giver: "person" | "program", name: unknown): void {
+    const text = typeof name === "string" ? withoutSecrets(name).trim() : "";
+    if (text) this.#namesBy[giver] = text;
   }
 
   protected noteTime(time: Date | null): void {

@@ -10,9 +10,9 @@ export interface LocalAiProfile {
 }
 
 /** To be raised whenever the same log gives other blocks: only then unchanged logs are read again. */
-export const LOCAL_AI_PARSER_VERSION = 2;
+export const LOCAL_AI_PARSER_VERSION = 3;
 /** To be changed whenever other files are taken from a home, or other parts of them. */
-export const LOCAL_AI_PROJECTION_POLICY_VERSION = "2";
+export const LOCAL_AI_PROJECTION_POLICY_VERSION = "3";
 
 export const CODEX_LOCAL_PROFILE: LocalAiProfile = {
   pluginId: "codex-local",

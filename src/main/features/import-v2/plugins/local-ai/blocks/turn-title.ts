@@ -12,6 +12,8 @@ const PLAIN_BOILERPLATE: readonly string[] = [
   "this session is being continued from a previous conversation",
   "[request interrupted by user",
 ];
+/** These lines stand for pictures. */
+const PICTURE = /^(?:\[Image(?: #\d+)?\]|<\/?image\b[^>]*>)$/;
 const MAX_TITLE_LENGTH = 200;
 
 /** The first line that a person wrote in a turn. */
@@ -23,8 +25,9 @@ export function userTurnTitleFromTurn({ role, parts }: LocalAiTurn): string | nu
       ? stripLeadingBoilerplateBlocks(text)
       : text;
     if (!written || startsWithPlainBoilerplate(text)) continue;
-    const line = written.split("\n").find((each) => each.trim() !== "") ?? written;
-    return shorten(line.trim(), MAX_TITLE_LENGTH);
+    const lines = written.split("\n").map((line) => line.trim());
+    const line = lines.find((each) => each !== "" && !PICTURE.test(each));
+    if (line) return shorten(line, MAX_TITLE_LENGTH);
   }
   return null;
 }
