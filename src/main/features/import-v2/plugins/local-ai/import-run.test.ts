@@ -1,4 +1,13 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, utimesSync } from "node:fs";
+import {
+  appendFileSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+} from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { createRawDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
@@ -229,6 +238,32 @@ it("stores no secrets, neither of settings nor of logs, and nothing from outside
   expect(stored).toContain("My key is [secret]");
   expect(stored).toContain("model: opus");
   expect(stored).not.toContain("1234567890abcdefghij");
+});
+
+it("names in its report what it leaves out though a person may have written it", async () => {
+  const vault = await createTestVault();
+  const home = join(vault.folder, ".claude");
+  writeHome(vault.folder, { "notes/CLAUDE.md": "Be kind.", "notes/fly/SKILL.md": "Flap." });
+  writeHome(home, {
+    [CAT]: sessionLog("cat", ["Draw a cat"]),
+    ...{ ".credentials.json": "{}", "agents/auth.md": "Reviews logins" },
+    ...{ "commands/reset-password.md": "How to", "skills/paint/api-keys.json": "{}" },
+  });
+  symlinkSync(join(vault.folder, "notes/CLAUDE.md"), join(home, "CLAUDE.md"));
+  for (const name of ["skills/fly", "cache"]) symlinkSync(join(vault.folder, "notes/fly"), join(home, name));
+  expect((await importInThread(vault, ID, home)).statistics).toMatchObject({ leftOutFiles: 4 });
+  const [report = ""] = globSync(join(vault.folder, "datastores/**/evaluation-report.json"));
+  expect(JSON.parse(readFileSync(report, "utf8")).importerWarnings).toMatchObject([
+    {
+      message:
+        "“CLAUDE.md” and “skills/fly” lead to places outside of this folder and were left out. You can import those places as sources of their own.",
+    },
+    {
+      message:
+        "“commands/reset-password.md” and “skills/paint/api-keys.json” were left out, since their names speak of secrets.",
+    },
+  ]);
+  expect(outline(vault)).toContain("Agents / auth.md / Reviews logins");
 });
 
 it("leaves nothing in the vault when its datastore is deleted", async () => {

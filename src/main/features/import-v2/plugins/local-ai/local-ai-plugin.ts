@@ -14,6 +14,7 @@ import type { LocalAiProfile } from "./local-ai-profile.ts";
 import type { LocalAiFormat, LocalAiRun, LocalAiRunCounters } from "./local-ai-run.ts";
 import { buildLocalAiManifestArchive } from "./policy/build-manifest-archive.ts";
 import { classifyLocalAiArtifact } from "./policy/classify-artifact.ts";
+import { LeftOutFiles } from "./policy/left-out-files.ts";
 import { LocalAiSkipDiagnosticsAccumulator } from "./policy/skip-diagnostics.ts";
 import { LocalAiWarningAccumulator } from "./policy/warning-accumulator.ts";
 import {
@@ -74,23 +75,32 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
     let skippedCount = 0;
     let unknownCount = 0;
     let scanReliable = true;
+    const isIncluded = (family: LocalAiFamily) => this.includeFamilies?.has(family) ?? true;
+    const leftOut = new LeftOutFiles(this.profile, isIncluded);
     const files = walkLocalAiManagedRoot(context, managedRoot, {
       onDirectoryReadError: (path) => {
         scanReliable = false;
         this.warnings.recordPath("permission-read-failure", context.fsApi.basename(path));
       },
-      onSymlinkOutOfRoot: (path) => this.warnings.recordPath("symlink-policy", path),
-      onPathOutOfRoot: (path) => this.warnings.recordPath("out-of-root", path),
+      onSymlinkOutOfRoot: (path) => {
+        this.warnings.recordPath("symlink-policy", path);
+        leftOut.noteLinkedFolder(path);
+      },
+      onPathOutOfRoot: (path) => {
+        this.warnings.recordPath("out-of-root", path);
+        leftOut.noteLinkedFile(path);
+      },
     });
     for await (const file of files) {
       const classification = classifyLocalAiArtifact(this.profile, file.relativePath);
       const { action, family } = classification;
       if (action === "skip") {
         skippedCount += 1;
+        leftOut.noteSkippedFile(file.relativePath);
       } else if (action === "unknown" || family === null) {
         unknownCount += 1;
         this.warnings.recordPath("unsupported-family", file.relativePath);
-      } else if (this.includeFamilies && !this.includeFamilies.has(family)) {
+      } else if (!isIncluded(family)) {
         skippedCount += 1;
       } else {
         const recognized = recognize(file, classification);
@@ -98,6 +108,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
         this.manifestEntries.push(toManifestEntry(recognized));
       }
     }
+    leftOut.tell(context);
     recognizedFiles.sort((a, b) => a.relativePath.localeCompare(b.relativePath));
     this.extractState = { rootPath, managedRoot, recognizedFiles, skippedCount, unknownCount, scanReliable };
     return this.extractState;

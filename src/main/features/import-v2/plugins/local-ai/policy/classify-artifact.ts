@@ -1,8 +1,9 @@
 import { normalizeToForwardSlash } from "../../../shared/vocabulary/normalize-to-forward-slash.ts";
+import { isMarkdownPath } from "../blocks/artifact-groups.ts";
 import type { LocalAiFamily } from "../local-ai-families.ts";
 import type { LocalAiProfile } from "../local-ai-profile.ts";
 import { type LocalAiArtifactKind, matchFamily } from "./match-family.ts";
-import { isLocalAiSensitiveBasename } from "./sensitive-names.ts";
+import { isLocalAiSensitiveBasename, isSensitiveForLoginsOnly } from "./sensitive-names.ts";
 import { SKIP_SEGMENTS } from "./skip-segments.ts";
 
 /** What becomes of a file: nothing, a summary of what is harmless in it, all of it, or a note that nobody knows it. */
@@ -48,11 +49,7 @@ export function decideLocalAiProjection(_profile: LocalAiProfile, relativePath: 
   const path = normalizeRelativePath(relativePath);
   const segments = path.toLowerCase().split("/");
   const base = segments.at(-1)!;
-  const isSecret =
-    SKIP_BASENAMES.has(base) ||
-    base.startsWith(".env.") ||
-    isLocalAiSensitiveBasename(path.split("/").at(-1)!) ||
-    /\.(?:pem|key)$/.test(base);
+  const isSecret = SKIP_BASENAMES.has(base) || base.startsWith(".env.") || hasSecretName(path);
   const isOperational =
     segments.some((segment) => SKIP_SEGMENTS.has(segment)) ||
     (segments.length > 1 && SKIP_FOLDERS_AT_TOP.has(segments[0]!));
@@ -79,12 +76,34 @@ export function classifyLocalAiArtifact(
     : { ...paths, action, reason, family: null, artifactKind: "unknown" };
 }
 
+/** Where the files of a folder would belong, if any were taken from there. */
+export function familyOfFolder(profile: LocalAiProfile, relativeFolder: string): LocalAiFamily | null {
+  for (const name of ["any.md", "any.jsonl"]) {
+    const { action, family } = classifyLocalAiArtifact(profile, `${relativeFolder}/${name}`);
+    if (action === "include" && family !== null) return family;
+  }
+  return null;
+}
+
 export function normalizeRelativePath(relativePath: string): string {
   const segments = normalizeToForwardSlash(relativePath).split("/");
   return segments.filter((segment) => segment !== "" && segment !== ".").join("/");
 }
 
+/** Whether a file may hold a secret, going by its name. What people write for an assistant can well be about logins. */
+export function hasSecretName(relativePath: string): boolean {
+  const name = relativePath.split("/").at(-1)!;
+  if (/\.(?:pem|key)$/i.test(name)) return true;
+  if (isMarkdownPath(name) && isInAuthoredFolder(relativePath) && isSensitiveForLoginsOnly(name))
+    return false;
+  return isLocalAiSensitiveBasename(name);
+}
+
+export function isInAuthoredFolder(relativePath: string): boolean {
+  const [first = "", ...rest] = relativePath.toLowerCase().split("/");
+  return rest.length > 0 && AUTHORED_FOLDERS.has(first);
+}
+
 function isUserAuthoredPath(path: string): boolean {
-  const [first = "", ...rest] = path.toLowerCase().split("/");
-  return LOG.test(path) || (rest.length === 0 ? AUTHORED_FILES : AUTHORED_FOLDERS).has(first);
+  return LOG.test(path) || isInAuthoredFolder(path) || AUTHORED_FILES.has(path.toLowerCase());
 }

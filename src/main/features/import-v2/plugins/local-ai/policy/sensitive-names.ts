@@ -9,6 +9,8 @@ export const LOCAL_AI_SENSITIVE_CATEGORIES = [
 ] as const;
 export type LocalAiSensitiveCategory = (typeof LOCAL_AI_SENSITIVE_CATEGORIES)[number];
 
+const LOGIN_WORDS = ["token", "tokens", "auth", "oauth", "bearer", "jwt"];
+
 /** The kind of secret that something of this name holds. "key" alone names one only among settings. */
 export function matchSensitiveCategory(
   name: string,
@@ -20,7 +22,7 @@ export function matchSensitiveCategory(
   const hasKey = has("key", "keys");
   if ((hasKey && has("private")) || contains("privatekey")) return "private-key";
   if ((hasKey && has("api")) || contains("apikey")) return "api-key";
-  if (has("token", "tokens", "auth", "oauth", "bearer", "jwt")) return "auth-token";
+  if (has(...LOGIN_WORDS)) return "auth-token";
   if (has("password", "passwords", "passwd", "pwd") || contains("passphrase")) return "password";
   if (contains("credential") || has("cred", "creds")) return "credential";
   if (contains("secret") || (isBareKeySensitive && hasKey)) return "secret";
@@ -33,6 +35,14 @@ export function classifyLocalAiSensitiveKey(key: string): LocalAiSensitiveCatego
 
 export function isLocalAiSensitiveBasename(basename: string): boolean {
   return matchSensitiveCategory(basename) !== null;
+}
+
+/** Whether a name is sensitive for nothing but such words, which also stand in the names of instructions. */
+export function isSensitiveForLoginsOnly(name: string): boolean {
+  const others = segmentsOf(name).filter((segment) => !LOGIN_WORDS.includes(segment));
+  return (
+    matchSensitiveCategory(name) === "auth-token" && matchSensitiveCategory(others.join(" "), true) === null
+  );
 }
 
 function segmentsOf(name: string): readonly string[] {

@@ -1,0 +1,81 @@
+import { posix } from "node:path";
+import type { PluginContext } from "../../../framework/plugin-context.ts";
+import type { LocalAiFamily } from "../local-ai-families.ts";
+import type { LocalAiProfile } from "../local-ai-profile.ts";
+import {
+  classifyLocalAiArtifact,
+  familyOfFolder,
+  hasSecretName,
+  isInAuthoredFolder,
+} from "./classify-artifact.ts";
+
+export const LOCAL_AI_LINKS_LEFT_OUT_WARNING = "LOCAL_AI_LINKS_LEFT_OUT";
+export const LOCAL_AI_SECRET_NAMES_LEFT_OUT_WARNING = "LOCAL_AI_SECRET_NAMES_LEFT_OUT";
+
+const MOST_NAMED = 50;
+
+/** Gathers what a person may have written for an assistant and would look for in vain. */
+export class LeftOutFiles {
+  readonly #profile: LocalAiProfile;
+  readonly #isIncluded: (family: LocalAiFamily) => boolean;
+  readonly #links: string[] = [];
+  readonly #secretNames: string[] = [];
+
+  constructor(profile: LocalAiProfile, isIncluded: (family: LocalAiFamily) => boolean) {
+    this.#profile = profile;
+    this.#isIncluded = isIncluded;
+  }
+
+  noteSkippedFile(relativePath: string): void {
+    if (!isInAuthoredFolder(relativePath) || !hasSecretName(relativePath)) return;
+    if (this.#isWanted(familyOfFolder(this.#profile, posix.dirname(relativePath)))) {
+      this.#secretNames.push(relativePath);
+    }
+  }
+
+  /** That leads out of the assistant's home. */
+  noteLinkedFile(relativePath: string): void {
+    const { action, family } = classifyLocalAiArtifact(this.#profile, relativePath);
+    if (action === "skip") this.noteSkippedFile(relativePath);
+    else if (action !== "unknown" && this.#isWanted(family)) this.#links.push(relativePath);
+  }
+
+  /** That leads out of the assistant's home. */
+  noteLinkedFolder(relativePath: string): void {
+    if (this.#isWanted(familyOfFolder(this.#profile, relativePath))) this.#links.push(relativePath);
+  }
+
+  tell({ pushWarning }: Pick<PluginContext, "pushWarning">): void {
+    const [links, secretNames] = [this.#links, this.#secretNames];
+    if (links.length > 0) {
+      pushWarning({
+        code: LOCAL_AI_LINKS_LEFT_OUT_WARNING,
+        message:
+          links.length === 1
+            ? `${listNames(links)} leads to a place outside of this folder and was left out. You can import that place as a source of its own.`
+            : `${listNames(links)} lead to places outside of this folder and were left out. You can import those places as sources of their own.`,
+        leftOutFiles: links.length,
+      });
+    }
+    if (secretNames.length > 0) {
+      pushWarning({
+        code: LOCAL_AI_SECRET_NAMES_LEFT_OUT_WARNING,
+        message:
+          secretNames.length === 1
+            ? `${listNames(secretNames)} was left out, since its name speaks of a secret.`
+            : `${listNames(secretNames)} were left out, since their names speak of secrets.`,
+        leftOutFiles: secretNames.length,
+      });
+    }
+  }
+
+  #isWanted(family: LocalAiFamily | null): boolean {
+    return family !== null && this.#isIncluded(family);
+  }
+}
+
+function listNames(paths: readonly string[]): string {
+  const named = paths.slice(0, MOST_NAMED).map((path) => `“${path}”`);
+  const rest = paths.length - named.length;
+  return new Intl.ListFormat("en").format(rest > 0 ? [...named, `${rest} more`] : named);
+}
