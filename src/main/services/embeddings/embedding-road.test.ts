@@ -100,6 +100,23 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual([]));
 });
 
+it("embeds anew what was only moved while embedding was switched off", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  const [first, second] = ["It rises in a warm kitchen.", "It is eaten at noon."];
+  await vault.importNotes({ bread: `${first}\n\n${second}` });
+  await vault.waitForJobs("completed");
+  await vault.choose({ "embedding-enabled": false });
+  await vault.importNotes({ bread: `${second}\n\n${first}` });
+  await vault.waitForJobs("completed", "completed");
+
+  await vault.choose(ON);
+  await vault.waitForJobs("completed", "completed", "completed");
+  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+});
+
 it("forgets deleted texts at once while an earlier job waits for a key", async () => {
   await using _ = await startEmbeddingServices();
   const vault = await openEmbeddedVault();

@@ -2,6 +2,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
+import { NO_MODEL } from "./embedding-jobs.ts";
 
 type Flag = 0 | 1;
 
@@ -63,6 +64,12 @@ const COVERAGE = `
       AND (changed.rewind_sequence IS NULL OR NOT EXISTS (
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence))
+    UNION ALL
+    -- Texts that were only moved count as unchanged, but have lost their vectors as well.
+    SELECT forgetting.datastore_guid FROM augmentation_jobs AS forgetting LEFT JOIN covered USING (datastore_guid)
+    WHERE augmentation_type = 'embedding' AND json_valid(config_json)
+      AND json_extract(config_json, '$.modelKey') = ?
+      AND created_at > coalesce(covered.until, 0)
     UNION ALL
     -- No import tells of texts that were derived from others. Some come and go with what the AI may read.
     SELECT datastore.guid FROM datasource
@@ -127,5 +134,5 @@ export function readDatastoreCoverage(
 }
 
 function toParameters({ modelKey, vectorsSince }: CoverageQuery): unknown[] {
-  return [modelKey, vectorsSince, DERIVED_DATASOURCE];
+  return [modelKey, vectorsSince, NO_MODEL.modelKey, DERIVED_DATASOURCE];
 }

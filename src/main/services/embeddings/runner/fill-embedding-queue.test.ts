@@ -12,7 +12,8 @@ type Change = readonly [
   uid: string,
   type: "added" | "modified" | "deleted" | "unchanged",
   text?: string,
-  previousUid?: string,
+  previousUid?: string | undefined,
+  property?: string,
 ];
 
 async function importOf(changes: readonly Change[]): Promise<string> {
@@ -21,11 +22,12 @@ async function importOf(changes: readonly Change[]): Promise<string> {
   await tempDb.initialize();
   onTestFinished(() => tempDb.close());
   tempDb.transactionSync(() => {
-    for (const [uid, type, text, previousUid] of changes) {
+    for (const [uid, type, text, previousUid, property] of changes) {
       const renaming = { property: "source_uid", oldValue: previousUid, newValue: uid };
+      const told = [...(previousUid ? [renaming] : []), ...(property ? [{ property }] : [])];
       tempDb.run(
         "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, ?, ?)",
-        ...[uid, type, JSON.stringify(previousUid ? [renaming] : [])],
+        ...[uid, type, JSON.stringify(told)],
       );
       if (text === undefined) continue;
       tempDb.run(
@@ -80,6 +82,14 @@ it("cuts what an import has changed into tasks, and forgets texts that were dele
   expect(fill(path, { onlyRemovals: true })).toEqual([
     { embedded: [], deleted: ["gone", "changed", "emptied"] },
   ]);
+});
+
+it("forgets no text that only bears another time when it embeds nothing", async () => {
+  const path = await importOf([
+    ["later", "modified", "text", undefined, "ctime"],
+    ["reworded", "modified", "text", undefined, "content"],
+  ]);
+  expect(fill(path, { onlyRemovals: true })).toEqual([{ embedded: [], deleted: ["reworded"] }]);
 });
 
 it("has the vectors of blocks with new names wait under the old ones, unless others bear these", async () => {

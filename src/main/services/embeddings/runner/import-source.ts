@@ -17,6 +17,12 @@ const CHANGED = `
 const PREVIOUS_UID = `
   iif(diff.changes ->> '$[0].property' = 'source_uid', diff.changes ->> '$[0].oldValue', NULL)`;
 
+// Nothing that vectors are made of. Without a list of its changes, a block may have any.
+const HAS_OTHER_TIME_ALONE = `(
+  json_array_length(diff.changes) > 0 AND NOT EXISTS (
+    SELECT 1 FROM json_each(diff.changes)
+    WHERE value ->> 'property' NOT IN ('ctime', 'mtime', 'additional_dates', 'sequence')))`;
+
 const HAS_TEXT = hasText("new");
 const blanks = BLANKS;
 
@@ -46,7 +52,7 @@ export class ImportSource implements EmbeddingSource {
     yield* select("SELECT source_uid FROM diff_result WHERE diff_type = 'deleted'").iterate();
     yield* select(
       `SELECT diff.source_uid FROM ${CHANGED}
-        WHERE diff.diff_type = 'modified' AND (@onlyRemovals OR NOT ${HAS_TEXT})`,
+        WHERE diff.diff_type = 'modified' AND (@onlyRemovals AND NOT ${HAS_OTHER_TIME_ALONE} OR NOT ${HAS_TEXT})`,
     ).iterate({ blanks, onlyRemovals: Number(this.#onlyRemovals) });
     if (this.#hasTable("removed_source_uids")) {
       yield* select("SELECT source_uid FROM removed_source_uids").iterate();
