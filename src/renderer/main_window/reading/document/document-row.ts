@@ -181,7 +181,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     page: Number(recordOf(metadata.processed_data).sourcePageStart) || null,
     sources: readWebSources(listOf(metadata.component_entities).map(recordOf)),
     source:
-      metadata.format === "enml" || original.htmlTag || original.character_runs || moment
+      isReadBeside(metadata) || original.character_runs || moment
         ? withoutMarkers(content.text)
         : readSource(block.content, metadata),
     time: block.ctime ? toLocalDay(block.ctime) : null,
@@ -262,6 +262,12 @@ function takeSpeakerLine(content: AnnotatedContent, { processed_data }: Fields):
 }
 
 const toWords = (text: string): string => text.trim().replace(/\s+/g, " ");
+
+/** Some notes and saved articles are kept as markup, and what was written on X with escaped signs and shortened links. */
+const isReadBeside = ({ format, original, processed_data }: Fields): boolean =>
+  format === "enml" ||
+  Boolean(recordOf(original).htmlTag) ||
+  recordOf(processed_data).datasource === "x-twitter";
 
 function readSource(text: string, { rawContent, markerType, isChecked }: Fields): string {
   // Of a quote, whose block holds only what stands in it.

@@ -63,3 +63,11 @@ it("writes plain text with its blanks, the cells of its tables, and the sites be
     "\tif rising:\n\n\t\twait()\n\n\tb\nc\td\n\nSo they say[bread.example].",
   );
 });
+
+it.each(["text", "markdown"] as const)("writes a post as %s as one reads it on X", (form) => {
+  const metadata = { processed_data: { datasource: "x-twitter" } };
+  const [post] = storedRows([
+    [1, "AT&amp;T: https://t.co/a", metadata, 0, [{ type: "paragraph" }], "\uFFFCAT&T: https://a.example"],
+  ]);
+  expect(writeText([post!], form)).toBe("AT&T: https://a.example");
+});

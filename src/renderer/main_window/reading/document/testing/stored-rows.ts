@@ -7,12 +7,13 @@ type Stored = readonly [
   metadata?: object,
   minute?: number,
   annotations?: object[],
+  annotatedText?: string,
 ];
 
 /** Blocks as an importer stores them, in the order in which they are read. Their ids begin with 1. */
 export function storedRows(blocks: readonly Stored[]): DocumentRow[] {
   const line: number[] = [];
-  return blocks.map(([depth, content, metadata = {}, minute = 0, annotations = []], index) => {
+  return blocks.map(([depth, content, metadata = {}, minute = 0, annotations = [], text = ""], index) => {
     line.length = depth;
     line[depth] = index + 1;
     return toDocumentRow({
@@ -21,7 +22,7 @@ export function storedRows(blocks: readonly Stored[]): DocumentRow[] {
       content,
       ctime: 1_700_000_000_000 + minute * 60_000,
       sort_path: line.map((id) => `0:${id}`).join("/"),
-      annotations_text: "",
+      annotations_text: text,
       annotations_blocks: JSON.stringify(annotations),
       annotations_marks: "[]",
       metadata: JSON.stringify(metadata),
