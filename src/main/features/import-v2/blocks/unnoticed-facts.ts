@@ -34,8 +34,8 @@ const POSITIONS: Facts = {
  */
 const FILES: Facts = {
   "": ["documentFailure", "documentVersion", "fileTime", "sourceFile"],
-  // The note that a link or the sign of a footnote leads to.
-  "component_entities.*.entity_properties": ["target_uid"],
+  // Under which extension the vault keeps a file, and the note that a link or the sign of a footnote leads to.
+  "component_entities.*.entity_properties": ["extension", "target_uid"],
   "footnotes.*": ["target_uid"],
   "entity.properties": [
     ...["file_name", "folder", "location.uri", "notebook", "rootPath"],

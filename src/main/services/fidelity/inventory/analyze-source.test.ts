@@ -37,6 +37,12 @@ const MARKDOWN = `Intro with \`code\` and a [link](https://example.org).
 | 1 | 2 |
 
 ![sea](https://example.org/sea.png) and again ![sea](https://example.org/sea.png)
+
+> [!note] See [this][here]
+> ![coast][here] <img src="https://example.org/cliff.png">
+> - item
+
+[here]: https://example.org/coast.png
 `;
 
 const ENML = `<?xml version="1.0"?><en-note><h1>Plan</h1><ul><li><a href="https://example.org">x</a></li></ul>

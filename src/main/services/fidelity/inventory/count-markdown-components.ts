@@ -4,7 +4,7 @@ import { ANSWER_PATTERNS } from "./markdown-patterns.ts";
 const CODE_BLOCK = new RegExp(ANSWER_PATTERNS.code_block, "g");
 
 /** A comment in code looks like a heading, but is none. */
-export const withoutCodeBlocks = (text: string): string => text.replace(CODE_BLOCK, "");
+const withoutCodeBlocks = (text: string): string => text.replace(CODE_BLOCK, "");
 
 /** What a text in markdown consists of. */
 export function countMarkdownComponents(text: string) {

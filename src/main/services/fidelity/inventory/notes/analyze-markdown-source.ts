@@ -1,8 +1,9 @@
 import { basename } from "node:path";
-
+import { scanPictures } from "../../../../features/import-v2/plugins/markdown/source/scan-pictures.ts";
+import { withoutCode } from "../../../../features/import-v2/plugins/markdown/source/without-code.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
-import { countMarkdownComponents, withoutCodeBlocks } from "../count-markdown-components.ts";
+import { countMarkdownComponents } from "../count-markdown-components.ts";
 import { FramedDigest } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import { listSourceFiles, sumFileSizes } from "../list-source-files.ts";
@@ -21,7 +22,6 @@ const NOTE_PATTERNS = {
   ...MARKDOWN_PATTERNS,
 };
 
-const EMBEDDED_IMAGE = new RegExp(`${NOTE_PATTERNS.embedded_image}([^()\\s]*)`, "g");
 const WIKILINK_EMBED = new RegExp(NOTE_PATTERNS.wikilink_embed, "g");
 
 /** Reads one note, or all in a folder. */
@@ -61,7 +61,7 @@ function readNote(path: string, text: string, fileNames: ReadonlySet<string>) {
   const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
   const record = {
     ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
-    resourceCount: countPictures(withoutCodeBlocks(body), fileNames),
+    resourceCount: countPictures(withoutCode(body), fileNames),
     elements: countElements(body, NOTE_PATTERNS),
     attributes: { _rawContent: body },
   };
@@ -70,7 +70,7 @@ function readNote(path: string, text: string, fileNames: ReadonlySet<string>) {
 
 /** One that is shown twice is stored once. No import can bring those whose files the source lacks. */
 function countPictures(text: string, fileNames: ReadonlySet<string>): number {
-  const images = Array.from(text.matchAll(EMBEDDED_IMAGE), ([, target = ""]) => target);
+  const images = Array.from(scanPictures(text), ({ target }) => toAddress(target));
   const embeds = Array.from(
     text.matchAll(WIKILINK_EMBED),
     ([embed]) => embed.slice(3).split(/[#|\]]/, 1)[0]!,
@@ -78,6 +78,9 @@ function countPictures(text: string, fileNames: ReadonlySet<string>): number {
   const isThere = (target: string) => /^https?:/i.test(target) || fileNames.has(nameOfFile(target));
   return new Set([...images, ...embeds].filter(isThere)).size;
 }
+
+/** A title may stand behind it, and signs around it when it has blanks. */
+const toAddress = (target: string): string => /^\s*(?:<([^<>]*)>|(\S*))/.exec(target)!.slice(1).join("");
 
 /** Wherever it lies: notes find their pictures in many ways. */
 function nameOfFile(path: string): string {
