@@ -32,6 +32,9 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
   await ada.click("button", "Update “Claude Code”");
   await ada.read("Added 1 in");
   await ada.click("button", "Open “Claude Code”");
+  await ada.click("radio", "About");
+  await ada.read("Last update");
+  await ada.click("radio", "List");
   await ada.press("ArrowRight");
   await ada.find("treeitem", /^Conversations/);
 });
