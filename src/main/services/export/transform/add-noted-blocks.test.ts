@@ -68,8 +68,8 @@ it.each([
 
 it("keeps the heading of an attribute", () => {
   const metadata = { original: { ":block/heading": "2" } };
-  expect(write("markdown", "Articles:: new *ones*", metadata, "roam-research")).toBe(
-    "## Articles:: new *ones*",
+  expect(write("markdown", "Articles:: new **ones**", metadata, "roam-research")).toBe(
+    "## Articles:: new **ones**",
   );
   expect(write("markdown", "Articles::", metadata, "roam-research")).toBe("## Articles::");
 });
