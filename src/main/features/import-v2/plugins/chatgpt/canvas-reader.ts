@@ -60,7 +60,7 @@ export class CanvasReader {
 
   #asMarkdown(text: string): string {
     const language = CODE_TYPE.exec(String(this.#type))?.groups?.language;
-    return language === undefined ? text : fenceCode(text, language === "react" ? "tsx" : language);
+    return language === undefined ? text : fenceCode(text.trimEnd(), language === "react" ? "tsx" : language);
   }
 }
 
