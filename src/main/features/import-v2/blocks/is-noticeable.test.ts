@@ -56,7 +56,10 @@ it.each([
   ],
   [
     "where a shortened link leads",
-    facts(ofSubtype("direct", {}), ofSubtype("direct", { urls: ["a.example"] })),
+    facts(ofSubtype("twitter-post", {}), {
+      ...ofSubtype("twitter-post", { urls: ["a.example"] }),
+      original: { media_link: { url: "b" } },
+    }),
   ],
   [
     "another place in the source",

@@ -175,7 +175,9 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   [READ_FILE, listPlaces(FILE_AS_A_WHOLE)],
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
   // Where the shortened links in their texts lead.
-  ...["direct", "group", Twitter.post].map((kind) => [kind, ["entity.properties.urls"]] as const),
+  ...["direct", "group", Twitter.post].map(
+    (kind) => [kind, ["entity.properties.urls", "original.media_link"]] as const,
+  ),
   // The text tells how it looks.
   [AppleNotes.content, ["rawContent"]],
   ...[Roam.page, Roam.block].map((subtype) => [subtype, listPlaces(ROAM)] as const),

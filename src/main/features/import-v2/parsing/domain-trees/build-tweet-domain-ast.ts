@@ -15,14 +15,15 @@ export function buildTweetDomainAst(text: string, metadata: PlainRecord | undefi
 }
 
 /** A post or message as one reads it on X, with the targets of its links. Of these two, only posts are escaped. */
-export function readPostText(text: string, { processed_data, entity }: PlainRecord = {}): string {
+export function readPostText(text: string, { processed_data, entity, original }: PlainRecord = {}): string {
   const isPost = isRecord(processed_data) && processed_data.blockType === "tweet";
   const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
   const targets: readonly unknown[] = Array.isArray(properties.urls) ? properties.urls : [];
+  const mediaLink = isRecord(original) && isRecord(original.media_link) ? original.media_link : {};
   const written = isPost ? unescapePost(text) : text;
   let linkCount = 0;
   return written.replace(SHORT_LINK, (link) => {
-    const target = targets[linkCount];
+    const target = link === mediaLink.url ? mediaLink.expanded_url : targets[linkCount];
     linkCount += 1;
     return typeof target === "string" ? target : link;
   });

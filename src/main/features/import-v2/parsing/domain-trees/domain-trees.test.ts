@@ -76,9 +76,13 @@ describe("posts and messages of X", () => {
   it.each([
     ["tweet", `a &lt; &amp;amp; ${link}, http://t.co/b2 ${link}`, `a < &amp; ${urls[0]}, ${urls[1]} ${link}`],
     ["tweet", `RT @ann: ${link}…`, `RT @ann: ${link}…`],
+    ["tweet", `${link} https://t.co/picture`, `${urls[0]} https://x.example/photo/1`],
     ["dm-message", `&amp; ${link}`, `&amp; ${urls[0]}`],
   ])("are shown as %s with the targets of their links: %s", (blockType, written, shown) => {
-    const metadata = { processed_data: { blockType }, entity: { properties: { urls } } };
+    const media_link = { url: "https://t.co/picture", expanded_url: "https://x.example/photo/1" };
+    const metadata = {
+      ...{ processed_data: { blockType }, entity: { properties: { urls } }, original: { media_link } },
+    };
     expect(read(written, "x-twitter", metadata).text).toBe(`\uFFFC${shown}`);
   });
 });

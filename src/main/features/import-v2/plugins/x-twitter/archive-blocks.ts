@@ -17,6 +17,7 @@ import {
 } from "./container-entities.ts";
 import { DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./conversation-list.ts";
 import { extractDMEntity, extractTweetEntity, type XArchiveOwner } from "./item-entities.ts";
+import { findMediaLink } from "./link-targets.ts";
 import { enrichComponentEntitiesWithResourceUris, type MediaLinks, type ShownFile } from "./media-links.ts";
 
 const ROOT_UID = "twitter-export-root";
@@ -75,12 +76,16 @@ export class ArchiveBlocks {
       this.#owner,
     );
     const { created_at, retweeted, favorite_count, retweet_count } = tweet;
+    const media_link = findMediaLink(tweet);
     const time = readArchiveTime(created_at);
     return this.#createBlock(id, tweet.full_text, {
       ...{ ctime: time, mtime: time, container: FEED_UID, sequence: index + 1 },
       metadata: {
         ...described,
-        original: { id_str: id, created_at, retweeted, favorite_count, retweet_count },
+        original: {
+          ...{ id_str: id, created_at, retweeted, favorite_count, retweet_count },
+          ...(media_link && { media_link }),
+        },
         ...describeMedia("tweet", files, component_entities),
       },
     });

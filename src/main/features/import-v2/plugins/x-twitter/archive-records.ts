@@ -8,7 +8,7 @@ const count = z.union([z.string(), z.number()]).nullish().catch(null);
 const listOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
   z.array(z.object(fields)).nullish().catch(null);
 
-const media = listOf({ type: text });
+const media = listOf({ type: text, url: text, expanded_url: text });
 
 const TweetSchema = z.object({
   id_str: text,

@@ -180,7 +180,12 @@ it("lists the targets of links in the order of the text", async () => {
     link("b", "https://b.example"),
   ];
   const { find } = await importArchive({
-    "tweets.js": [rawTweet("1", { full_text: text, entities: { urls } })],
+    "tweets.js": [
+      rawTweet("1", {
+        full_text: text,
+        entities: { urls, media: [link("film", "https://x.example/video/1")] },
+      }),
+    ],
     "direct-messages.js": [
       rawConversation(
         "12-34",
@@ -197,6 +202,7 @@ it("lists the targets of links in the order of the text", async () => {
     ...["https://t.co/picture", "https://b.example", "https://a.example", "https://t.co/film"],
     "http://old.example",
   ]);
+  expect(find("1")?.metadata?.original?.media_link).toEqual(link("film", "https://x.example/video/1"));
   expect(targetsOf("dm-message-5")).toEqual(["https://a.example"]);
   expect(targetsOf("dm-message-6")).toBeUndefined();
 });
