@@ -78,6 +78,17 @@ export function footnotesOf(metadata: PlainRecord | undefined): readonly UsedFoo
   return Array.isArray(footnotes) ? (footnotes.filter(isRecord) as unknown as UsedFootnote[]) : [];
 }
 
+/** For importers that name the blocks otherwise than they were when the text was cut. */
+export function renameFootnotes(
+  metadata: PlainRecord | undefined,
+  names: ReadonlyMap<string, string>,
+): { readonly footnotes?: readonly UsedFootnote[] } {
+  const footnotes = footnotesOf(metadata).map(({ name, target_uid: uid }) => ({
+    ...{ name, target_uid: names.get(uid) ?? uid },
+  }));
+  return footnotes.length > 0 ? { footnotes } : {};
+}
+
 function write({ identifier, url, title }: Definition): string {
   return `[${identifier}]: <${escapeText(url)}>${title ? ` "${escapeText(title)}"` : ""}`;
 }

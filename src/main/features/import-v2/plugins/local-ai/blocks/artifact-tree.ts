@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { fenceCode } from "../../../shared/markdown/fence-code.ts";
+import { renameFootnotes } from "../../../shared/markdown/used-definitions.ts";
 import { DatasourceSubtypes } from "../../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { mapBlockTypeToShape } from "../../../shared/vocabulary/map-block-type-to-shape.ts";
@@ -168,14 +169,17 @@ export async function blockifyArtifactMarkdown<File>(
     const message = `Truncated markdown children for ${relativePath} at ${MAX_ARTIFACT_MARKDOWN_CHILD_BLOCKS}`;
     diagnostics.push({ code: "MARKDOWN_CHILD_CAP_REACHED", relativePath, message });
   }
+  const nameOf = (index: number) => buildLocalAiChildSourceUid(fileUid, "md", index);
+  const names = new Map(kept.map(({ source_uid }, index) => [source_uid, nameOf(index)]));
   return kept.map((block, index) => {
     const blockType = block.metadata?.blockType ?? "paragraph";
     return {
       ...block,
-      source_uid: buildLocalAiChildSourceUid(fileUid, "md", index),
+      source_uid: nameOf(index),
       is_entry: false,
       metadata: {
         ...block.metadata,
+        ...renameFootnotes(block.metadata, names),
         entity: {
           ...mapMarkdownBlockTypeToEntity(blockType),
           variant: blockType,

@@ -65,6 +65,12 @@ it("nests the parts of a turn in their order, thoughts with their text", async (
   expect([root.source_uid, root.content]).toEqual([blocks[0]!.container, "c1"]);
 });
 
+it("leads from the sign of a footnote to its block", async () => {
+  const { blocks } = await blockify("assistant", [{ type: "text", text: "One[^a]\n\n[^a]: Two" }]);
+  const [, text, note] = blocks;
+  expect(text!.metadata).toMatchObject({ footnotes: [{ name: "a", target_uid: note!.source_uid }] });
+});
+
 it("keeps what a person typed as it is, in one block unless it is very long", async () => {
   const typed = "  <b>no</b> __init__\n\n* C:\\new  ";
   expect((await blockify("user", [{ type: "text", text: typed }])).lines).toEqual([

@@ -1,5 +1,6 @@
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { firstLine } from "../../../shared/first-line.ts";
+import { renameFootnotes } from "../../../shared/markdown/used-definitions.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { markdownPropertyFlags } from "../../../shared/vocabulary/markdown-property-flags.ts";
 import { blockifyTurnText } from "../../ai-conversations/blockify-turn-text.ts";
@@ -239,12 +240,15 @@ async function blockifyTextPart(
     const message = `Truncated markdown children for ${sourceTurnId} at ${MAX_MARKDOWN_CHILD_BLOCKS}`;
     diagnostics.push({ code: "MARKDOWN_CHILD_CAP_REACHED", sourceRelativePath, sourceTurnId, message });
   }
+  const nameOf = (index: number) => buildLocalAiChildSourceUid(parentUid, type, `${partIndex}-${index}`);
+  const names = new Map(kept.map(({ source_uid }, index) => [source_uid, nameOf(index)]));
   return kept.map((block, index) => ({
     ...block,
-    source_uid: buildLocalAiChildSourceUid(parentUid, type, `${partIndex}-${index}`),
+    source_uid: nameOf(index),
     is_entry: false,
     metadata: {
       ...block.metadata,
+      ...renameFootnotes(block.metadata, names),
       entity: {
         type: EntityType.Turn,
         subtype: turnEntitySubtype(role),
