@@ -16,7 +16,11 @@ it.each([
     "**Speech**\n\nDear *guests*\n\nWelcome",
   ],
   ["a letter that begins with its title", [create("document", "Speech", "# Speech\n\nHi")], "# Speech\n\nHi"],
-  ["code", [create("code/python", "my_tea [2]", "tea()\n")], "**my_tea \\[2\\]**\n\n```python\ntea()\n```"],
+  [
+    "code",
+    [create("code/python", "__my_tea__ [2]", "tea()\n")],
+    "**\\_\\_my_tea\\_\\_ \\[2\\]**\n\n```python\ntea()\n```",
+  ],
   ["a new text", [create("document", "Speech", "Hi"), update([".*", "Dear guests"])], "Dear guests"],
   ["new code", [create("code/react", "Tea", "1"), update([".*", "<Tea />"])], "```tsx\n<Tea />\n```"],
   [

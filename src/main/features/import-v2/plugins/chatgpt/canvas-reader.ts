@@ -38,12 +38,8 @@ export class CanvasReader {
     if (typeof content !== "string") return undefined;
     this.#type = type;
     const title = typeof name === "string" ? name.trim() : "";
-    const isRepeated =
-      content
-        .trimStart()
-        .split("\n", 1)[0]
-        ?.replace(/^#+\s+/, "")
-        .trim() === title;
+    const [firstLine = ""] = content.trimStart().split("\n", 1);
+    const isRepeated = firstLine.replace(/^#+\s+/, "").trim() === title;
     return (title && !isRepeated ? `**${escapeTitle(title)}**\n\n` : "") + this.#asMarkdown(content);
   }
 
@@ -80,4 +76,6 @@ function showChange(pattern: string, replacement: string): string {
 const readPattern = (pattern: string): string =>
   pattern.replace(/\\(n|[^\w\s])/g, (_, sign: string) => (sign === "n" ? "\n" : sign));
 
-const escapeTitle = (title: string): string => title.replace(/[\\`*[\]<]|\b_|_\b/g, "\\$&");
+/** An underscore within a name is one. */
+const escapeTitle = (title: string): string =>
+  title.replace(/[\\`*[\]<]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, "\\$&");
