@@ -88,6 +88,7 @@ const unpairedEntries = (condition: string) => (side: Side) =>
 
 const HAS_ID = "own_id <> ''";
 const HAS_DATE = "date IS NOT NULL";
+const HAS_CHECKSUM = "checksum IS NOT NULL";
 // Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
 const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;
 const SAME_TEXT = ["type", "text"];
@@ -105,6 +106,9 @@ const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[
   [HAS_ID, ["type", "own_id"]],
   [HAS_DATE, [...SAME_TEXT, "date", "file_name"]],
   [HAS_DATE, [...SAME_TEXT, "date"]],
+  // A newer version may read other texts in the same file.
+  [HAS_CHECKSUM, ["type", "checksum", "file_name"]],
+  [HAS_CHECKSUM, ["type", "checksum"]],
   [IS_UNMISTAKABLE, [...SAME_TEXT, "file_name"]],
   [IS_UNMISTAKABLE, SAME_TEXT],
   [IS_CARD, [...SAME_TEXT, "full_name"]],

@@ -117,6 +117,12 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     { a: "c", b: "d" },
   ],
   ["files of the same bytes", { a: file("12"), b: file("34") }, { c: file("34"), d: file("56") }, { b: "c" }],
+  [
+    "a file of the same bytes in which other texts are read now",
+    { a: { ...file("12"), texts: ["com- pile"] }, b: { ...file("34"), texts: ["One"] } },
+    { c: { ...file("12"), texts: ["compile"] }, d: { ...file("56"), texts: ["Two"] } },
+    { a: "c" },
+  ],
   ["bookmarks of one address", { a: bookmark("x"), b: bookmark("y") }, { c: bookmark("y") }, { b: "c" }],
   ["contacts of the same name", { a: contact("Ann") }, { b: contact("Ann") }, { a: "b" }],
   ["a name that two contacts bear", { a: contact("Ann") }, { b: contact("Ann"), c: contact("Ann") }, {}],
@@ -142,14 +148,11 @@ it("finds a folder again by most of what lay in it, and there all files by their
     [`${name}/4.md`]: note(`${LONG} 4`, name),
   });
   const { renamed, gone } = await pair(inFolder("old", "Three"), inFolder("new", "Reworded"));
+  const notes = ["/sub/1.md", "/sub/2.md", "/3.md", "/4.md"].flatMap((path) => [path, `${path}#0`]);
   expect(renamed).toEqual(
-    Object.fromEntries(
-      ["", "/sub", "/sub/1.md", "/sub/1.md#0", "/sub/2.md", "/sub/2.md#0", "/3.md", "/4.md", "/4.md#0"].map(
-        (path) => [`old${path}`, `new${path}`],
-      ),
-    ),
+    Object.fromEntries(["", "/sub", ...notes].map((path) => [`old${path}`, `new${path}`])),
   );
-  expect(gone).toEqual(["old/3.md#0"]);
+  expect(gone).toEqual([]);
 });
 
 it("finds appointments without an id again in a renamed calendar", async () => {

@@ -6,7 +6,7 @@ import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
 import { keepUnrecognisedBlocks } from "./keep-unrecognised-blocks.ts";
 import { leaveOtherFiles } from "./leave-other-files.ts";
-import { fileNameIn, folderIn, respell } from "./names.ts";
+import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
 import { describeEntries, pairEntries } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
@@ -63,6 +63,7 @@ export function adoptNewNames(context: PipelineContext): boolean {
 function defineFunctions(tempDb: TempDatabase): void {
   tempDb.defineFunction("folder_in", folderIn);
   tempDb.defineFunction("file_name_in", fileNameIn);
+  tempDb.defineFunction("name_within_entry", nameWithinEntry);
   tempDb.defineFunction("respell", respell);
   tempDb.defineFunction("digest", (text: string) => hash("sha256", text, "base64url"));
 }

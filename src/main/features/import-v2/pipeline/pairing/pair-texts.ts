@@ -39,20 +39,32 @@ const FIND_ENTRIES = `
   )
   WHERE old_uid IN (SELECT entry FROM gone_block) AND new_uid IN (SELECT entry FROM new_block)`;
 
-const textsOfPairs = (side: Side) => `
-  SELECT text.id, new_uid AS entry, digest(own.content) AS text, iif(is_document, 0, own.ctime) AS time, place,
-    own.source_uid AS uid
-  FROM entry_pair
-  CROSS JOIN ${side.unmatched} AS text ON text.entry = ${side === OLD ? "old_uid" : "new_uid"}
-  CROSS JOIN ${side.blocks} AS own ON own.id = text.id
-  WHERE text.id NOT IN (SELECT ${side.paired} FROM pair)`;
+const pairTextsBy = (columns: string, ...names: readonly string[]) =>
+  `INSERT INTO pair ${selectPairs(
+    (side) => `
+    SELECT text.id, new_uid AS entry, ${columns}, place, own.source_uid AS uid
+    FROM entry_pair
+    CROSS JOIN ${side.unmatched} AS text ON text.entry = ${side === OLD ? "old_uid" : "new_uid"}
+    CROSS JOIN ${side.blocks} AS own ON own.id = text.id
+    WHERE text.id NOT IN (SELECT ${side.paired} FROM pair)`,
+    ["entry", ...names],
+  )}`;
 
-const PAIR_TEXTS = `INSERT INTO pair ${selectPairs(textsOfPairs, ["entry", "text", "time"])}`;
+const PAIR_SAME = pairTextsBy(
+  "digest(own.content) AS text, iif(is_document, 0, own.ctime) AS time",
+  ...["text", "time"],
+);
+// Many texts are named after their entry. In one that was not renamed, these have kept their names.
+const PAIR_REWORDED = pairTextsBy(
+  "iif(old_uid <> new_uid, name_within_entry(own.source_uid), NULL) AS name",
+  "name",
+);
 
-/** Within an entry, texts are the same that say the same. */
+/** Within an entry, texts are the same that say the same, and then those of the same name. */
 export function pairTexts(tempDb: TempDatabase): void {
   tempDb.run(FIND_CHANGED_DOCUMENTS);
   for (const [side, other] of SIDES) tempDb.run(findRewrittenParts(side, other));
   tempDb.run(FIND_ENTRIES);
-  tempDb.run(PAIR_TEXTS);
+  tempDb.run(PAIR_SAME);
+  tempDb.run(PAIR_REWORDED);
 }
