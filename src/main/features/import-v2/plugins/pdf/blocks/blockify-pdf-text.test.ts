@@ -78,11 +78,14 @@ it.each([
   ["pages 3-", "4 of it", "pages 3-4 of it"],
   ["a well-", "known word", "a well-known word"],
   ["Vor-", "und Nachteile", "Vor- und Nachteile"],
+  ["two-", "to three-year terms", "two- to three-year terms"],
+  ["how-", "to-pay guides", "how-to-pay guides"],
+  ["pho-", "to albums", "photo albums"],
   ["an e-", "mail", "an e-mail"],
   ["see www.pay-", "rent.org", "see www.pay-rent.org"],
   ["he said -", "nothing", "he said - nothing"],
 ])("joins %j and %j", (line, next, joined) => {
-  const known = "It is well-known, as SunSpider is.";
+  const known = "It is well-known how to pay, as SunSpider is.";
   expect(blocksOf([[known], [line], [next]])[0]?.content).toBe(`${known} ${joined}`);
 });
 
@@ -119,6 +122,12 @@ it.each([
     [0, "• Rye and wheat."],
     [0, "All of it is grown in the fields behind the mill."],
     false,
+  ],
+  [
+    "whose line ends a little early, but within a sentence",
+    [0, "• It is found in the north of the land, where"],
+    [0, "all of the ground is covered by forests and by many a lake."],
+    true,
   ],
   [
     "of which only the first line is indented",

@@ -10,7 +10,8 @@ const USUAL_END = 0.9;
 /** What is smaller than the text above it is a footnote or code, what is larger a title. */
 const MOST_OTHER_HEIGHT = 0.08;
 const INDENT_TOLERANCE = 2;
-const MOST_BLANK = 0.15;
+/** Of the width of a line: behind a sentence, and within one, where some documents keep the lines of an older layout. */
+const MOST_BLANK = { behindSentence: 0.15, withinSentence: 0.3 };
 // These are written without spaces, and their lines end anywhere.
 const FIRST_WORD = /^(?:[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|\S+)/u;
 const RIGHT_TO_LEFT = /[\p{sc=Hebrew}\p{sc=Arabic}]/u;
@@ -51,11 +52,13 @@ export class PdfLayout {
   #endsEarly(previous: PdfTextLine, line: PdfTextLine): boolean {
     const { endX } = previous;
     if (endX === undefined || line.x === undefined || line.endX === undefined) return true;
+    const edge = this.#findEdge(line);
+    const blank = (edge - endX) / (edge - line.x);
+    if (endsWithinSentence(previous, line)) return blank > MOST_BLANK.withinSentence;
     const [word = ""] = FIRST_WORD.exec(line.text) ?? [];
     const widthPerLetter = (line.endX - line.x) / line.text.length;
-    const edge = this.#findEdge(line);
     if (endX + (word.length + 1) * widthPerLetter < edge) return true;
-    return endsSentence(previous) && edge - endX > MOST_BLANK * (edge - line.x);
+    return endsSentence(previous) && blank > MOST_BLANK.behindSentence;
   }
 
   /** How far the lines around this one reach. */

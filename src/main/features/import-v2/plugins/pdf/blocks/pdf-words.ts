@@ -1,10 +1,12 @@
 import type { PdfTextLine } from "../../../shared/pdf/pdf-text-line.ts";
 
 interface SplitWord {
-  /** What stands before the hyphen, with all that belongs to it: an address, or the words of "stop-the-world". */
+  /** What stands before the hyphen, with all that belongs to it, such as an address. */
   readonly whole: string;
   readonly start: string;
   readonly end: string;
+  /** It has further hyphens, as "stop-the-world" does. */
+  readonly isChain: boolean;
 }
 
 const SOFT_HYPHEN = "\u00AD";
@@ -13,8 +15,8 @@ const LONGEST_WORD = 100;
 const SPLIT_START = /(?:^|\s)(\S*?([\p{L}\p{M}\p{N}]+))[-‐\u00AD]$/u;
 const SPLIT_END = /^[\p{L}\p{M}\p{N}]+/u;
 const WORDS = /[\p{L}\p{M}\p{N}]+(?:[-‐][\p{L}\p{M}\p{N}]+)*[-‐]?/gu;
-/** "Vor- und Nachteile" are two words. */
-const AFTER_SHARED_END = /^(?:and|or|to|und|oder|bis|bzw|sowie|als auch)(?![\p{L}\p{M}\p{N}])/u;
+/** "Vor- und Nachteile" and "two- to three-year" are several words, "stop-and-go" is one. */
+const AFTER_SHARED_END = /^(?:(?:and|or|und|oder|bis|bzw\.|sowie|als auch)(?![^\s/])|to \S+-)/;
 const LEAST_LETTERS_OF_COMPOUNDS = 5;
 
 /** The words of a document, which tell what becomes of one that was divided at the end of a line. */
@@ -36,7 +38,7 @@ export class PdfWords {
     return texts.join("").replace(/\s+/g, " ").trim();
   }
 
-  #hasHyphen({ whole, start, end }: SplitWord, line: string): boolean {
+  #hasHyphen({ whole, start, end, isChain }: SplitWord, line: string): boolean {
     if (line.trimEnd().endsWith(SOFT_HYPHEN)) return false;
     this.#written ??= collectWords(this.#lines);
     const { words, hyphenated, lastParts } = this.#written;
@@ -48,7 +50,7 @@ export class PdfWords {
     if (words.has(first + last) || !words.has(first) || !words.has(last)) return false;
     // Two words of the document, such as "language-independent".
     const isLong = Math.min(start.length, end.length) >= LEAST_LETTERS_OF_COMPOUNDS;
-    return isLong || whole.includes("-") || lastParts.has(last);
+    return isLong || isChain || lastParts.has(last);
   }
 }
 
@@ -60,7 +62,8 @@ export function findSplitWord(line: string, next: string | undefined): SplitWord
   const [, whole, start] = SPLIT_START.exec(text.slice(-LONGEST_WORD)) ?? [];
   const [end] = SPLIT_END.exec(rest) ?? [];
   if (whole === undefined || start === undefined || end === undefined) return undefined;
-  return AFTER_SHARED_END.test(rest) ? undefined : { whole, start, end };
+  const isChain = whole.includes("-") || rest[end.length] === "-";
+  return AFTER_SHARED_END.test(rest) ? undefined : { whole, start, end, isChain };
 }
 
 /** Whether two texts were cut within a word, wherever they stand: the second may begin another column. */
