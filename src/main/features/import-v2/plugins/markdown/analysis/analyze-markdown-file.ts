@@ -57,6 +57,7 @@ const SIZE_BUCKETS = [
 ] as const;
 
 export function analyzeMarkdownFile(text: string, info: MarkdownFileInfo) {
+  const read = withoutCode(text);
   return {
     version: 1,
     totalFiles: 1,
@@ -64,11 +65,11 @@ export function analyzeMarkdownFile(text: string, info: MarkdownFileInfo) {
     export: { sourceMode: "directory", totalFileSizeBytes: info.fileSizeBytes, fileCount: 1 },
     temporal: collectTemporal(text, info),
     fileStructure: collectFileStructure(info),
-    contentStructure: collectContentStructure(text),
-    contentFeatures: collectContentFeatures(text),
+    contentStructure: collectContentStructure(text, read),
+    contentFeatures: collectContentFeatures(text, read),
     frontmatter: collectFrontmatter(text),
-    embeddedResources: collectEmbeddedResources(text),
-    dataQuality: collectDataQuality(text, info),
+    embeddedResources: collectEmbeddedResources(read),
+    dataQuality: collectDataQuality(text, read, info),
   };
 }
 
@@ -129,10 +130,10 @@ function collectFileStructure({ relativePath, filename, fileSizeBytes }: Markdow
   };
 }
 
-function collectContentStructure(text: string) {
+function collectContentStructure(text: string, read: string) {
   const body = stripFrontmatter(text);
   const [words, lines] = [countWords(body), countLines(body)];
-  const headingsByLevel = countHeadings(withoutCode(body));
+  const headingsByLevel = countHeadings(stripFrontmatter(read));
   return {
     wordCountStats: computeDistributionStats([words]),
     lineCountStats: computeDistributionStats([lines]),
@@ -144,9 +145,8 @@ function collectContentStructure(text: string) {
   };
 }
 
-function collectContentFeatures(text: string) {
+function collectContentFeatures(text: string, read: string) {
   const { count: codeBlocks, languages } = analyzeCodeBlocks(text);
-  const read = withoutCode(text);
   const images = countAll(scanPictures(read));
   const links = countAll(scanLinks(read, { kind: "link" }));
   const tables = countMatches(text, /^(?=.*\|)[^\S\n]*\|?(?:[^\S\n]*:?-+:?[^\S\n]*(?:\||$))+[^\S\n]*$/gm);
@@ -197,8 +197,7 @@ function collectFrontmatter(text: string) {
   };
 }
 
-function collectEmbeddedResources(written: string) {
-  const text = withoutCode(written);
+function collectEmbeddedResources(text: string) {
   const local = findLocalResourceRefs(text);
   const wikilinks = countMatches(text, /\[\[[^[\]\n]+\]\]/g);
   const hashtags = extractHashtags(text);
@@ -214,7 +213,7 @@ function collectEmbeddedResources(written: string) {
   };
 }
 
-function collectDataQuality(text: string, { filename, fileSizeBytes }: MarkdownFileInfo) {
+function collectDataQuality(text: string, read: string, { filename, fileSizeBytes }: MarkdownFileInfo) {
   const isEmpty = text === "";
   const isBlank = !/\S/.test(text);
   const hasFooter = extractFooterDate(text, "Created at") ?? extractFooterDate(text, "Updated at");
@@ -222,7 +221,7 @@ function collectDataQuality(text: string, { filename, fileSizeBytes }: MarkdownF
     emptyFileCount: Number(isEmpty),
     whitespaceOnlyCount: Number(isBlank && !isEmpty),
     oversizedFileCount: Number(fileSizeBytes > OVERSIZED_THRESHOLD),
-    filesWithoutHeading: Number(!isBlank && !/^#{1,6}[^\S\n]/m.test(withoutCode(text))),
+    filesWithoutHeading: Number(!isBlank && !/^#{1,6}[^\S\n]/m.test(read)),
     filesWithMetadataFooter: Number(hasFooter !== undefined),
     encodingIssueCount: Number(text.includes("\uFFFD")),
     truncatedFilenameCount: Number(TRUNCATED_FILENAME_PATTERN.test(filename)),

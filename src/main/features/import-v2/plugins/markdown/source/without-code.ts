@@ -1,6 +1,6 @@
 /** Behind the signs of the quotes and items around it. */
 const FENCE = /^([ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(`{3,}(?=[^`]*$)|~{3,})/;
-const UNREAD = /``[^\n]+?``|`[^`\n]+`|<!--.*?-->/gs;
+const UNREAD = /``[^\n]+?``|`[^`\n]+`|<!--.*?(?:-->|$)/gs;
 
 /**
  * The text with blanks in place of code and comments, so that nothing in them is taken for a heading, a link or a picture.
@@ -17,7 +17,9 @@ export function withoutCode(text: string): string {
       if (marks.startsWith(fence) && marks === marks[0]!.repeat(marks.length)) fence = "";
       return toBlanks(line);
     }
-    const [, prefix = "", marks = ""] = FENCE.exec(line) ?? [];
+    // The expression takes longer than all the rest.
+    const mayBegin = line.includes("```") || line.includes("~~~");
+    const [, prefix = "", marks = ""] = (mayBegin && FENCE.exec(line)) || [];
     fence = marks;
     isQuoted = prefix.includes(">");
     return marks ? toBlanks(line) : line;
@@ -25,4 +27,5 @@ export function withoutCode(text: string): string {
   return lines.join("\n").replace(UNREAD, toBlanks);
 }
 
-const toBlanks = (text: string): string => text.replace(/[^\n]/g, " ");
+const toBlanks = (text: string): string =>
+  text.includes("\n") ? text.replace(/[^\n]/g, " ") : " ".repeat(text.length);
