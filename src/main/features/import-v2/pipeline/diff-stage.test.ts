@@ -116,6 +116,18 @@ describe("the comparison", () => {
     });
   });
 
+  it("knows an event on the first day of 1970 from one whose date can't be read", async () => {
+    const run = await updateOf();
+    const { db } = run.vault.client;
+    const type = addRow(db, "block_date_types", { type: "startDate" });
+    addRow(db, "block_dates", { block: store(run, "event"), type, date_value: -3_600_000 });
+    await importBlocks(run, { event: { additional_dates: { startDate: new Date(0) } } });
+    await diff(run);
+    expect(run.context.tempDb.get("SELECT additional_dates AS dates FROM new_state")).toEqual({
+      dates: '{"startDate":0}',
+    });
+  });
+
   it("takes metadata for equal that only stand in another order, or that the application added to", async () => {
     const run = await updateOf();
     store(run, "reordered", { metadata: '{"a":{"x":1,"y":[1,2]},"version":1}' });

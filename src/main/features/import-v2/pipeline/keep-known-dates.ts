@@ -7,15 +7,19 @@ const keepTime = (column: "ctime" | "mtime") => `
   WHERE ${column} = 0 AND EXISTS (
     SELECT 1 FROM previous_state AS old WHERE old.source_uid = new_state.source_uid AND old.${column} <> 0)`;
 
+// An event or a birthday may be the first day of 1970. They have a date only if it can be read.
+const isKnown = (date: string) =>
+  `(${date}.value <> 0 OR ${date}.key IN ('startDate', 'endDate', 'birthday', 'anniversary'))`;
+
 const KEEP_FURTHER_DATES = `
   UPDATE new_state SET additional_dates = (
     SELECT json_patch(old.additional_dates, (
-      SELECT json_group_object(key, value) FROM json_each(new_state.additional_dates) WHERE value <> 0))
+      SELECT json_group_object(key, value) FROM json_each(new_state.additional_dates) AS date WHERE ${isKnown("date")}))
     FROM previous_state AS old WHERE old.source_uid = new_state.source_uid)
   WHERE source_uid IN (SELECT source_uid FROM previous_state WHERE additional_dates <> '{}') AND EXISTS (
     SELECT 1 FROM previous_state AS old CROSS JOIN json_each(old.additional_dates) AS known
-    WHERE old.source_uid = new_state.source_uid AND known.value <> 0
-      AND COALESCE(new_state.additional_dates ->> known.key, 0) = 0)`;
+    WHERE old.source_uid = new_state.source_uid AND ${isKnown("known")} AND NOT EXISTS (
+      SELECT 1 FROM json_each(new_state.additional_dates) AS date WHERE date.key = known.key AND ${isKnown("date")}))`;
 
 // A copy says the same as the original, but is younger. Importers know only files that have kept their names.
 const KEEP_AGE_OF_RENAMED = `
