@@ -6,9 +6,12 @@ const DAY_MS = 24 * 60 * 60 * 1000;
  */
 export const toLocalDay = (time: number): number => (time === 0 ? time : toLocalDayOfKnownTime(time));
 
+/** Whether it may stand for a day. */
+export const isDay = (time: number): boolean => time % DAY_MS === 0;
+
 /** The same where a time is known, even if it is the beginning of 1970. */
 export function toLocalDayOfKnownTime(time: number): number {
-  if (time % DAY_MS !== 0) return time;
+  if (!isDay(time)) return time;
   const day = new Date(time);
   const here = new Date(2000, 0);
   here.setFullYear(day.getUTCFullYear(), day.getUTCMonth(), day.getUTCDate());

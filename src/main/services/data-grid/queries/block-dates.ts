@@ -6,10 +6,14 @@ import { buildExpressionCondition, type MaybeCondition, type SqlCondition } from
 /** Dates by which blocks can be filtered and sorted although `block` has no column for them. */
 const DATE_FIELDS = ["startDate", "endDate"];
 
-const MINUTE_MS = 60_000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
-/** Where a range ends that holds all that one of these asks for, whichever of two times it means. */
-const ENDS = { gt: Math.min, gte: Math.min, lt: Math.max, lte: Math.max };
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const IS_WHOLE_DAY = sql<boolean>`NOT EXISTS (
+  SELECT 1 FROM block_dates AS own WHERE own.block = block_dates.block AND own.date_value % ${sql.lit(DAY_MS)} <> 0)`;
+
+/** The value of a row of `block_dates`, as `toEventTime` gives it. */
+export const DATE_HERE = sql<number>`iif(date_value % ${sql.lit(DAY_MS)} = 0 AND ${IS_WHOLE_DAY},
+  unixepoch(date_value / 1000, 'unixepoch', 'utc') * 1000, date_value)`;
 
 export function isDateField(field: string): boolean {
   return DATE_FIELDS.includes(field);
@@ -17,7 +21,7 @@ export function isDateField(field: string): boolean {
 
 /** The block's date, or null. */
 export function dateValueOf(field: string): RawBuilder<number | null> {
-  return sql`(SELECT date_value FROM block_dates WHERE block = block._id AND ${isDateOf(field)})`;
+  return sql`(SELECT ${DATE_HERE} FROM block_dates WHERE block = block._id AND ${isDateOf(field)})`;
 }
 
 /** Starts from the dates rather than from the blocks: few blocks have any. */
@@ -26,22 +30,8 @@ export function buildDateCondition({ field, operator, value }: UiFilter): MaybeC
     return sql`NOT EXISTS (SELECT 1 FROM block_dates WHERE block_dates.block = block._id AND ${isDateOf(field)})`;
   }
   const time = Array.isArray(value) ? value.map(toTime) : toTime(value);
-  const condition = isTime(time) && isOrder(operator) ? compareTime(operator, time) : compare(operator, time);
+  const condition = buildExpressionCondition(DATE_HERE, { field, operator, value: time });
   return condition && sql`block._id IN (${datedBlocks(field)} AND ${condition})`;
-}
-
-const isTime = (value: unknown): value is number => typeof value === "number";
-const isOrder = (operator: string): operator is keyof typeof ENDS => Object.hasOwn(ENDS, operator);
-
-const compare = (operator: UiFilter["operator"], value: unknown): MaybeCondition =>
-  buildExpressionCondition(sql.ref("date_value"), { field: "date_value", operator, value });
-
-/** An event may take a whole day. That is stored as it begins in Greenwich, and asked for as it begins here. */
-function compareTime(operator: keyof typeof ENDS, time: number): MaybeCondition {
-  const inGreenwich = time - new Date(time).getTimezoneOffset() * MINUTE_MS;
-  const range = compare(operator, ENDS[operator](time, inGreenwich));
-  const isDay = sql`date_value <> 0 AND date_value % ${sql.lit(DAY_MS)} = 0`;
-  return sql`${range} AND iif(${isDay}, ${compare(operator, inGreenwich)}, ${compare(operator, time)})`;
 }
 
 function datedBlocks(field: string): RawBuilder<unknown> {

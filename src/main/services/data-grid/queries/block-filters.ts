@@ -15,6 +15,7 @@ import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
 import { toColumnFilter } from "./table-fields.ts";
+import { buildTimeCondition } from "./time-condition.ts";
 import {
   allOf,
   buildExpressionCondition,
@@ -140,7 +141,8 @@ function buildParts(db: QueryConnection, filter: UiFilter): FilterParts {
   const isAboutText = columnFilter.field === "content" && isTextOperator(columnFilter.operator);
   const condition = isAboutText
     ? buildExpressionCondition(sql.raw(readableText("block")), columnFilter)
-    : buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns);
+    : (buildTimeCondition(columnFilter) ??
+      buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns));
   return { filter: columnFilter, condition, search: buildTextSearch(db, columnFilter, condition) };
 }
 

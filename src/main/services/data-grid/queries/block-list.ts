@@ -1,4 +1,5 @@
 import { sql } from "kysely";
+import { toEventTime } from "../../../../../shared/calendar/event-time.ts";
 import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type {
@@ -63,7 +64,10 @@ function buildCursorCondition(pagination: UiPagination): MaybeCondition {
 }
 
 function cursorValueOf(row: BlockRow, cursorField: string): string | undefined {
-  const values = new Map(Object.entries(isDateField(cursorField) ? JSON.parse(row.date_fields) : row));
-  const value = values.get(toBlockColumn(cursorField)) ?? undefined;
+  if (isDateField(cursorField)) {
+    const dates = JSON.parse(row.date_fields);
+    return dates[cursorField] === undefined ? undefined : String(toEventTime(dates[cursorField], dates));
+  }
+  const value = new Map(Object.entries(row)).get(toBlockColumn(cursorField)) ?? undefined;
   return value === undefined ? undefined : String(value);
 }

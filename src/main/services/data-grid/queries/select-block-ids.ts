@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { buildDateCondition, isDateField, isDateOf } from "./block-dates.ts";
+import { buildDateCondition, DATE_HERE, isDateField, isDateOf } from "./block-dates.ts";
 import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import { type BlockIndex, type BlockScope, blocksBy } from "./block-filters.ts";
 import { buildBlockOrder, completeSorts } from "./block-sorts.ts";
@@ -106,7 +106,7 @@ function selectAmongFirst(
   return ids.length === page.limit ? ids : undefined;
 }
 
-// Only few blocks have a date. They come in the order of their index, and the others after them.
+// Only few blocks have a date. They come first, and the others after them.
 function selectByDate(
   db: QueryConnection,
   { search }: BlockScope,
@@ -120,7 +120,7 @@ function selectByDate(
     db,
     sql`block_dates JOIN block ON block._id = block_dates.block`,
     allOf([isDateOf(field), search]),
-    [inDirection(sql.ref("block_dates.date_value"), direction), ...order],
+    [inDirection(DATE_HERE, direction), ...order],
     page,
   );
   if (dated.length === limit) return dated;

@@ -1,9 +1,6 @@
 import { type FoundEvent, findEvents } from "./events-of.ts";
 import { findNextDate } from "./next-date.ts";
 
-const DAY_MS = 24 * 60 * 60 * 1000;
-/** Of a day and the one before. */
-const MOST_AT_ONCE = 100;
 const MOST_SERIES = 1000;
 const COMES_AGAIN = { field: "metadata", operator: "contains", value: '"recurrence":"recurring"' };
 
@@ -13,13 +10,9 @@ const COMES_AGAIN = { field: "metadata", operator: "contains", value: '"recurren
  */
 export async function findNextEvent(database: string, calendarId: number): Promise<number | undefined> {
   const today = new Date().setHours(0, 0, 0, 0);
-  // Days are stored as they begin in Greenwich, and stand among the times of the day before or after.
-  const isAhead = { field: "startDate", operator: "gte", value: today - DAY_MS };
-  const { events } = await findEvents(database, calendarId, { filters: [isAhead], limit: MOST_AT_ONCE });
-  const [next] = events
-    .filter(({ event: { start } }) => start && start.getTime() >= today)
-    .sort((one, other) => Number(one.event.start) - Number(other.event.start));
-  if (next) return next.id;
+  const isAhead = { field: "startDate", operator: "gte", value: today };
+  const { events } = await findEvents(database, calendarId, { filters: [isAhead], limit: 1 });
+  if (events[0]) return events[0].id;
   const series = await findEvents(database, calendarId, { filters: [COMES_AGAIN], limit: MOST_SERIES });
   return findNextOfSeries(series.events, today)?.id;
 }

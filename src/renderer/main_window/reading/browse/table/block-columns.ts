@@ -1,3 +1,4 @@
+import { toEventTime } from "../../../../../../shared/calendar/event-time.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
 import { toLocalDay } from "../../../../../../shared/reading/to-local-day.ts";
 import { formatDay, formatMoment } from "../../../formats/times.ts";
@@ -39,8 +40,8 @@ const time = (id: "createdTime" | "editedTime", label: string): BlockColumn => (
 
 const date = (id: "startDate" | "endDate", label: string): BlockColumn => ({
   ...{ id, label, kind: "time", width: 130, isSortable: true, isFilterable: true, isHiddenAtFirst: true },
-  textOf: (block) => toDay(block[id]),
-  fullTextOf: (block) => toMoment(block[id]),
+  textOf: (block) => writeDate(block, id, formatDay),
+  fullTextOf: (block) => writeDate(block, id, formatMoment),
 });
 
 export const BLOCK_COLUMNS: readonly BlockColumn[] = [
@@ -124,5 +125,10 @@ function toLine({ content, offsetContent, metadata }: UiBlock): string {
 }
 
 // Sources without times give the beginning of all time.
-const toDay = (value: number | undefined) => (value ? formatDay(toLocalDay(value)) : "");
-const toMoment = (value: number | undefined) => (value ? formatMoment(toLocalDay(value)) : "");
+const toDay = (value: number) => (value ? formatDay(toLocalDay(value)) : "");
+const toMoment = (value: number) => (value ? formatMoment(toLocalDay(value)) : "");
+
+function writeDate({ dateFields }: UiBlock, id: string, format: (time: number) => string): string {
+  const date = dateFields[id];
+  return date === undefined ? "" : format(toEventTime(date, dateFields));
+}
