@@ -44,13 +44,14 @@ async function readNews(vault: NotesVault, datastoreGuid: string) {
 it("completes the update of a renamed folder that was killed", async () => {
   const folder = join(tempFolder(), "vault");
   const notes = join(folder, "notes");
-  writeFiles(notes, { "inbox/a.md": "Dear", "inbox/b.md": "A long story. ".repeat(20) });
+  writeFiles(notes, { "inbox/a.md": "Dear", "inbox/b.md": "A long story. ".repeat(20), "inbox/c.md": "Yes" });
   const vault = await openVault(folder);
   const { datastoreGuid = "" } = await importNotes(vault);
   const collection_id = addRow(vault.client.db, "vault_collection", {});
   addRow(vault.client.db, "vault_collection_item", { collection_id, block_source_uid: "inbox/a.md" });
   const before = vault.contents();
   renameSync(join(notes, "inbox"), join(notes, "archive"));
+  writeFiles(notes, { "archive/a.md": "Dear Ann" });
   const images = await takeCrashImages(vault, [RENAMED, PACKAGED], datastoreGuid, () =>
     importNotes(vault, datastoreGuid),
   );

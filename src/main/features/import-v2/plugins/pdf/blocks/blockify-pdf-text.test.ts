@@ -145,6 +145,15 @@ it.each([
   expect(textOf(item, line)).toHaveLength(isWhole ? 1 : 2);
 });
 
+it("leaves out an item of which only the sign can be read", () => {
+  const lines = [
+    { text: "• \u0001\u0002", readableText: "•" },
+    { text: "Rye \u0003", readableText: "Rye" },
+  ].map((line) => ({ ...line, pageNumber: 1, textItemCount: 1, characterCount: 0, wordCount: 0 }));
+  const texts = blockifyPdfText({ pages: [{ ...page(1, []), hasText: true, lines }] });
+  expect(texts.map(({ content }) => content)).toEqual(["Rye"]);
+});
+
 it("makes do with a page's text where its lines are unknown, and with a page that is only a number", () => {
   const pages = [page(1, [], "One\n\n two "), page(2, []), page(3, [["7"]])];
   expect(blockifyPdfText({ pages }).map(({ content }) => content)).toEqual(["One two 7"]);

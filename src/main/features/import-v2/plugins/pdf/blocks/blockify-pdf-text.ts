@@ -115,10 +115,10 @@ function dropUnreadable(piece: NamedPiece): NamedPiece[] {
     const { readableText: text = line.text } = line;
     return text === "" ? [] : { ...line, text };
   });
-  const [first] = lines;
-  if (!first) return [];
   const { classified } = piece;
-  const content = first.text.slice(classified?.listMarker?.length).trim();
+  // The sign of an item can be readable although its text isn't.
+  const content = lines[0]?.text.slice(classified?.listMarker?.length).trim();
+  if (!content) return [];
   return [{ ...piece, lines, ...(classified && { classified: { ...classified, content } }) }];
 }
 
