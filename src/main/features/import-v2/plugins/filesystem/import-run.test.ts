@@ -60,7 +60,7 @@ it("opens no file in the folder of a cloud service again that is as before", asy
   writeFiles(folder, {
     "a.txt": "A",
     "broken.docx": "no",
-    "fake.ics": "no",
+    "fake.ics": "FINAL:VCALENDAR",
     "note.md": "Text",
     "new.txt": "",
   });
@@ -75,7 +75,7 @@ it("opens no file in the folder of a cloud service again that is as before", asy
   await update();
   // Whoever looks into them finds something else.
   rewrite("a.txt", "B");
-  rewrite("fake.ics", "on");
+  rewrite("fake.ics", "BEGIN:VCALENDAR");
   rewrite("note.md", "Next");
   rewrite("new.txt", "Now");
   expect(await update()).toMatchObject({
