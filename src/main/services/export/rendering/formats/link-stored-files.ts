@@ -11,6 +11,8 @@ export interface ExportedNote {
 }
 
 const LINK_TARGET = /(\]\(\s*)(?:<([^<>\n]+)>|([^\s()<>]+))/g;
+const HTML_PICTURE = /(<img\s(?:[^<>]*\s)?src\s*=\s*["']?)([^"'<>]+)/gi;
+const BY_NAME = /(!?\[([^[\]\n]*)\])(?:\[([^[\]\n]*)\])?(?![(:])/g;
 const NAMED_FILE = /(!?)\[\[([^[\]\n|]+)(?:\|([^[\]\n]*))?\]\]/g;
 
 /** Has a text find its files where the export puts them. In a folder of notes, most can lie where they always did. */
@@ -27,7 +29,16 @@ export function linkStoredFiles(content: string, metadata: string | null, note?:
     );
     return isRestored ? undefined : wayUp + target;
   };
+  const definitions = findDefined(metadata, (link) => find(link, false));
   return content
+    .replace(BY_NAME, (written, text: string, label: string, name?: string) => {
+      const target = definitions.size > 0 && definitions.get((name || label).toLowerCase());
+      return target ? `${text}(${target})` : written;
+    })
+    .replace(HTML_PICTURE, (written, start: string, link: string) => {
+      const target = find(link, false);
+      return target === undefined ? written : start + target;
+    })
     .replace(LINK_TARGET, (written, start: string, bracketed?: string, plain?: string) => {
       const target = find(bracketed ?? plain ?? "", false);
       return target === undefined ? written : `${start}${target}`;
@@ -36,6 +47,32 @@ export function linkStoredFiles(content: string, metadata: string | null, note?:
       const target = find(name.trim(), true);
       return target === undefined ? written : `${sign}[${alias ?? name}](${target})`;
     });
+}
+
+/** The same for a row, whose callout is written as its source had it. */
+export function linkFilesOfRow<Row extends LinkedRow>(row: Row, note: ExportedNote): Row {
+  const content = linkStoredFiles(row.content, row.metadata, note);
+  if (!row.metadata?.includes('"blockType":"callout"')) return { ...row, content };
+  const metadata = parseRecord(row.metadata) ?? {};
+  const rawContent = linkStoredFiles(String(metadata.rawContent ?? ""), row.metadata, note);
+  return { ...row, content, metadata: JSON.stringify({ ...metadata, rawContent }) };
+}
+
+interface LinkedRow {
+  readonly content: string;
+  readonly metadata: string | null;
+}
+
+/** Where the names lead that another place of the source explains, as far as those are files that lie elsewhere now. */
+function findDefined(metadata: string, find: (link: string) => string | undefined): Map<string, string> {
+  const found = new Map<string, string>();
+  const { definitions } = parseRecord(metadata) ?? {};
+  for (const definition of Array.isArray(definitions) ? definitions : []) {
+    const [, name = "", address = ""] = /^\[(.+?)\]: <(.*?)(?<!\\)>/s.exec(String(definition)) ?? [];
+    const target = find(address.replace(/\\(.)/g, "$1").replaceAll("&amp;", "&"));
+    if (target !== undefined) found.set(name, target);
+  }
+  return found;
 }
 
 /** By the link in the text, and by the name of the file. */
