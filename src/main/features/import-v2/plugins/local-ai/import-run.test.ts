@@ -266,6 +266,21 @@ it("names in its report what it leaves out though a person may have written it",
   expect(outline(vault)).toContain("Agents / auth.md / Reviews logins");
 });
 
+it("keeps what it has of files that links to other places have replaced, until these are gone", async () => {
+  const { vault, home, again } = await importPets();
+  const before = outline(vault);
+  const paths = ["CLAUDE.md", "skills/paint/colours.json", "skills/paint"];
+  for (const path of paths) {
+    const elsewhere = join(vault.folder, path.replaceAll("/", "-"));
+    renameSync(join(home, path), elsewhere);
+    symlinkSync(elsewhere, join(home, path));
+    expect(await again()).toEqual(NOTHING);
+  }
+  expect(outline(vault)).toEqual(before);
+  rmSync(join(home, "CLAUDE.md"));
+  expect(await again()).toMatchObject({ blocksDeleted: 3 });
+});
+
 it("leaves nothing in the vault when its datastore is deleted", async () => {
   const { vault, datastoreGuid } = await importPets();
   const { id } = vault.client.db.get<{ id: number }>("SELECT _id AS id FROM datastore")!;

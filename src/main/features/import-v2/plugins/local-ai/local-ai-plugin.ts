@@ -109,6 +109,7 @@ export abstract class LocalAiPlugin extends AbstractBasePlugin<LocalAiExtractSta
       }
     }
     leftOut.tell(context);
+    leftOut.keepReplaced(context);
     recognizedFiles.sort((a, b) => a.relativePath.localeCompare(b.relativePath));
     this.extractState = { rootPath, managedRoot, recognizedFiles, skippedCount, unknownCount, scanReliable };
     return this.extractState;

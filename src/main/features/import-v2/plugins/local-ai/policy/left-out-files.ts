@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
+import { buildLocalAiTypeContainerSourceUid } from "../blocks/source-uids.ts";
 import type { LocalAiFamily } from "../local-ai-families.ts";
 import type { LocalAiProfile } from "../local-ai-profile.ts";
 import {
@@ -14,11 +15,16 @@ export const LOCAL_AI_SECRET_NAMES_LEFT_OUT_WARNING = "LOCAL_AI_SECRET_NAMES_LEF
 
 const MOST_NAMED = 50;
 
+interface Link {
+  readonly path: string;
+  readonly family: LocalAiFamily;
+}
+
 /** Gathers what a person may have written for an assistant and would look for in vain. */
 export class LeftOutFiles {
   readonly #profile: LocalAiProfile;
   readonly #isIncluded: (family: LocalAiFamily) => boolean;
-  readonly #links: string[] = [];
+  readonly #links: Link[] = [];
   readonly #secretNames: string[] = [];
 
   constructor(profile: LocalAiProfile, isIncluded: (family: LocalAiFamily) => boolean) {
@@ -37,16 +43,17 @@ export class LeftOutFiles {
   noteLinkedFile(relativePath: string): void {
     const { action, family } = classifyLocalAiArtifact(this.#profile, relativePath);
     if (action === "skip") this.noteSkippedFile(relativePath);
-    else if (action !== "unknown" && this.#isWanted(family)) this.#links.push(relativePath);
+    else if (action !== "unknown") this.#noteLink(relativePath, family);
   }
 
   /** That leads out of the assistant's home. */
   noteLinkedFolder(relativePath: string): void {
-    if (this.#isWanted(familyOfFolder(this.#profile, relativePath))) this.#links.push(relativePath);
+    this.#noteLink(relativePath, familyOfFolder(this.#profile, relativePath));
   }
 
   tell({ pushWarning }: Pick<PluginContext, "pushWarning">): void {
-    const [links, secretNames] = [this.#links, this.#secretNames];
+    const links = this.#links.map(({ path }) => path);
+    const secretNames = this.#secretNames;
     if (links.length > 0) {
       pushWarning({
         code: LOCAL_AI_LINKS_LEFT_OUT_WARNING,
@@ -69,10 +76,33 @@ export class LeftOutFiles {
     }
   }
 
-  #isWanted(family: LocalAiFamily | null): boolean {
+  /** What stood where a link is now has moved, but it isn't gone. Conversations are kept in any case. */
+  keepReplaced({ knownBlocks, reportUnread }: Pick<PluginContext, "knownBlocks" | "reportUnread">): void {
+    const keepIn = (container: string, path: string): void => {
+      for (const { uid } of knownBlocks?.childrenOf(container) ?? []) {
+        const { relativePath, artifactDir } = knownBlocks?.metadataOf(uid)?.original ?? {};
+        const place = String(relativePath ?? artifactDir);
+        if (isIn(path, place)) reportUnread({ uid });
+        else if (isIn(place, path)) keepIn(uid, path);
+      }
+    };
+    for (const { path, family } of this.#links) {
+      if (family !== "conversations") {
+        keepIn(buildLocalAiTypeContainerSourceUid(this.#profile.pluginId, family), path);
+      }
+    }
+  }
+
+  #noteLink(path: string, family: LocalAiFamily | null): void {
+    if (this.#isWanted(family)) this.#links.push({ path, family });
+  }
+
+  #isWanted(family: LocalAiFamily | null): family is LocalAiFamily {
     return family !== null && this.#isIncluded(family);
   }
 }
+
+const isIn = (folder: string, path: string): boolean => `${path}/`.startsWith(`${folder}/`);
 
 function listNames(paths: readonly string[]): string {
   const named = paths.slice(0, MOST_NAMED).map((path) => `“${path}”`);
