@@ -49,6 +49,11 @@ it("reads documents of all kinds", async () => {
 it("says why there is nothing to read", async () => {
   const empty = await zipOf({ "other.xml": "<t>no</t>" });
   expect(await read("A.docx", empty)).toBe("[No document.xml found in A.docx]");
+  const workbook = await zipOf({
+    "_rels/.rels": '<a><Relationship Id="r1" Type="x/officeDocument" Target="xl/workbook.xml"/></a>',
+    "xl/workbook.xml": "<workbook/>",
+  });
+  expect(await read("A.docx", workbook)).toBe("[No document.xml found in A.docx]");
   expect(await read("A.xlsx", empty)).toBe("[No extractable text found in A.xlsx]");
   expect(await read("A.pptx", empty)).toBe("[No slides found in A.pptx]");
   expect(await read("Report.PDF", tinyPdf([""]))).toBe("[No text extracted from Report.PDF]");

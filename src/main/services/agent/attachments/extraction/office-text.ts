@@ -19,7 +19,8 @@ export async function extractDocxText(bytes: Uint8Array, fileName: string): Prom
   const read = async (path: string) => (await readPackageParts(bytes, (name) => name === path))[0]?.xml;
   const xml =
     (await read(MAIN_DOCUMENT)) ?? (await read(findMainDocument((await read(ROOT_RELATIONSHIPS)) ?? "")));
-  if (xml === undefined) return `[No document.xml found in ${fileName}]`;
+  // Workbooks and presentations that bear the wrong extension have a main part as well.
+  if (!xml?.includes("<w:")) return `[No document.xml found in ${fileName}]`;
   return extractXmlText(xml.replace(END_OF_DROP_CAP, "$1"), IN_DOCUMENTS);
 }
 
