@@ -68,6 +68,7 @@ const GRAPH = [
 ];
 
 const DOCUMENT = [
+  docx.paragraph("Our journey", '<w:pStyle w:val="Name"/>'),
   docx.paragraph("Plan", '<w:outlineLvl w:val="0"/>'),
   docx.item("one", 1),
   docx.table(["a", "b"], ["1", "2"]),
@@ -88,6 +89,8 @@ const writeDocument = (path: string) =>
       icon: ["image", "media/icon.gif"],
       page: ["hyperlink", "https://example.org"],
     }),
+    "word/styles.xml":
+      '<w:styles xmlns:w="w"><w:style w:styleId="Name"><w:name w:val="Title"/></w:style></w:styles>',
     "word/media/a.gif": docx.PIXEL,
     "word/media/icon.gif": docx.PIXEL,
     // On the paper only.

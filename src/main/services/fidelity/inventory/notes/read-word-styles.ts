@@ -1,3 +1,4 @@
+import { headingLevelForStyle } from "../../../../features/import-v2/plugins/word/model/styles.ts";
 import { readXml } from "./read-xml.ts";
 
 /** What makes more of a paragraph than text. */
@@ -16,17 +17,22 @@ export function readWordStyles(xml: string): ReadonlyMap<string, ParagraphRole> 
   readXml(xml, {
     open(name, { styleId = "", val = "" }, path) {
       if (name === "style") {
-        style = {};
+        style = readRoleOfName(styleId);
         styles.set(styleId, style);
       } else if (name === "name" && path.at(-2) === "style") {
-        const [, level] = /^heading ?(\d)$/i.exec(val) ?? [];
-        if (level) style.headingLevel = Number(level);
+        Object.assign(style, readRoleOfName(val));
       } else {
-        Object.assign(style, readParagraphRole(name, val));
+        // What a style is called counts before its level in the outline.
+        Object.assign(style, { ...readParagraphRole(name, val), ...style });
       }
     },
   });
   return styles;
+}
+
+function readRoleOfName(name: string): ParagraphRole {
+  const headingLevel = headingLevelForStyle(name);
+  return headingLevel ? { headingLevel } : {};
 }
 
 /** What one of its properties says of a paragraph. The list 0 takes it out of that of its style. */

@@ -54,9 +54,11 @@ class WordTextReader implements XmlReader {
         // A table in a cell is a part of the cell's text.
         if (this.#tableDepth === 0) this.elements.table += 1;
         this.#tableDepth += 1;
+        // A large letter may stand right before it.
+        this.pieces.push("\n");
         break;
       case "framePr":
-        this.#isDropCap = ["drop", "margin"].includes(attributes.dropCap ?? "");
+        if (path.at(-3) === "p") this.#isDropCap = ["drop", "margin"].includes(attributes.dropCap ?? "");
         break;
       case "drawing":
         this.#linksPicture = false;
