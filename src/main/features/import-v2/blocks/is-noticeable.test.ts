@@ -71,6 +71,13 @@ it.each([
   ],
   ["where a holiday begins", facts(holiday(IN_BERLIN), holiday(IN_GREENWICH))],
   [
+    "the same in its text",
+    [
+      change("content", `Start: ${IN_BERLIN}\nLocation: Rome`, `Start: ${IN_GREENWICH}\nLocation: Rome`),
+      ...facts({ original: {} }, { original: { is_all_day: true } }),
+    ],
+  ],
+  [
     "the extension under which the vault stores a file",
     facts(
       ...([".bin", ".dwg"].map((end) => ({ resource_uri: `res://${"a".repeat(64)}${end}` })) as [

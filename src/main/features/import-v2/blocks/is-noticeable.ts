@@ -21,6 +21,8 @@ const DAY_MS = 24 * HOUR_MS;
 /** No clock is farther from that of Greenwich. */
 const FARTHEST_ZONE_MS = 14 * HOUR_MS;
 
+const TIMES = /\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g;
+
 const STORED_FILE = /(res:\/\/[0-9a-f]{64})\.[\w-]+/g;
 
 const TITLES: readonly string[] = ["content", "entity.properties.title"];
@@ -72,14 +74,23 @@ function isTitledByFolder([naming, ...changes]: ChangedBlock["changes"]): boolea
 }
 
 /** Of an event, which may also be a day on single dates alone. */
-const holdsDays = (metadata: unknown): boolean => String(metadata).includes('"datetype":"date"');
+const holdsDays = (metadata: unknown): boolean =>
+  /"datetype":"date"|"is_all_day":true/.test(String(metadata));
 
-/** Days were once stored as they began where the computer was, and are as they begin in Greenwich now. */
-function isSameDay(old: unknown, fresh: unknown): boolean {
-  const times = [old, fresh].map((time) => (typeof time === "string" ? Date.parse(time) : Number.NaN));
-  const [before, after] = times as [number, number];
-  return times.some((time) => time % DAY_MS === 0) && Math.abs(after - before) <= FARTHEST_ZONE_MS;
+/**
+ * Days were once stored as they began where the computer was, and are as they begin in Greenwich now. They may stand in
+ * a text.
+ */
+function areSameDays(old: unknown, fresh: unknown): boolean {
+  if (typeof old !== "string" || typeof fresh !== "string") return false;
+  if (old.replace(TIMES, "") !== fresh.replace(TIMES, "")) return false;
+  const [before, after] = [old, fresh].map((text) => Array.from(text.match(TIMES) ?? [], Date.parse));
+  return before!.every((time, index) => isSameDay(time, after![index]!));
 }
+
+const isSameDay = (old: number, fresh: number): boolean =>
+  old === fresh ||
+  ([old, fresh].some((time) => time % DAY_MS === 0) && Math.abs(fresh - old) <= FARTHEST_ZONE_MS);
 
 function findPassedOver(
   changes: ChangedBlock["changes"],
@@ -94,7 +105,7 @@ function findPassedOver(
   return (place, old, fresh) =>
     matchers.some((matches) => matches(place)) ||
     (place !== "content" && isText(old, fresh)) ||
-    (hasDays && isSameDay(old, fresh));
+    (hasDays && areSameDays(old, fresh));
 }
 
 function isNoticeableChange(

@@ -55,16 +55,19 @@ const FILES: Facts = {
   ],
 };
 
-/** When notes and files were written and exported, and when somebody looked at something last. */
+/**
+ * When notes and files were written and exported, and when somebody looked at something last. Whether an event takes
+ * whole days is seen from its own times.
+ */
 const TIMES: Facts = {
   envelope: ["date", "timestamp"],
   "component_entities.*.entity_properties": ["created_at", "modified_at", "updated_at"],
-  "entity.properties": ["created_at", "last_visited", "modified_at", "revision", "updated_at"],
+  "entity.properties": ["created_at", "is_all_day", "last_visited", "modified_at", "revision", "updated_at"],
   normalized: ["createdAt", "modifiedAt", "revision"],
   original: [
     ...["CreationDate", "ModificationDate", "ZCREATIONDATE", "ZMODIFICATIONDATE"],
     ...[":create/time", ":edit/time", "create-time", "edit-time", "create_time", "update_time"],
-    ...["created", "created_at", "date_last_used", "date_modified"],
+    ...["created", "created_at", "date_last_used", "date_modified", "is_all_day"],
     ...["first_opened_at", "lastUpdate", "last_moved_at", "last_opened_at", "last_read_message_timestamp"],
     ...["**.lastmodified", "meta_info.last_visited", "meta_info.last_visited_desktop"],
     ...["ast.**.updated", "parent_note_created", "parent_note_modified", "updated_at"],
