@@ -81,11 +81,13 @@ it.each([
   ["two-", "to three-year terms", "two- to three-year terms"],
   ["how-", "to-pay guides", "how-to-pay guides"],
   ["pho-", "to albums", "photo albums"],
+  ["a paper-", "known name", "a paper-known name"],
+  ["Der Kinder-", "garten", "Der Kindergarten"],
   ["an e-", "mail", "an e-mail"],
   ["see www.pay-", "rent.org", "see www.pay-rent.org"],
   ["he said -", "nothing", "he said - nothing"],
 ])("joins %j and %j", (line, next, joined) => {
-  const known = "It is well-known how to pay, as SunSpider is.";
+  const known = "It is well-known how to pay, as SunSpider is. Kinder, Garten, paper and known.";
   expect(blocksOf([[known], [line], [next]])[0]?.content).toBe(`${known} ${joined}`);
 });
 

@@ -17,7 +17,8 @@ const SPLIT_END = /^[\p{L}\p{M}\p{N}]+/u;
 const WORDS = /[\p{L}\p{M}\p{N}]+(?:[-‐][\p{L}\p{M}\p{N}]+)*[-‐]?/gu;
 /** "Vor- und Nachteile" and "two- to three-year" are several words, "stop-and-go" is one. */
 const AFTER_SHARED_END = /^(?:(?:and|or|und|oder|bis|bzw\.|sowie|als auch)(?![^\s/])|to \S+-)/;
-const LEAST_LETTERS_OF_COMPOUNDS = 5;
+/** Two that a document also uses alone are rarely a single one: "language-independent". In German, nouns often are. */
+const LONG_WORD = /^\p{Ll}{5,}$/u;
 
 /** The words of a document, which tell what becomes of one that was divided at the end of a line. */
 export class PdfWords {
@@ -41,16 +42,14 @@ export class PdfWords {
   #hasHyphen({ whole, start, end, isChain }: SplitWord, line: string): boolean {
     if (line.trimEnd().endsWith(SOFT_HYPHEN)) return false;
     this.#written ??= collectWords(this.#lines);
-    const { words, hyphenated, lastParts } = this.#written;
+    const { written, words, hyphenated } = this.#written;
     const [first, last] = [start.toLowerCase(), end.toLowerCase()];
     if (hyphenated.has(`${first}-${last}`) || /^\p{N}/u.test(end)) return true;
     const isInCapitals = (start + end).toUpperCase() === start + end;
-    if (words.has(isInCapitals ? first + last : start + end)) return false;
+    if (isInCapitals ? words.has(first + last) : written.has(start + end)) return false;
     if (/^\p{Lu}/u.test(end) || isNeverDivided(whole, start)) return true;
     if (words.has(first + last) || !words.has(first) || !words.has(last)) return false;
-    // Two words of the document, such as "language-independent".
-    const isLong = Math.min(start.length, end.length) >= LEAST_LETTERS_OF_COMPOUNDS;
-    return isLong || isChain || lastParts.has(last);
+    return isChain || [start, end].every((part) => LONG_WORD.test(part) && written.has(part));
   }
 }
 
@@ -78,21 +77,20 @@ function isNeverDivided(whole: string, start: string): boolean {
 }
 
 function collectWords(lines: readonly PdfTextLine[]) {
-  const [words, hyphenated, lastParts] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  // Those that stand alone, as they are written; and all, in small letters.
+  const [written, words, hyphenated] = [new Set<string>(), new Set<string>(), new Set<string>()];
   for (const [index, { text }] of lines.entries()) {
     const rest = findSplitWord(lines[index - 1]?.text ?? "", text)?.end.length ?? 0;
-    for (const [written] of text.trimStart().slice(rest).matchAll(WORDS)) {
-      const parts = written.split(/[-‐]/);
+    for (const [word] of text.trimStart().slice(rest).matchAll(WORDS)) {
+      const parts = word.split(/[-‐]/);
       // What was divided at the end of a line is no word.
       if (parts.at(-1) === "") parts.splice(-2);
-      for (const [place, part] of parts.entries()) {
-        const word = part.toLowerCase();
-        words.add(part).add(word);
-        if (place === 0) continue;
-        hyphenated.add(`${parts[place - 1]!.toLowerCase()}-${word}`);
-        if (part === word) lastParts.add(word);
+      if (parts.length === 1) written.add(word);
+      for (const [place, part] of parts.map((each) => each.toLowerCase()).entries()) {
+        words.add(part);
+        if (place > 0) hyphenated.add(`${parts[place - 1]!.toLowerCase()}-${part}`);
       }
     }
   }
-  return { words, hyphenated, lastParts };
+  return { written, words, hyphenated };
 }
