@@ -3,6 +3,7 @@ import { fromHtml } from "hast-util-from-html";
 import type { Image, Paragraph, PhrasingContent, RootContent } from "mdast";
 import { visit } from "unist-util-visit";
 
+const LINE_END = "\n";
 const PICTURE = /<img\s/i;
 /** A page that somebody pasted has more, and tags that lie in each other without end would overflow the stack. */
 const MAX_TAGS = 2000;
@@ -58,21 +59,33 @@ function toBlocks(nodes: readonly HtmlNode[]): RootContent[] {
     endLine();
     const depth = HEADING.exec(node.tagName)?.[1];
     if (depth)
-      blocks.push({ type: "heading", depth: Number(depth) as 1, children: node.children.flatMap(toInlines) });
+      blocks.push({
+        type: "heading",
+        depth: Number(depth) as 1,
+        children: withoutEdges(node.children.flatMap(toInlines)),
+      });
     else blocks.push(...toBlocks(node.children));
   }
   endLine();
   return blocks;
 }
 
-/** The blanks between tags only lay out their source. */
 function toParagraph(line: readonly PhrasingContent[]): Paragraph[] {
-  const isBlank = (node: PhrasingContent | undefined) => node?.type === "text" && node.value.trim() === "";
-  const start = line.findIndex((node) => !isBlank(node));
-  if (start < 0) return [];
-  return [
-    { type: "paragraph", children: line.slice(start, line.findLastIndex((node) => !isBlank(node)) + 1) },
-  ];
+  const children = withoutEdges(line);
+  const isBlank = children.every((node) => node.type === "text" && node.value === LINE_END);
+  return isBlank ? [] : [{ type: "paragraph", children }];
+}
+
+/** Blanks at the ends of a line only lay out its source. */
+function withoutEdges(line: readonly PhrasingContent[]): PhrasingContent[] {
+  const isEdge = (node: PhrasingContent | undefined) =>
+    !node || (node.type === "text" && node.value === LINE_END);
+  return line.flatMap((node, index) => {
+    if (node.type !== "text" || node.value === LINE_END) return node;
+    const start = isEdge(line[index - 1]) ? node.value.trimStart() : node.value;
+    const value = isEdge(line[index + 1]) ? start.trimEnd() : start;
+    return value === "" ? [] : { type: "text", value };
+  });
 }
 
 function toInlines(node: HtmlNode): PhrasingContent[] {
@@ -84,9 +97,9 @@ function toInlines(node: HtmlNode): PhrasingContent[] {
     case "img":
       return toPicture(node);
     case "br":
-      return [{ type: "text", value: "\n" }];
+      return [{ type: "text", value: LINE_END }];
     case "a":
-      return href ? [{ type: "link", url: String(href), children }] : children;
+      return href && children.length > 0 ? [{ type: "link", url: String(href), children }] : children;
     case "b":
     case "strong":
       return [{ type: "strong", children }];
