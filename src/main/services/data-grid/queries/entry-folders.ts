@@ -14,25 +14,21 @@ interface FolderGroup {
 
 const MOST_LEVELS = 100;
 
-const metadata = (block: string) => `iif(json_valid(${block}.metadata), ${block}.metadata, '{}')`;
+const METADATA = "iif(json_valid(block.metadata), block.metadata, '{}')";
 
 // To read them all at once takes half as long as one by one.
-const ENTRIES_BY_FOLDER = `
-  SELECT json_extract(${metadata("block")}, ${FOLDER_FACTS.map((path) => `'$.${path}'`).join(", ")}) AS facts,
-    container, json_group_array(_id) AS ids
-  FROM block WHERE is_entry = 1`;
+const FACTS = `json_extract(${METADATA}, ${FOLDER_FACTS.map((path) => `'$.${path}'`).join(", ")})`;
 
-const isFolder = (block: string) => `json_extract(${metadata(block)}, '$.shape[2]') = 'folder'`;
-const isChosen = (block: string) => `json_extract(${metadata(block)}, '$.isRoot') IS 1`;
+/** Not the folder that somebody has chosen: that is the whole source. */
+const IS_FOLDER_INSIDE = `json_extract(${METADATA}, '$.shape[2]') = 'folder' AND json_extract(${METADATA}, '$.isRoot') IS NOT 1`;
 
-/** The folder that somebody has chosen is the whole source. */
 const FOLDER_NAMES = `
   WITH RECURSIVE path (folder, container, name, height) AS (
     SELECT _id, container, content, 0 FROM json_each(?) CROSS JOIN block ON _id = value
-    WHERE ${isFolder("block")} AND NOT ${isChosen("block")}
+    WHERE ${IS_FOLDER_INSIDE}
     UNION ALL
     SELECT folder, block.container, content, height + 1 FROM path CROSS JOIN block ON _id = path.container
-    WHERE height < ${MOST_LEVELS} AND ${isFolder("block")} AND NOT ${isChosen("block")}
+    WHERE height < ${MOST_LEVELS} AND ${IS_FOLDER_INSIDE}
   )
   SELECT folder, group_concat(name, '/' ORDER BY height DESC) AS name FROM path GROUP BY folder`;
 
@@ -43,7 +39,12 @@ export function listEntriesInFolders(
   datastore?: unknown,
 ): number[] {
   const inDatastore = datastore === undefined ? sql`` : sql`AND datastore = ${datastore}`;
-  const query = sql<FolderGroup>`${sql.raw(ENTRIES_BY_FOLDER)} ${inDatastore} GROUP BY 1, 2`;
+  // Otherwise SQLite would carry the whole metadata of each entry into the groups, and take twice as long.
+  const query = sql<FolderGroup>`
+    WITH entry AS MATERIALIZED (
+      SELECT ${sql.raw(FACTS)} AS facts, container, _id FROM block WHERE is_entry = 1 ${inDatastore}
+    )
+    SELECT facts, container, json_group_array(_id) AS ids FROM entry GROUP BY facts, container`;
   const groups = readSummary(db, query.compile(db.compose));
   const names = nameFolders(
     db,
