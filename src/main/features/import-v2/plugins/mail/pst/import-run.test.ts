@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, it } from "vitest";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
+import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
 import { OutlookPstPluginV2 } from "./outlook-pst-plugin-v2.ts";
 import { fakeArchive, fakeItem } from "./testing/fake-archive.ts";
 
@@ -14,12 +15,18 @@ const mail = (facts: Parameters<typeof fakeItem>[0], attachments?: Parameters<ty
 const contact = (facts: Parameters<typeof fakeItem>[0]) =>
   fakeItem({ messageClass: "IPM.Contact", ...facts });
 
-async function importArchive(root: Parameters<typeof fakeArchive>[0], name = "mail.PST") {
+async function importArchive(
+  root: Parameters<typeof fakeArchive>[0],
+  name = "mail.PST",
+  known?: readonly string[],
+) {
   const folder = tempFolder();
   writeFileSync(join(folder, name), "");
   const run = await createPluginContext(folder);
   const plugin = new OutlookPstPluginV2(fakeArchive(root));
-  return { ...run, ...(await runPlugin(plugin, join(folder, name), run.context)) };
+  const find = (uid: string) => (known?.includes(uid) ? { uid } : undefined);
+  const context = { ...run.context, ...(known && { knownBlocks: { find } as KnownBlocks }) };
+  return { ...run, ...(await runPlugin(plugin, join(folder, name), context)) };
 }
 
 type Blocks = Awaited<ReturnType<typeof importArchive>>["blocks"];
@@ -169,19 +176,20 @@ it("goes on after what is damaged, and has an update keep it", async () => {
   expect(result.metadata).toMatchObject({ skippedCount: 1, parseErrors: 1, warningsCount: 4 });
 });
 
-it("gives copies of an item one name, but not others that are called alike", async () => {
+it("gives copies of an item one name, but never that of another that is called alike", async () => {
+  const others = { name: "Others", items: [contact({ displayName: "Bob", homePhone: "2" })] };
+  const namesOf = (blocks: Blocks) =>
+    blocks.filter(({ content }) => content === "Bob").map(({ source_uid }) => source_uid);
   const { blocks } = await importArchive({
     items: [contact({ displayName: "Bob", homePhone: "1" })],
-    folders: [
-      { name: "Copies", items: [contact({ displayName: "Bob", homePhone: "1" })] },
-      { name: "Others", items: [contact({ displayName: "Bob", homePhone: "2" })] },
-    ],
+    folders: [{ name: "Copies", items: [contact({ displayName: "Bob", homePhone: "1" })] }, others],
   });
-  const [first, copy, other] = blocks
-    .filter(({ content }) => content === "Bob")
-    .map((block) => block.source_uid);
+  const [first, copy, other] = namesOf(blocks);
   expect(copy).toBe(first);
   expect(other).toMatch(new RegExp(`^${first}-[0-9a-f]{12}$`));
+
+  const withoutFirst = await importArchive({ folders: [others] }, undefined, [first!, other!]);
+  expect(namesOf(withoutFirst.blocks)).toEqual([other]);
 });
 
 it("reads an empty archive, and warns of a file with another ending", async () => {

@@ -28,7 +28,7 @@ export class ArchiveStager {
   #itemsFound = 0;
 
   constructor(attachments: AttachmentStager, context: PluginContext, warn: Warn) {
-    this.#staged = new StagedItems(context.tempDb);
+    this.#staged = new StagedItems(context.tempDb, context.knownBlocks);
     this.#attachments = attachments;
     this.#context = context;
     this.#warn = warn;

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { deserialize, serialize } from "node:v8";
 import type { TempDatabase } from "../../../../framework/temp-database.ts";
+import type { KnownBlocks } from "../../../../pipeline/known-blocks.ts";
 import type { PstKind, PstRecord } from "../pst-records.ts";
 
 const TABLE = [
@@ -25,9 +26,11 @@ export class StagedItems {
   /** Of the added items, those that came before, and their attachments. The import keeps only one of them. */
   readonly copies = { email: 0, calendar: 0, contact: 0, attachments: 0 };
   readonly #database: TempDatabase;
+  readonly #knownBlocks: Pick<KnownBlocks, "find"> | undefined;
 
-  constructor(database: TempDatabase) {
+  constructor(database: TempDatabase, knownBlocks?: Pick<KnownBlocks, "find">) {
     this.#database = database;
+    this.#knownBlocks = knownBlocks;
   }
 
   async initialize(): Promise<void> {
@@ -64,10 +67,12 @@ export class StagedItems {
   #nameOf(record: PstRecord): string {
     const { sourceUid } = record;
     const first = this.#findFirst(sourceUid);
-    if (!first) return sourceUid;
+    if (!first && !this.#knownBlocks) return sourceUid;
     const content = contentOf(record);
-    if (contentOf(deserialize(first.record)) === content) return sourceUid;
-    return `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
+    const own = `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
+    // What was told apart once stays so, also when the other one is gone.
+    if (this.#knownBlocks?.find(own)) return own;
+    return first && contentOf(deserialize(first.record)) !== content ? own : sourceUid;
   }
 
   #findFirst(sourceUid: string): StagedRow | undefined {
