@@ -87,7 +87,8 @@ const unpairedEntries = (condition: string) => (side: Side) =>
   `SELECT * FROM ${side.entries} WHERE is_entry AND ${isUnpaired(side)} AND ${condition}`;
 
 const HAS_ID = "own_id <> ''";
-const HAS_DATE = "date IS NOT NULL";
+// Mails never get another id, however alike two of the same second are.
+const HAS_DATE = "date IS NOT NULL AND (type <> 'Email' OR own_id IS NULL)";
 const HAS_CHECKSUM = "checksum IS NOT NULL";
 // Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
 const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;

@@ -71,7 +71,7 @@ async function pair(before: State, now: State, unread: readonly string[] = []) {
 
 it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string, string>>]>([
   ["the same id of its own", { a: mail("<1>", "Hello") }, { b: mail("<1>", "Hello!") }, { a: "b" }],
-  ["another id", { a: { ...mail("<1>", LONG), day: 1 } }, { b: { ...mail("<2>", LONG), day: 2 } }, {}],
+  ["another id", { a: { ...mail("<1>", LONG), day: 1 } }, { b: { ...mail("<2>", LONG), day: 1 } }, {}],
   [
     "drafts with the same id",
     { a: mail("<1>", "One"), b: mail("<1>", "Two"), c: mail("<1>", "Old") },
