@@ -13,7 +13,7 @@ type Change = readonly [
   type: "added" | "modified" | "deleted" | "unchanged",
   text?: string,
   previousUid?: string | undefined,
-  property?: string,
+  change?: object,
 ];
 
 async function importOf(changes: readonly Change[]): Promise<string> {
@@ -22,9 +22,9 @@ async function importOf(changes: readonly Change[]): Promise<string> {
   await tempDb.initialize();
   onTestFinished(() => tempDb.close());
   tempDb.transactionSync(() => {
-    for (const [uid, type, text, previousUid, property] of changes) {
+    for (const [uid, type, text, previousUid, change] of changes) {
       const renaming = { property: "source_uid", oldValue: previousUid, newValue: uid };
-      const told = [...(previousUid ? [renaming] : []), ...(property ? [{ property }] : [])];
+      const told = [...(previousUid ? [renaming] : []), ...(change ? [change] : [])];
       tempDb.run(
         "INSERT INTO diff_result (source_uid, diff_type, changes) VALUES (?, ?, ?)",
         ...[uid, type, JSON.stringify(told)],
@@ -84,10 +84,12 @@ it("cuts what an import has changed into tasks, and forgets texts that were dele
   ]);
 });
 
-it("forgets no text that only bears another time when it embeds nothing", async () => {
+it("forgets no text of which only the time or place is another when it embeds nothing", async () => {
+  const [oldValue, newValue] = [1, 2].map((date) => JSON.stringify({ envelope: { date } }));
   const path = await importOf([
-    ["later", "modified", "text", undefined, "ctime"],
-    ["reworded", "modified", "text", undefined, "content"],
+    ["later", "modified", "text", undefined, { property: "metadata", oldValue, newValue }],
+    ["moved", "modified", "text", undefined, { property: "sequence", oldValue: 1, newValue: 2 }],
+    ["reworded", "modified", "text", undefined, { property: "content", oldValue: "old", newValue: "text" }],
   ]);
   expect(fill(path, { onlyRemovals: true })).toEqual([{ embedded: [], deleted: ["reworded"] }]);
 });

@@ -1,4 +1,5 @@
 import Database from "better-sqlite3";
+import { isNoticeable } from "../../../features/import-v2/blocks/is-noticeable.ts";
 import type { EmbeddingSource, SourceBlock } from "./embedding-source.ts";
 import type { EmbeddedBlock } from "./embedding-text-context.ts";
 import { BLANKS, hasText } from "./has-text.ts";
@@ -17,11 +18,8 @@ const CHANGED = `
 const PREVIOUS_UID = `
   iif(diff.changes ->> '$[0].property' = 'source_uid', diff.changes ->> '$[0].oldValue', NULL)`;
 
-// Nothing that vectors are made of. Without a list of its changes, a block may have any.
-const HAS_OTHER_TIME_ALONE = `(
-  json_array_length(diff.changes) > 0 AND NOT EXISTS (
-    SELECT 1 FROM json_each(diff.changes)
-    WHERE value ->> 'property' NOT IN ('ctime', 'mtime', 'additional_dates', 'sequence')))`;
+// As people wouldn't notice most changes, the vector tells the same as before. Under another name, it is that of another text.
+const IS_OUTDATED = `(${PREVIOUS_UID} IS NOT NULL OR is_noticeable(diff.changes, new.is_boundary, new.is_entry))`;
 
 const HAS_TEXT = hasText("new");
 const blanks = BLANKS;
@@ -37,6 +35,15 @@ export class ImportSource implements EmbeddingSource {
   constructor(tempDbPath: string, onlyRemovals: boolean) {
     this.#onlyRemovals = onlyRemovals;
     this.#tempDb = new Database(tempDbPath, { readonly: true, fileMustExist: true });
+    this.#tempDb.function("is_noticeable", (changes, is_boundary, is_entry) =>
+      Number(
+        isNoticeable({
+          changes: JSON.parse(String(changes)),
+          is_boundary: Boolean(is_boundary),
+          is_entry: Boolean(is_entry),
+        }),
+      ),
+    );
     try {
       this.#findBlock = this.#tempDb.prepare(
         `SELECT ${BLOCK} FROM new_state AS new WHERE new.source_uid = ? LIMIT 1`,
@@ -52,7 +59,7 @@ export class ImportSource implements EmbeddingSource {
     yield* select("SELECT source_uid FROM diff_result WHERE diff_type = 'deleted'").iterate();
     yield* select(
       `SELECT diff.source_uid FROM ${CHANGED}
-        WHERE diff.diff_type = 'modified' AND (@onlyRemovals AND NOT ${HAS_OTHER_TIME_ALONE} OR NOT ${HAS_TEXT})`,
+        WHERE diff.diff_type = 'modified' AND (@onlyRemovals AND ${IS_OUTDATED} OR NOT ${HAS_TEXT})`,
     ).iterate({ blanks, onlyRemovals: Number(this.#onlyRemovals) });
     if (this.#hasTable("removed_source_uids")) {
       yield* select("SELECT source_uid FROM removed_source_uids").iterate();
