@@ -305,6 +305,17 @@ it("tells nobody that days are stored in another way now, not even when the file
   expect(readDates()).toEqual(dates);
 });
 
+it("finds a calendar without events again when its file has another name", async () => {
+  const vault = await createTestVault();
+  writeFiles(vault.folder, { "Family.ics": calendar(), "Ours.ics": calendar() });
+  const first = await importInThread(vault, "ics-calendar", join(vault.folder, "Family.ics"));
+  const file = join(vault.folder, "Ours.ics");
+  const again = await importInThread(vault, "ics-calendar", file, first.datastoreGuid);
+  expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
+  const calendars = vault.client.db.all("SELECT content FROM block WHERE is_entry = 1");
+  expect(calendars).toEqual([{ content: "Ours" }]);
+});
+
 it("finds nothing new in a calendar the next time, and refuses a damaged one", async () => {
   const vault = await createTestVault();
   const file = join(vault.folder, "Work.ics");
