@@ -115,28 +115,9 @@ const ZIP_PACKAGES: readonly FileTypeRow[] = [
 ];
 
 /** Their bytes begin like those of other types, and only the extension tells the programs of photographers what they are. */
-const RAW_PHOTOS: Readonly<Record<string, readonly string[]>> = {
-  "image/tiff": [
-    ...[
-      "dng",
-      "cr2",
-      "nef",
-      "nrw",
-      "arw",
-      "sr2",
-      "srf",
-      "pef",
-      "srw",
-      "3fr",
-      "fff",
-      "iiq",
-      "erf",
-      "mef",
-      "mos",
-    ],
-    ...["dcr", "kdc", "rwl", "gpr"],
-  ],
-  "video/mp4": ["cr3"],
+const RAW_PHOTOS: Readonly<Record<string, string>> = {
+  "image/tiff": "dng cr2 nef nrw arw sr2 srf pef srw 3fr fff iiq erf mef mos dcr kdc rwl gpr",
+  "video/mp4": "cr3",
 };
 
 const UNIFORM_TYPE_EXTENSIONS: Readonly<Record<string, string>> = {
@@ -202,9 +183,9 @@ for (const [rows, isZipPackage] of [
   [FILE_TYPES, false],
   [ZIP_PACKAGES, true],
 ] as const) {
-  for (const [mimeType, extensions, otherNames = ""] of rows) {
+  for (const [mimeType, extensions, otherNames] of rows) {
     const type = { mimeType, extensions: extensions.split(" "), isZipPackage };
-    for (const name of [mimeType, ...otherNames.split(" ")]) typesByMimeType.set(name, type);
+    for (const name of [mimeType, ...(otherNames?.split(" ") ?? [])]) typesByMimeType.set(name, type);
     for (const extension of type.extensions) {
       if (!typesByExtension.has(extension)) typesByExtension.set(extension, type);
     }
@@ -233,7 +214,7 @@ export function isZipPackage(mimeType: string): boolean {
 
 /** Whether the extension is that of a raw photo, which bytes of this type may well be. */
 export function isRawPhotoIn(extension: string, mimeType: string): boolean {
-  return RAW_PHOTOS[mimeType]?.includes(extension) ?? false;
+  return RAW_PHOTOS[mimeType]?.split(" ").includes(extension) ?? false;
 }
 
 export function extensionsOf(mimeType: string): readonly string[] {

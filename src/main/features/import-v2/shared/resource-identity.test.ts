@@ -81,6 +81,10 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
   if (!input.declaredExtension) expect(canonicalNameOf(input.originalName, mimeType)).toBe(canonicalName);
 });
 
+it("takes a file whose type nobody has noted for what its name says", () => {
+  expect(["photo.png", "photo"].map((name) => canonicalNameOf(name, ""))).toEqual(["photo.png", "photo.bin"]);
+});
+
 it("tells which hints contradict the file's bytes", () => {
   const input = { originalName: "photo.png", declaredMimeType: "image/png", headBuffer: JPEG };
   expect(resolveResourceIdentity(input)).toMatchObject({
