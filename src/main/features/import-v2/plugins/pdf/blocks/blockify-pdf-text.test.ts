@@ -84,6 +84,7 @@ it.each([
   ["a paper-", "known name", "a paper-known name"],
   ["Der Kinder-", "garten", "Der Kindergarten"],
   ["an e-", "mail", "an e-mail"],
+  ["owner/ten-", "ant", "owner/tenant"],
   ["see www.pay-", "rent.org", "see www.pay-rent.org"],
   ["he said -", "nothing", "he said - nothing"],
 ])("joins %j and %j", (line, next, joined) => {

@@ -73,7 +73,7 @@ export function endsWithinWord(text: string, next: string): boolean {
 
 /** In addresses, "e-mail", "64-bit" and "USB-stick", the hyphen is a part of what is written. */
 function isNeverDivided(whole: string, start: string): boolean {
-  return /[/@\\_=]|^-|^www\./.test(whole) || /^.$|\p{N}|^\p{Lu}+$/u.test(start);
+  return /[@\\_=]|^[-/]|\/.*\/|\w\.\w/.test(whole) || /^.$|\p{N}|^\p{Lu}+$/u.test(start);
 }
 
 function collectWords(lines: readonly PdfTextLine[]) {
