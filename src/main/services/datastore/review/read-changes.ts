@@ -18,6 +18,7 @@ import {
 import { isRecord, type PlainRecord, parseRecord } from "../../../libs/parse-record.ts";
 import { compareTexts } from "./compare-texts.ts";
 import { LastingBlocks } from "./lasting-blocks.ts";
+import { repeatsTextsBelow } from "./repeats-texts-below.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
 import { RewrittenTexts } from "./rewritten-texts.ts";
 import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
@@ -169,6 +170,7 @@ async function findChanges(
     if (!record) break;
     if (record.diff_type === "deleted" && (lasting?.has(record) || rewritten.isReplaced(record))) continue;
     const changes = await changesOf(record, relations);
+    if (!changes && repeatsTextsBelow(record)) continue;
     const told = changes ? { ...record, diff_type: "modified" } : record;
     if (kind && kind !== KINDS[told.diff_type ?? "added"]) continue;
     const flags = { is_boundary: record.is_boundary === "1", is_entry: record.is_entry === "1" };

@@ -290,3 +290,35 @@ it("shows what changed in a post as one reads it on X", () => {
     { kind: "new", text: "b.example" },
   ]);
 });
+
+it("lists what people and assistants say once, not also the block of the turn", async () => {
+  const history = await BlockHistory.create();
+  const [chat, turn, text, question, other] = noteBlocks(5);
+  const asTurn = (blockType: string, facts = {}) => ({
+    metadata: { entity: { type: "Turn" }, processed_data: { blockType, ...facts } },
+  });
+  const conversation = [
+    chat!,
+    { ...turn!, ...asTurn("user_turn"), container: chat!.source_uid, content: "Tea or" },
+    { ...text!, container: turn!.source_uid, content: "Tea or coffee?" },
+    {
+      ...{ ...question!, ...asTurn("turn", { fastPath: "plain_user_text" }) },
+      ...{ container: chat!.source_uid, content: "Sugar?" },
+    },
+  ];
+  await history.import(conversation);
+  await history.import([other!]);
+  const { datastoreDir, datastoreGuid, vault } = history;
+  const location = { ...locateNotes(vault, datastoreGuid), datastoreDir };
+  for (const [eventSequence, kind] of [
+    [1, "added"],
+    [2, "removed"],
+  ] as const) {
+    const page = await readChanges({
+      ...{ ...location, eventSequence, kind, cursor: undefined, limit: 9, isWhole: false },
+    });
+    const changes = page.found ? page.changes : [];
+    const texts = changes.map(({ parts }) => "text" in parts[0]! && parts[0].text);
+    expect(texts.toSorted()).toEqual(["Sugar?", "Tea or coffee?", chat!.content]);
+  }
+});

@@ -1,0 +1,15 @@
+import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
+import { isRecord, parseRecord } from "../../../libs/parse-record.ts";
+
+const TURNS: ReadonlySet<unknown> = new Set([
+  ...["turn", "user_turn", "assistant_turn"],
+  ...["thinking", "assistant_thinking"],
+]);
+
+/** Whether the block is a turn of a conversation with an assistant that only says how the texts below it begin. */
+export function repeatsTextsBelow({ metadata }: DiffRecord): boolean {
+  const { entity, processed_data } = parseRecord(metadata) ?? {};
+  if (!isRecord(entity) || entity.type !== "Turn" || !isRecord(processed_data)) return false;
+  // A plain question to a coding assistant is a single block.
+  return TURNS.has(processed_data.blockType) && processed_data.fastPath === undefined;
+}
