@@ -11,7 +11,7 @@ const FENCE = "```";
 const BLANK = "\uFFFB";
 
 /** What a link leads to may stand in angle brackets, as in "[words](<[[page]]>)". */
-const TARGET_START = String.raw`(?<=\]\()<(?:\(\(|https?:|${protectText("[[")})`;
+const TARGET_START = String.raw`(?<=\]\()<(?:\(\(|[a-z][a-z\d+.-]+:|${protectText("[[")})`;
 const ADDRESS = String.raw`(?:https?:\/\/|www\.)[^\s<>()[\]]*`;
 const SIGNS = new RegExp(
   [
@@ -21,8 +21,8 @@ const SIGNS = new RegExp(
     `(?!${TARGET_START})<`,
     String.raw`\(\([\w-]+\)\)`,
     String.raw`(?<!\*)\*\*(?!\*)|(?<!_)__(?!_)`,
-    // Single ones mean nothing to it. Within a word, markdown takes an underscore for text, too.
-    String.raw`(?<![*\\])\*(?!\*)|(?<![\p{L}\p{N}_\\])_(?!_)|(?<![_\\])_(?![\p{L}\p{N}_])`,
+    // Single ones mean nothing to it. Within a word or an address, markdown takes an underscore for text, too.
+    String.raw`(?<![*\\])\*(?!\*)|(?<![\p{L}\p{N}_\\])_(?!_)|(?<![_\\])_(?![\p{L}\p{N}_@])`,
   ].join("|"),
   "giu",
 );

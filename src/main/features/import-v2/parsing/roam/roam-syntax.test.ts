@@ -34,6 +34,7 @@ describe("a block of Roam", () => {
       "https://a.example *b_c@d.example*",
       ["strong(https://a.example)", "link(https://a.example)", "link(b_c@d.example)"],
     ],
+    ["[m](<mailto:a@b.example>) c_@d.example", "m c_@d.example", ["link(m)", "link(c_@d.example)"]],
     ["#tag and #[[two words]]", "tag and two words", ["roam_tag(tag)", "roam_tag(two words)"]],
     ["[[C#4 *or* __init__]] [[ ]]", "C#4 *or* __init__ [[ ]]", ["link(C#4 *or* __init__)"]],
     ["[[a [[b]] c]] [[a [[b]]", "a [[b]] c [[a [[b]]", ["link(a [[b]] c)"]],
