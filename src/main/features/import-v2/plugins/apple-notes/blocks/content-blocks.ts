@@ -60,9 +60,10 @@ export class ContentBlocks {
     for (const table of tables) this.#addTable(table, paragraph.paragraphIndex);
   }
 
-  #addParagraph({ namingText, ...paragraph }: NoteParagraph): void {
+  #addParagraph({ isNamedWithoutLastLine, ...paragraph }: NoteParagraph): void {
     const { note, noteBlock, components } = this.#content;
-    const hash = hashLineContent(namingText ?? paragraph.text);
+    const { text } = paragraph;
+    const hash = hashLineContent(isNamedWithoutLastLine ? text.slice(0, text.lastIndexOf("\n")) : text);
     const repetition = this.#repetitions.get(hash) ?? 0;
     this.#repetitions.set(hash, repetition + 1);
     const uid = generateContentBlockSourceUid(noteBlock.source_uid, hash, repetition);

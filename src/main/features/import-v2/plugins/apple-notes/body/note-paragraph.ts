@@ -48,11 +48,8 @@ export interface NoteParagraph {
   readonly characterRuns: readonly CharacterRun[];
   /** It consists of nothing but attachments. */
   readonly isAttachmentParagraph: boolean;
-  /**
-   * What its block is named after, where that isn't its text: vaults know some code by its first lines, since its last one
-   * stood apart. It isn't stored.
-   */
-  readonly namingText?: string;
+  /** Vaults know some code by all other lines, since its last one stood apart. This isn't stored. */
+  readonly isNamedWithoutLastLine?: boolean;
 }
 
 export const consistsOfAttachments = (runs: readonly CharacterRun[]): boolean =>

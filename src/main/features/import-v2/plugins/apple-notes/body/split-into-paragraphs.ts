@@ -58,8 +58,8 @@ function addLastLine(
   const wasCode = line.paragraphStyle === ParagraphStyleType.MONOSPACED;
   applyParagraphStyle(line, lastRun);
   const merged = mergeConsecutiveCodeBlocks([...paragraphs, closeParagraph(line, index)]);
-  if (wasCode || merged.length > paragraphs.length) return merged;
-  return merged.with(-1, { ...merged.at(-1)!, namingText: paragraphs.at(-1)!.text });
+  const isJoined = !wasCode && merged.length === paragraphs.length;
+  return isJoined ? merged.with(-1, { ...merged.at(-1)!, isNamedWithoutLastLine: true }) : merged;
 }
 
 /** In the order in which the fields are stored. */
