@@ -204,16 +204,16 @@ it.each([
 it("shows the whole text of blocks below their handles", () => {
   const hits = [
     hitOf(1, { content: "Dentist", appointment: "When: now" }),
-    hitOf(2, { content: "Two", speaker: "Ann" }),
+    hitOf(2, { content: "Two", speaker: "Ann", folder: "Spam" }),
   ];
   const { structuredContent, text } = projectToolResult("block.hydrate.content", envelopeOf(hits))!;
   expect(text).toMatch(
-    /^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nDentist\nWhen: now\n\n\[B2\]\nAnn: Two$/,
+    /^Hydrated 2 block\(s\)\..* or raw ids\.\n\n\[B1\]\nDentist\nWhen: now\n\n\[B2\]\nAnn: Two\nFolder: Spam$/,
   );
   expect(structuredContent).toEqual({
     blocks: [
       { handle: "B1", content: "Dentist\nWhen: now" },
-      { handle: "B2", content: "Ann: Two" },
+      { handle: "B2", content: "Ann: Two\nFolder: Spam" },
     ],
   });
   const nothing = projectToolResult(

@@ -1,6 +1,7 @@
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { isRecord } from "../../../libs/parse-record.ts";
 import type { ProjectionSource } from "../projections/projection-source.ts";
+import { withPlace } from "../reading/with-place.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -11,9 +12,7 @@ const NO_TIME = new Date(0).toISOString();
 export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
   const meta: Fields = isRecord(hit.meta) ? hit.meta : {};
   const [firstLine] = firstText(hit, "excerpt")?.split("\n", 1) ?? [];
-  const folder = hit.folder && `Folder: ${hit.folder}`;
-  const textOf = (...names: readonly string[]) =>
-    [firstText(hit, ...names), hit.appointment, folder].filter(Boolean).join("\n") || undefined;
+  const textOf = (...names: readonly string[]) => withPlace(firstText(hit, ...names), hit) || undefined;
   return {
     blockId: hit.id,
     uri: hit.uri,

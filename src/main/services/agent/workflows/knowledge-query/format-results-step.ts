@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { withPlace } from "../../../vault-query/reading/with-place.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { QueryResultSchema, type Row } from "./execute-sql-step.ts";
 import { ConfidenceSchema } from "./generate-sql-step.ts";
@@ -76,7 +77,8 @@ function toCitation(row: Row, index: number): WorkflowCitation {
 
 function describeRow(row: Row, { sourceHandle, title, datastoreName }: WorkflowCitation): string {
   const heading = [textOf(row, "speaker"), textOf(row, "date")].filter(Boolean).join(", ");
-  const content = [contentOf(row, CONTENT_LENGTH), textOf(row, "appointment")].filter(Boolean).join("\n");
+  const place = { appointment: textOf(row, "appointment"), folder: textOf(row, "folder") };
+  const content = withPlace(contentOf(row, CONTENT_LENGTH), place);
   const told = heading ? `${heading}: ${content}` : content;
   return `[${sourceHandle}] ${title}\nContent: ${told}\nSource: ${datastoreName || "Unknown"}`;
 }

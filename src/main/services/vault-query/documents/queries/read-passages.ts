@@ -4,6 +4,7 @@ import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { joinRepetitions } from "../../reading/find-repetitions.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
+import { withPlace } from "../../reading/with-place.ts";
 import { findPassages } from "../../visible-blocks.ts";
 import type { DocumentPageRequest, FoundDocumentPage } from "./read-document-page.ts";
 
@@ -42,11 +43,11 @@ export function readPassages(
   return {
     ...{ totalCount: inOrder.length, hasMore, nextOffset: hasMore ? end : null },
     blocks: rows.map(({ _id, depth, content }) => {
-      const { title, speaker, date } = places.get(_id)!;
+      const { title, speaker, date, ...place } = places.get(_id)!;
       const heading = [title, speaker, date].filter(Boolean).join(", ");
       return {
         ...{ id: _id, handle: `B${_id}`, depth },
-        content: `${heading}: ${beginningOf(content, maxCharsPerBlock)}`,
+        content: withPlace(`${heading}: ${beginningOf(content, maxCharsPerBlock)}`, place),
         truncated: content.length > maxCharsPerBlock,
       };
     }),
