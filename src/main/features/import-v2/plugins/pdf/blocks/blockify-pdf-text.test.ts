@@ -62,9 +62,9 @@ it("lets a paragraph run on over a page unless a sentence ends there, and tells 
 });
 
 /** Lines at the usual distance, as wide as their letters. */
-const textOf = (...lines: readonly (readonly [x: number, text: string])[]) => {
-  const drawn = lines.map(([x, text], index) => ({
-    ...{ pageNumber: 1, text, textItemCount: 1, characterCount: 0, wordCount: 0 },
+const textOf = (...lines: readonly (readonly [x: number, text: string, pageNumber?: number])[]) => {
+  const drawn = lines.map(([x, text, pageNumber = 1], index) => ({
+    ...{ pageNumber, text, textItemCount: 1, characterCount: 0, wordCount: 0 },
     ...{ x, endX: x + 5 * text.length, y: 700 - 12 * index, maxHeight: 10 },
   }));
   return blockifyPdfText({ pages: [{ ...page(1, []), hasText: true, lines: drawn }] });
@@ -146,6 +146,17 @@ it.each([
   ],
 ] as const)("tells what belongs to an item %s", (_, item, line, isWhole) => {
   expect(textOf(item, line)).toHaveLength(isWhole ? 1 : 2);
+});
+
+it.each([
+  [[25, "Vermieter.", 2], true],
+  [[0, "Mietvertrag", 2], false],
+] as const)("tells whether an item goes on with %j on the next page", (next, isWhole) => {
+  const item = [
+    [10, "1. Der Mieter zahlt die Miete und alle"],
+    [25, "Kosten, die er verursacht, an den"],
+  ] as const;
+  expect(textOf(...item, next)).toHaveLength(isWhole ? 1 : 2);
 });
 
 it("leaves out an item of which only the sign can be read", () => {

@@ -63,10 +63,17 @@ function countItemLines(
   for (const [index, line] of lines.entries()) {
     const previous = lines[index - 1] ?? last;
     const isWithin = index === 0 ? isSplit : endsWithinSentence(previous, line);
-    if (!isWithin && !layout.runsOn(previous, line)) return index;
+    if (!isWithin && !runsOverPage(marked, previous, line) && !layout.runsOn(previous, line)) return index;
     if (isIndented || !beginsLeftOf(line, marked)) continue;
     // Paragraphs can begin with an indented line as well: the one above.
     return endsSentence(previous) ? index : Math.max(0, index - 1);
   }
   return lines.length;
+}
+
+/** Below its marker's line, the lines of an item are often indented. What stands at the top of each page is not. */
+function runsOverPage(marked: PdfTextLine, previous: PdfTextLine, line: PdfTextLine): boolean {
+  const isAligned = !beginsLeftOf(previous, line) && !beginsLeftOf(line, previous);
+  const isIndented = isAligned && beginsLeftOf(marked, line);
+  return previous.pageNumber !== line.pageNumber && isIndented && !endsSentence(previous);
 }
