@@ -100,21 +100,30 @@ it("forgets deleted texts while embedding is switched off, and catches up afterw
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual([]));
 });
 
-it("embeds anew what was only moved while embedding was switched off", async () => {
-  await using _ = await startEmbeddingServices();
+it.each([
+  ["while embedding is switched off", "completed"],
+  ["by an update whose job is given up", "cancelled"],
+])("embeds anew what was only moved %s", async (_, end) => {
+  await using _services = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
+  const switchOff = () => vault.choose({ "embedding-enabled": false });
   await vault.choose(ON, OPENAI);
   await vault.application.start();
-  const [first, second] = ["It rises in a warm kitchen.", "It is eaten at noon."];
-  await vault.importNotes({ bread: `${first}\n\n${second}` });
+  const [bread, train] = ["It rises in a warm kitchen. ".repeat(9), "It leaves at noon. ".repeat(12)];
+  await vault.importNotes({ "old/bread": bread, "old/train": train });
   await vault.waitForJobs("completed");
-  await vault.choose({ "embedding-enabled": false });
-  await vault.importNotes({ bread: `${second}\n\n${first}` });
-  await vault.waitForJobs("completed", "completed");
+  if (end === "cancelled") vault.application.key = null;
+  else await switchOff();
+  await vault.importNotes({ "old/bread": null, "old/train": null, "new/bread": bread, "new/train": train });
+  if (end === "cancelled") {
+    await vault.waitForJobs("completed", "paused");
+    await switchOff();
+  }
+  await vault.waitForJobs("completed", end);
 
+  vault.application.key = "secret";
   await vault.choose(ON);
-  await vault.waitForJobs("completed", "completed", "completed");
-  expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
+  await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
 });
 
 it("forgets deleted texts at once while an earlier job waits for a key", async () => {

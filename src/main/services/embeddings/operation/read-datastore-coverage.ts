@@ -65,11 +65,11 @@ const COVERAGE = `
         SELECT 1 FROM job WHERE job.datastore_guid = changed.datastore_guid
           AND job.rewind_sequence = changed.rewind_sequence))
     UNION ALL
-    -- Texts that were only moved count as unchanged, but have lost their vectors as well.
-    SELECT forgetting.datastore_guid FROM augmentation_jobs AS forgetting LEFT JOIN covered USING (datastore_guid)
-    WHERE augmentation_type = 'embedding' AND json_valid(config_json)
-      AND json_extract(config_json, '$.modelKey') = ?
-      AND created_at > coalesce(covered.until, 0)
+    -- Texts that were only moved count as unchanged, but without a job that embeds them their vectors are lost as well.
+    SELECT vain.datastore_guid FROM augmentation_jobs AS vain LEFT JOIN covered USING (datastore_guid)
+    WHERE augmentation_type = 'embedding' AND created_at > coalesce(covered.until, 0)
+      AND (status IN ('failed', 'cancelled')
+        OR json_valid(config_json) AND json_extract(config_json, '$.modelKey') = ?)
     UNION ALL
     -- No import tells of texts that were derived from others. Some come and go with what the AI may read.
     SELECT datastore.guid FROM datasource

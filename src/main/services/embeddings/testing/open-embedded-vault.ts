@@ -101,8 +101,10 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
     /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
     async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
       for (const [name, text] of Object.entries(notes)) {
-        if (text === null) rmSync(join(source, `${name}.md`));
-        else writeFileSync(join(source, `${name}.md`), text);
+        const path = join(source, `${name}.md`);
+        mkdirSync(dirname(path), { recursive: true });
+        if (text === null) rmSync(path);
+        else writeFileSync(path, text);
       }
       const isUpdate = datastoreId !== undefined;
       const vault = { client, folder: dataPath, dbPath };
