@@ -85,7 +85,7 @@ function collectWords(lines: readonly PdfTextLine[]) {
       const parts = word.split(/[-‐]/);
       // What was divided at the end of a line is no word.
       if (parts.at(-1) === "") parts.splice(-2);
-      if (parts.length === 1) written.add(word);
+      if (parts[0] === word) written.add(word);
       for (const [place, part] of parts.map((each) => each.toLowerCase()).entries()) {
         words.add(part);
         if (place > 0) hyphenated.add(`${parts[place - 1]!.toLowerCase()}-${part}`);
