@@ -44,14 +44,15 @@ const waves = 3;
 
 const PICTURE = Buffer.from("a gull");
 const PICTURE_HASH = createHash("md5").update(PICTURE).digest("hex");
+const RESOURCE = `<resource><data encoding="base64">${PICTURE.toString("base64")}</data><mime>image/png</mime>
+<resource-attributes><file-name>gull.png</file-name></resource-attributes></resource>`;
 const ENEX = `<?xml version="1.0" encoding="UTF-8"?>
 <en-export><note><title>Trip &amp; more</title><created>20240501T080910Z</created><updated>20240502T080910Z</updated>
 <tag>travel</tag><note-attributes><author>Ann</author><source-url>https://example.org/sea</source-url></note-attributes>
 <content><![CDATA[<?xml version="1.0"?><en-note><h1>Days at the sea</h1><div>We took the <b>early</b> train and ran <code>sail()</code>.</div><pre>const waves = 3;</pre>
 <ul><li><div>bread</div></li><li><div>one umbrella &amp; tickets</div></li></ul>
 <table><tr><td>Monday</td><td>Harbour</td></tr></table><en-media type="image/png" hash="${PICTURE_HASH}"/></en-note>]]></content>
-<resource><data encoding="base64">${PICTURE.toString("base64")}</data><mime>image/png</mime>
-<resource-attributes><file-name>gull.png</file-name></resource-attributes></resource></note></en-export>`;
+${RESOURCE}${RESOURCE}</note></en-export>`;
 
 const mail = (id: string, ...lines: readonly string[]) =>
   `From ann@example.org Wed Jul  1 13:17:17 1998\nMessage-ID: <${id}@example.org>\nFrom: "Lee, Ann" <ann@example.org>

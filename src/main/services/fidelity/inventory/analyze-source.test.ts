@@ -67,6 +67,13 @@ const GRAPH = [
   ...roam.block(13, "**deep** down", 0, [10, 11]),
 ];
 
+const link = (id: string, text = "") => `<w:hyperlink r:id="${id}">${text}</w:hyperlink>`;
+const field = (instruction: string, result: string) => {
+  const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+  const told = `<w:r><w:instrText>${instruction}</w:instrText></w:r>`;
+  return sign("begin") + told + sign("separate") + docx.run(result) + sign("end");
+};
+
 const DOCUMENT = [
   docx.paragraph("Our journey", '<w:pStyle w:val="Name"/>'),
   docx.paragraph("Plan", '<w:outlineLvl w:val="0"/>'),
@@ -74,6 +81,9 @@ const DOCUMENT = [
   docx.table(["a", "b"], ["1", "2"]),
   docx.paragraph(`${docx.picture("r1")}${docx.picture("r1", "page")}`),
   docx.dropCap("O") + docx.paragraph("nce upon a time"),
+  docx.paragraph(link("page", docx.run("here")) + link("copy", docx.run("there")) + link("page")),
+  docx.paragraph(field('HYPERLINK "https://example.org"', "page") + field("PAGE", "1")),
+  docx.paragraph(link("page")),
   docx.paragraph(
     "<m:oMath><m:r><m:t>f</m:t></m:r><m:d><m:e><m:r><m:t>x</m:t></m:r></m:e></m:d><m:f>" +
       "<m:num><m:r><m:t>3</m:t></m:r></m:num><m:den><m:r><m:t>4</m:t></m:r></m:den></m:f></m:oMath>",
@@ -88,6 +98,7 @@ const writeDocument = (path: string) =>
       r1: ["image", "media/a.gif"],
       icon: ["image", "media/icon.gif"],
       page: ["hyperlink", "https://example.org"],
+      copy: ["hyperlink", "https://example.org"],
     }),
     "word/styles.xml":
       '<w:styles xmlns:w="w"><w:style w:styleId="Name"><w:name w:val="Title"/></w:style></w:styles>',

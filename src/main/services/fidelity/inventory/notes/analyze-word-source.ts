@@ -57,14 +57,20 @@ export async function analyzeWordSource(sourcePath: string, versionInput: unknow
 
 async function buildDocxFileRecord(path: string) {
   const wordPackage = await openPackage(path);
-  const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml } = wordPackage;
-  const body = { name: "document" as const, ...readWordText(documentXml, stylesXml) };
+  const { documentXml, stylesXml, footnotesXml, endnotesXml, commentsXml, relationships } = wordPackage;
+  const body = {
+    name: "document" as const,
+    ...readWordText(documentXml, relationships.document, stylesXml),
+  };
   const notes = [
     ["footnotes", footnotesXml],
     ["endnotes", endnotesXml],
     ["comments", commentsXml],
   ] as const;
-  const read = [body, ...notes.flatMap(([name, xml]) => (xml ? { name, ...readWordText(xml) } : []))];
+  const read = [
+    body,
+    ...notes.flatMap(([name, xml]) => (xml ? { name, ...readWordText(xml, relationships[name]) } : [])),
+  ];
   const text = read.flatMap((part) => part.text || []).join("\n");
   const image = read.reduce((sum, { elements }) => sum + elements.image, 0);
   const shown = new Set(read.flatMap((part) => findPictures(wordPackage, part)));

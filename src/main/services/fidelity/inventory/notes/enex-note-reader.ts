@@ -1,3 +1,4 @@
+import { createHash, type Hash } from "node:crypto";
 import { SAXParser } from "sax";
 
 export interface EnexNote {
@@ -95,25 +96,32 @@ class NoteParts implements EnexNote {
   readonly tags: string[] = [];
   readonly tasks: string[] = [];
   readonly attributes = new Map<string, string>();
-  readonly #resources: { mimeType: string; encodedChars: number }[] = [];
+  readonly #resources: { mimeType: string; encodedChars: number; readonly hash: Hash }[] = [];
 
   static has(place: string): boolean {
     return TEXTS.has(place) || place.startsWith(ATTRIBUTES);
   }
 
-  /** One without any data is no file. */
+  /** Each once. One without any data is no file. */
   get resources(): EnexResource[] {
-    return this.#resources
-      .map(({ mimeType, encodedChars }) => ({ mimeType, sizeBytes: Math.floor((encodedChars * 3) / 4) }))
-      .filter(({ sizeBytes }) => sizeBytes > 0);
+    const resources = this.#resources
+      .filter(({ encodedChars }) => encodedChars > 1)
+      .map(({ mimeType, encodedChars, hash }) => {
+        const sizeBytes = Math.floor((encodedChars * 3) / 4);
+        return [hash.copy().digest("base64"), { mimeType, sizeBytes }] as const;
+      });
+    return [...new Map(resources).values()];
   }
 
   startResource(): void {
-    this.#resources.push({ mimeType: UNKNOWN_TYPE, encodedChars: 0 });
+    this.#resources.push({ mimeType: UNKNOWN_TYPE, encodedChars: 0, hash: createHash("sha256") });
   }
 
   measure(data: string): void {
-    this.#resources.at(-1)!.encodedChars += data.replace(/[\s=]+/g, "").length;
+    const resource = this.#resources.at(-1)!;
+    const encoded = data.replace(/[\s=]+/g, "");
+    resource.encodedChars += encoded.length;
+    resource.hash.update(encoded);
   }
 
   take(place: string, text: string): void {

@@ -1,40 +1,52 @@
+import { addressIn, withAnchor } from "../../../../features/import-v2/plugins/word/model/link-address.ts";
+import type { WordRelationship } from "../../../../features/import-v2/plugins/word/package/word-package.ts";
 import { type ParagraphRole, readParagraphRole, readWordStyles } from "./read-word-styles.ts";
 import { readXml, type XmlAttributes, type XmlReader } from "./read-xml.ts";
 
 const MAX_HEADING_LEVEL = 6;
-const LINK_FIELD = /^\s*HYPERLINK\b/i;
 /** Parts of formulas, and how a word is read aloud. In a line of text a sign stands before them, so that no word goes on. */
 const PARTS_BEHIND_SIGNS: ReadonlySet<string> = new Set(["d", "den", "rt", "sub", "sup"]);
 
 /** Reads the text of a document or of its notes, and counts what else a person sees in it. */
-export function readWordText(xml: string, stylesXml?: string) {
-  const reader = new WordTextReader(stylesXml ? readWordStyles(stylesXml) : new Map());
+export function readWordText(xml: string, relationships: readonly WordRelationship[], stylesXml?: string) {
+  const targets = new Map(relationships.map(({ id, normalizedTarget }) => [id, normalizedTarget]));
+  const reader = new WordTextReader(targets, stylesXml ? readWordStyles(stylesXml) : new Map());
   readXml(xml, reader);
-  const { pieces, elements, pictureIds } = reader;
-  return { text: pieces.join("").trim(), elements, pictureIds };
+  const { pieces, elements, links, pictureIds } = reader;
+  return { text: pieces.join("").trim(), elements: { ...elements, hyperlink: links.size }, pictureIds };
 }
 
 class WordTextReader implements XmlReader {
   readonly pieces: string[] = [];
   /** By which the document names their files. */
   readonly pictureIds: string[] = [];
+  /** The different addresses in each paragraph or cell to which something leads that is shown. */
+  readonly links = new Set<string>();
   readonly elements = {
-    ...{ image: 0, hyperlink: 0, table: 0, list_item: 0 },
+    ...{ image: 0, table: 0, list_item: 0 },
     ...{ heading_1: 0, heading_2: 0, heading_3: 0, heading_4: 0, heading_5: 0, heading_6: 0 },
   };
+  readonly #targets: ReadonlyMap<string, string>;
   readonly #styles: ReadonlyMap<string, ParagraphRole>;
   readonly #paragraphs: ParagraphRole[] = [];
   /** How much had been found where each of the open alternatives begins. */
   readonly #alternatives: number[] = [];
   #tableDepth = 0;
+  /** The number of the paragraph or cell in which links count once. */
+  #place = 0;
+  /** Where the open elements lead that are links. */
+  readonly #linkElements: string[] = [];
+  /** The instructions of open fields, which may be links as well. */
+  #fields: string[] = [];
   /** The large letter at the beginning of a text is a paragraph of its own, but no word. */
   #isDropCap = false;
   /** The link of a drawing, which stands before its pictures. */
-  #linksPicture = false;
+  #pictureLink = "";
   /** The depth of an element of which a reader sees nothing. */
   #hiddenDepth = Number.POSITIVE_INFINITY;
 
-  constructor(styles: ReadonlyMap<string, ParagraphRole>) {
+  constructor(targets: ReadonlyMap<string, string>, styles: ReadonlyMap<string, ParagraphRole>) {
+    this.#targets = targets;
     this.#styles = styles;
   }
 
@@ -44,6 +56,10 @@ class WordTextReader implements XmlReader {
     switch (name) {
       case "p":
         this.#paragraphs.push({});
+        if (this.#tableDepth === 0) this.#place += 1;
+        break;
+      case "tc":
+        if (this.#tableDepth === 1) this.#place += 1;
         break;
       case "pStyle":
       case "outlineLvl":
@@ -61,30 +77,32 @@ class WordTextReader implements XmlReader {
         if (path.at(-3) === "p") this.#isDropCap = ["drop", "margin"].includes(attributes.dropCap ?? "");
         break;
       case "drawing":
-        this.#linksPicture = false;
+        this.#pictureLink = "";
         break;
       case "hlinkClick":
-        this.#linksPicture = true;
+        this.#pictureLink = this.#addressOf(attributes);
         break;
       case "blip":
-        this.#addPicture(attributes.embed);
-        if (this.#linksPicture) this.elements.hyperlink += 1;
-        this.#linksPicture = false;
+        this.#addPicture(attributes.embed, this.#pictureLink);
         break;
       case "imagedata":
         // In an embedded spreadsheet it is only its icon.
         if (!path.includes("object")) this.#addPicture(attributes.id);
         break;
       case "hyperlink":
-        this.elements.hyperlink += 1;
+        this.#linkElements.push(this.#addressOf(attributes));
         break;
       case "fldSimple":
-        if (LINK_FIELD.test(attributes.instr ?? "")) this.elements.hyperlink += 1;
+        this.#linkElements.push(addressIn(attributes.instr));
+        break;
+      case "fldChar":
+        if (attributes.fldCharType === "begin") this.#fields.push("");
+        else if (attributes.fldCharType === "end") this.#fields.pop();
         break;
       case "tab":
       case "br":
       case "cr":
-        if (path.at(-2) === "r") this.pieces.push(name === "tab" ? "\t" : "\n");
+        if (path.at(-2) === "r") this.#addText(name === "tab" ? "\t" : "\n");
         break;
       case "AlternateContent":
         this.#alternatives.push(this.#found);
@@ -101,8 +119,8 @@ class WordTextReader implements XmlReader {
   text(text: string, path: readonly string[]): void {
     if (path.length > this.#hiddenDepth) return;
     const name = path.at(-1);
-    if (name === "t" || name === "delText") this.pieces.push(text);
-    else if (name === "instrText" && LINK_FIELD.test(text)) this.elements.hyperlink += 1;
+    if (name === "t" || name === "delText") this.#addText(text);
+    else if (name === "instrText" && this.#fields.length > 0) this.#fields.push(this.#fields.pop() + text);
   }
 
   close(name: string, path: readonly string[]): void {
@@ -112,12 +130,29 @@ class WordTextReader implements XmlReader {
     else if (name === "tbl") this.#tableDepth -= 1;
     else if (name === "d") this.pieces.push(" ");
     else if (name === "AlternateContent") this.#alternatives.pop();
+    else if (name === "hyperlink" || name === "fldSimple") this.#linkElements.pop();
   }
 
-  #addPicture(id: string | undefined): void {
+  #addText(text: string): void {
+    this.pieces.push(text);
+    this.#noteLink();
+  }
+
+  #addPicture(id: string | undefined, ownLink = ""): void {
     if (!id) return;
+    this.#noteLink(ownLink);
     this.elements.image += 1;
     this.pictureIds.push(id);
+  }
+
+  #noteLink(ownLink = ""): void {
+    const address =
+      ownLink || this.#fields.map(addressIn).findLast(Boolean) || this.#linkElements.findLast(Boolean);
+    if (address) this.links.add(`${this.#place} ${address}`);
+  }
+
+  #addressOf({ id = "", anchor }: XmlAttributes): string {
+    return withAnchor(this.#targets.get(id), anchor);
   }
 
   get #found(): number {
@@ -133,6 +168,7 @@ class WordTextReader implements XmlReader {
   }
 
   #endParagraph({ headingLevel = 0, isListItem }: ParagraphRole): void {
+    this.#fields = [];
     if (!this.#isDropCap) this.pieces.push("\n");
     this.#isDropCap = false;
     if (this.#tableDepth > 0) return;

@@ -15,7 +15,13 @@ export const EVERNOTE_EVALUATOR = defineNativeEvaluator({
   categories: [
     category("notes", "Notes", "notes", firstOf("totalNotes"), "notes"),
     category("tags", "Tags", "different tags", firstOf("tags.uniqueTagCount"), "tags"),
-    category("resources", "Attachments", "resources", firstOf("resources.totalCount"), "resourceLike"),
+    category(
+      "resources",
+      "Attachments",
+      "resources",
+      firstOf("resources.distinctCount", "resources.totalCount"),
+      "resourceLike",
+    ),
   ],
   caveats: (analysis) => {
     const count = countsOf(analysis);

@@ -45,7 +45,14 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
       firstOf("media.pictureCount", "media.imageRelationshipCount", "media.totalMediaFiles"),
       "resourceLike",
     ),
-    category("links", "Links", "hyperlinks", firstOf("hyperlinks.totalHyperlinks"), "links"),
+    category(
+      "links",
+      "Links",
+      "texts and pictures that lead somewhere",
+      // A document also holds the addresses of links that were deleted.
+      firstOf("hyperlinks.linkCount", "hyperlinks.totalHyperlinks"),
+      "links",
+    ),
   ],
   caveats: (analysis) => {
     const count = countsOf(analysis);

@@ -10,7 +10,7 @@ const CATEGORIES: Readonly<Record<MediaEntityType, ResourceCategory>> = {
 export function collectResources() {
   const counters = {
     ...zeros("totalCount", "totalBytes", "notesWithResources", "notesWithoutResources"),
-    ...zeros("withRecognitionData", "withCameraMetadata"),
+    ...zeros("distinctCount", "withRecognitionData", "withCameraMetadata"),
   };
   const mimeTypes = new Set<string>();
   const category = () => zeros("count", "bytes");
@@ -20,6 +20,7 @@ export function collectResources() {
   return {
     add({ children: [, ...resources] }: EnexNote): void {
       counters[resources.length > 0 ? "notesWithResources" : "notesWithoutResources"] += 1;
+      counters.distinctCount += new Set(resources.map(({ data }) => data.hash)).size;
       for (const { data } of resources) {
         const { mime, size = 0, recognition, attributes } = data;
         counters.totalCount += 1;

@@ -74,6 +74,8 @@ export type TaskCounter =
 
 export type ResourceCounter =
   | "totalCount"
+  /** One that a note holds several times counts once, as in the vault. */
+  | "distinctCount"
   | "totalBytes"
   | "notesWithResources"
   | "notesWithoutResources"

@@ -1,7 +1,7 @@
 import { computeDistributionStats } from "../../../shared/distribution-stats.ts";
 import { getSizeBucket } from "../../../shared/vocabulary/size-bucket.ts";
 import { isFormatted, wordCount } from "../blocks/word-entities.ts";
-import type { ParsedDocx, ParsedParagraph, ParsedTable } from "../model/parsed-docx.ts";
+import type { ParsedDocx, ParsedParagraph, ParsedTable, ParsedTableCell } from "../model/parsed-docx.ts";
 import { headingLevelForStyle } from "../model/styles.ts";
 import { readXmlElements } from "../xml/read-xml-elements.ts";
 import { textOf } from "../xml/xml-element.ts";
@@ -42,7 +42,7 @@ export function analyzeWordDocument(
     tables: collectTables(tables),
     lists: collectLists(paragraphs),
     media,
-    hyperlinks: collectHyperlinks(paragraphs, parts),
+    hyperlinks: collectHyperlinks(parsed, parts),
     styles: collectStyles(paragraphs),
     dataQuality: collectDataQuality(parsed, parts),
   };
@@ -104,7 +104,7 @@ function collectFormatting(paragraphs: readonly ParsedParagraph[]): Section<"for
 
 function collectTables(allTables: readonly ParsedTable[]): Section<"tables"> {
   const tables = allTables.filter(({ numRows }) => numRows > 0);
-  const cells = tables.flatMap(({ rows }) => rows.flatMap((row) => row.cells));
+  const cells = cellsOf(tables);
   const rowCounts = tables.map(({ numRows }) => numRows);
   const columnCounts = tables.map(({ numColumns }) => numColumns);
   return {
@@ -152,14 +152,13 @@ function collectMedia(parts: AnalyzerParts): Section<"media"> {
   };
 }
 
-function collectHyperlinks(
-  paragraphs: readonly ParsedParagraph[],
-  parts: AnalyzerParts,
-): Section<"hyperlinks"> {
+function collectHyperlinks({ paragraphs, tables }: ParsedDocx, parts: AnalyzerParts): Section<"hyperlinks"> {
   const urls = urlsIn(paragraphs);
+  const urlsInTables = urlsIn(cellsOf(tables).flatMap(({ content }) => content));
   const external = urls.filter((url) => /^[a-z][a-z\d+.-]*:/i.test(url));
   return {
     totalHyperlinks: Math.max(countRelationships(parts, "/hyperlink"), urls.length),
+    linkCount: urls.length + urlsInTables.length,
     externalHyperlinkCount: external.length,
     internalHyperlinkCount: urls.filter((url) => url.startsWith("#")).length,
     distinctDomains: distinct(external.flatMap((url) => URL.parse(url)?.hostname || [])),
@@ -193,7 +192,7 @@ function collectDataQuality(
   const application = factOf("Application");
   const parsedWordCount = wordsIn(paragraphs);
   // Reports take a mismatch for lost text. Word's own count holds that in tables, and is often older than the text.
-  const cells = tables.flatMap(({ rows }) => rows.flatMap((row) => row.cells));
+  const cells = cellsOf(tables);
   const foundWordCount = parsedWordCount + sum(cells.map(({ fullText }) => wordCount(fullText)));
   const isMismatch = told > foundWordCount * 1.5;
   return {
@@ -214,6 +213,9 @@ function countRelationships(parts: AnalyzerParts, typeEnding: string): number {
   const relationships = readXmlElements(parts["document.xml.rels"], ["Relationship"]);
   return relationships.filter(({ attributes }) => attributes.Type?.endsWith(typeEnding)).length;
 }
+
+const cellsOf = (tables: readonly ParsedTable[]): ParsedTableCell[] =>
+  tables.flatMap(({ rows }) => rows.flatMap(({ cells }) => cells));
 
 const urlsIn = (paragraphs: readonly ParsedParagraph[]): string[] => paragraphs.flatMap(({ links }) => links);
 

@@ -93,6 +93,8 @@ export interface WordSourceAnalysis {
   };
   readonly hyperlinks: {
     readonly totalHyperlinks: number;
+    /** The texts and pictures that lead somewhere, those in tables included. */
+    readonly linkCount: number;
     readonly externalHyperlinkCount: number;
     readonly internalHyperlinkCount: number;
     readonly distinctDomains: readonly string[];

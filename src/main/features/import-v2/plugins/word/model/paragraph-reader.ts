@@ -1,6 +1,7 @@
 import type { WordDiagnostic, WordMediaPart, WordRelationship } from "../package/word-package.ts";
 import { contentOfWrapper } from "../xml/unwrap.ts";
 import { childOf, elementsOf, settingOf, textOf, type XmlElement } from "../xml/xml-element.ts";
+import { addressIn, withAnchor } from "./link-address.ts";
 import type { NoteRegister } from "./note-register.ts";
 import type { ListCounter } from "./numbering.ts";
 import { extractRunFormatting } from "./run-formatting.ts";
@@ -229,15 +230,3 @@ function linkOfDrawing(element: XmlElement): XmlElement | undefined {
   const names = childOf(element, "docPr") ?? childOf(childOf(element, "nvPicPr"), "cNvPr");
   return childOf(names, "hlinkClick");
 }
-
-/** Where the instruction of a field leads, if it is that of a link. */
-function addressIn(instruction = ""): string {
-  if (!/^\s*HYPERLINK\b/i.test(instruction)) return "";
-  const [, address] = /^\s*HYPERLINK\s+(?:\\[a-km-z]\s+)*"([^"]*)"/i.exec(instruction) ?? [];
-  const [, anchor] = /\\l\s+"([^"]*)"/i.exec(instruction) ?? [];
-  return withAnchor(address, anchor);
-}
-
-/** Word keeps apart what stands behind the "#" of an address. */
-const withAnchor = (address = "", anchor = ""): string =>
-  anchor && !address.includes("#") ? `${address}#${anchor}` : address;

@@ -250,7 +250,7 @@ export const SOURCES = {
   evernote: (folder) => {
     const body = `<div>We took the train.</div><en-media type="image/png" hash="${md5("a gull")}"/>`;
     const fields = "<created>20240131T235959Z</created><tag>sea</tag><tag>travel</tag>";
-    const attachments = [{ bytes: "a gull", name: "gull.png" }];
+    const attachments = Array(2).fill({ bytes: "a gull", name: "gull.png" });
     writeFiles(folder, { "Notes.enex": writeEnex([{ title: "Trip", body, fields, attachments }]) });
   },
   "roam-research": (folder) => {
@@ -294,15 +294,17 @@ export const SOURCES = {
     }),
   word: (folder) => {
     const heading = paragraph("Offer", '<w:pStyle w:val="Heading1"/>');
-    const link = `<w:hyperlink r:id="r2">${run("our page")}</w:hyperlink>`;
+    const link = (text: string) => `<w:hyperlink r:id="r2">${text}</w:hyperlink>`;
+    const links = link(run("our page")) + link(run("again")) + link("");
     const clause = paragraph("Price", '<w:pStyle w:val="Clause"/>');
     const logo = picture("r1", "r3");
-    const body = [heading, paragraph(run("Dear ") + logo), paragraph(link), clause, item("Flour", 1)];
+    const body = [heading, paragraph(run("Dear ") + logo), paragraph(links), clause, item("Flour", 1)];
     return writeDocx(join(folder, "offer.docx"), body.join("") + table(["Grain", "Price"], ["Rye", "2"]), {
       "word/_rels/document.xml.rels": relationships({
         r1: ["image", "media/a.gif"],
         r2: ["hyperlink", "https://a.org"],
         r3: ["hyperlink", "https://a.org/logo"],
+        ...Object.fromEntries(["r4", "r5", "r6"].map((id) => [id, ["hyperlink", "https://a.org/deleted"]])),
       }),
       "word/media/a.gif": PIXEL,
       "word/styles.xml": `<w:styles xmlns:w="w"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style>
