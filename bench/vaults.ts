@@ -1,5 +1,5 @@
 // A vault of a million blocks is brought from version 31 to the newest by the migration worker, and by the bare
-// statements. Then it is searched through the search service and by a bare query.
+// statements.
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,10 +7,6 @@ import Database from "better-sqlite3";
 import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../src/main/core/logging/otel-logger-factory.ts";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
-import { DatabaseAPI } from "../src/main/database/database-api.ts";
-import { initializeDatabaseInfrastructure } from "../src/main/database/initialize-database-infrastructure.ts";
-import { searchFTS } from "../src/main/database/queries/search-fts.ts";
-import { userContext } from "../src/main/database/testing/test-contexts.ts";
 import { createWorkerDatabaseApiShim } from "../src/main/database/vault/migrations/migrate-vault-batch.ts";
 import type {
   MigrationPipelinePayload,
@@ -22,17 +18,13 @@ import {
   BLOCK_FULL_TEXT_TRIGGERS,
   REBUILD_BLOCK_FULL_TEXT,
 } from "../src/main/database/vault/schema/block-full-text.ts";
-import { block } from "../src/main/database/vault/schema/content-tables.ts";
 import { createBlockFts } from "../src/main/database/vault/schema/create-vault-schema.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../src/main/database/vault/schema/vault-schema-version.ts";
 import { addBlocks } from "./support/million-blocks.ts";
-import { wordOf } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
 const OLD_VERSION = 31;
 const MIGRATIONS = 3;
-const SEARCHES = 15;
-const SEARCHED_WORDS = [0, 10, 100].map(wordOf);
 const VAULT = "vault-1a";
 const WORKER = join(import.meta.dirname, "../src/workers/vault-migration-worker.ts");
 
@@ -45,7 +37,6 @@ try {
   mkdirSync(join(folder, VAULT));
   createOldVault();
   await compareMigrations();
-  await compareSearches();
 } finally {
   rmSync(folder, { recursive: true });
 }
@@ -133,30 +124,6 @@ async function runWorker(): Promise<number> {
   process.stderr.write = write;
   if (errors[0]) throw new Error(errors[0].message);
   return reports;
-}
-
-async function compareSearches(): Promise<void> {
-  const infrastructure = initializeDatabaseInfrastructure({ appDataPath: folder, vaultsBasePath: folder });
-  const api = new DatabaseAPI(userContext(VAULT), infrastructure);
-  const bare = api.vaultRaw(VAULT).prepare(`
-    SELECT block.*, rank, snippet(fts_block, 0, '<', '>', '...', 32), snippet(fts_block, 1, '<', '>', '...', 32)
-    FROM fts_block JOIN block ON block._id = fts_block.rowid WHERE fts_block MATCH ? ORDER BY rank LIMIT 20`);
-  for (const word of SEARCHED_WORDS) {
-    const bareMs: number[] = [];
-    const searchMs: number[] = [];
-    for (let round = 0; round <= SEARCHES; round += 1) {
-      bareMs.push(await timeOf(async () => bare.all(word)));
-      searchMs.push(
-        await timeOf(() =>
-          searchFTS(api, `${VAULT}.db`, "fts_block", block, word, { queryMode: "operator" }),
-        ),
-      );
-    }
-    // The first round only warms up.
-    report(`search for "${word}"`, median(searchMs.slice(1)), median(bareMs.slice(1)), 1.3);
-  }
-  await infrastructure.connectionManager.closeAllConnections();
-  infrastructure.quotaEnforcer.destroy();
 }
 
 async function timeOf(work: () => Promise<unknown>): Promise<number> {

@@ -1,4 +1,5 @@
 import { summarizeMemoryTelemetry } from "../../../libs/import-memory-telemetry.ts";
+import { readMemoryTelemetryFromError } from "../framework/memory-telemetry.ts";
 import type { ActiveImport } from "./active-import.ts";
 import { classifyWorkerFailure, type WorkerExecutionError } from "./worker-execution-error.ts";
 
@@ -10,10 +11,10 @@ export function buildPrimaryFailureReport(
   error: WorkerExecutionError,
   workerKind?: string,
 ) {
-  const { lastStage, memoryTelemetry } = error;
+  const { lastStage } = error;
   const { datasourceName, datastoreId: datastoreGuid, metadata } = input;
   const datastoreId = metadata?.resolvedDatastoreNumericId;
-  const telemetry = summarizeMemoryTelemetry(memoryTelemetry);
+  const telemetry = summarizeMemoryTelemetry(readMemoryTelemetryFromError(error));
   const lastCompletedStage = telemetry?.lastSnapshot?.stage;
   return {
     version: 1,

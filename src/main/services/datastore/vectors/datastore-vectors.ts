@@ -1,7 +1,7 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
-import { DatabaseAPI } from "../../../database/database-api.ts";
+import { resolveVaultDb } from "../../../database/resolve-vault-db.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
@@ -102,13 +102,12 @@ export class DatastoreVectors {
   ): Promise<number> {
     const { contextService, dbInfra } = this.#services;
     if (!contextService || !dbInfra) return 0;
-    const database = new DatabaseAPI(await contextService.getActiveUserContext(), dbInfra);
+    const context = await contextService.getActiveUserContext();
     let visited = 0;
     let lastId = 0;
     while (true) {
-      const statement = database
-        .vaultRaw(vaultId)
-        .prepare<unknown[], { _id: number; source_uid: string }>(NEXT_PAGE);
+      const vault = resolveVaultDb(vaultId, context, dbInfra);
+      const statement = vault.prepare<unknown[], { _id: number; source_uid: string }>(NEXT_PAGE);
       const parameters = [datastoreId, lastId, BLOCK_GUID_PAGE_ROWS];
       const rows = [...iterateRowsWithinBudget(statement, parameters, { maxRows: BLOCK_GUID_PAGE_ROWS })];
       const last = rows.at(-1);

@@ -2,7 +2,10 @@ import type { PieceContext } from "../../pieces/piece-context.ts";
 import type { ExportProfile } from "../../transform/export-profiles.ts";
 import type { ExportTransformerRegistry } from "../../transform/export-transformer-registry.ts";
 import { renderBlockAnnotations } from "../../transform/render-annotations.ts";
-import { TransformContextFactory } from "../../transform/transform-context-factory.ts";
+import {
+  createTransformContextFactory,
+  type TransformContextFactory,
+} from "../../transform/transform-context-factory.ts";
 import {
   joinUnchangedTexts,
   type PlannedTransformation,
@@ -99,7 +102,7 @@ function createRules(
     // Roam knows its pages by their names.
     ...(targetFormat !== "roam-json" && { findPagePath: pages.find.bind(pages) }),
   };
-  return { registry, contextFactory: new TransformContextFactory(parts) };
+  return { registry, contextFactory: createTransformContextFactory(parts) };
 }
 
 function transformBlock(

@@ -1,7 +1,7 @@
 import type { AnnotationRenderResult } from "../../transform/annotation-render-result.ts";
 import { createDefaultTransformerRegistry } from "../../transform/create-default-transformer-registry.ts";
 import { renderAnnotatedText } from "../../transform/render-annotations.ts";
-import { TransformContextFactory } from "../../transform/transform-context-factory.ts";
+import { createTransformContextFactory } from "../../transform/transform-context-factory.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 
 const MARKDOWN = "markdown";
@@ -16,7 +16,7 @@ export function createBlockRenderer(
 ): BlockRenderer {
   const registry = createDefaultTransformerRegistry([MARKDOWN]);
   const parts = { targetFormat: MARKDOWN, sourceFormat, options: {}, config: {}, datastoreId };
-  const contextFactory = new TransformContextFactory(parts);
+  const contextFactory = createTransformContextFactory(parts);
   return function renderBlockMarkdown(id) {
     const row = tempDb.getSourceBlock(id)!;
     return renderAnnotatedText({

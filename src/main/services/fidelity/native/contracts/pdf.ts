@@ -1,7 +1,7 @@
 import type { NativeCaveat } from "../../../../../../shared/fidelity/native-evaluation.ts";
 import type { PlainRecord } from "../../../../libs/parse-record.ts";
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
-import { readCountAt } from "../source-counts.ts";
+import { readNonNegativeInt } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
 import { countsOf, firstOf } from "./count-rules.ts";
 import { takeAnyAnalysis } from "./find-source.ts";
@@ -18,7 +18,7 @@ function warnOfSkippedFiles(analysis: PlainRecord): NativeCaveat[] {
       message:
         "Some selected PDFs were skipped or failed before normalization; current PDF trust is limited to successfully extracted text-layer files.",
       details: {
-        selectedPdfCount: readCountAt(analysis, "selectedPdfCount"),
+        selectedPdfCount: readNonNegativeInt(analysis, "selectedPdfCount"),
         skippedPdfCount,
         failedPdfCount,
       },
