@@ -63,6 +63,15 @@ describe("the paragraphs of a note", () => {
         ["b", 101, 1],
       ],
     ],
+    // Plain text stays as vaults have it.
+    [
+      "a\nb",
+      [styled(3, 3)],
+      [
+        ["a", 3, 0],
+        ["b", -1, 1],
+      ],
+    ],
     ["abc", [{ length: 2 }], [["ab", -1, 0]]],
     ["a", [{ length: 1, paragraphStyle: {} }], [["a", -1, 0]]],
     // Lines of code are one text, and leave a gap in the numbers.

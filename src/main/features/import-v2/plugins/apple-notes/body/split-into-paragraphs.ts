@@ -16,6 +16,7 @@ type Accumulator = {
 } & { readonly characterRuns: CharacterRun[] };
 
 const UNKNOWN_STYLE = -1;
+const VISIBLE_STYLES: ReadonlySet<unknown> = new Set(Object.values(ParagraphStyleType));
 const BOLD = 1;
 const ITALIC = 2;
 
@@ -56,11 +57,15 @@ function addLastLine(
   lastRun: NoteAttributeRun,
 ): NoteParagraph[] {
   const wasCode = line.paragraphStyle === ParagraphStyleType.MONOSPACED;
-  applyParagraphStyle(line, lastRun);
+  // The style of plain text would change nothing but what vaults have stored of it.
+  if (isVisible(lastRun)) applyParagraphStyle(line, lastRun);
   const merged = mergeConsecutiveCodeBlocks([...paragraphs, closeParagraph(line, index)]);
   const isJoined = !wasCode && merged.length === paragraphs.length;
   return isJoined ? merged.with(-1, { ...merged.at(-1)!, isNamedWithoutLastLine: true }) : merged;
 }
+
+const isVisible = ({ paragraphStyle }: NoteAttributeRun): boolean =>
+  VISIBLE_STYLES.has(paragraphStyle?.style) || !!paragraphStyle?.blockQuoteLevel;
 
 /** In the order in which the fields are stored. */
 export const emptyAccumulator = (): Accumulator => ({
