@@ -142,6 +142,26 @@ it.each<[what: string, facts: Parameters<typeof fakeItem>[0], ctime: number, mti
   expect(first).toMatchObject({ ctime, mtime, source_uid: second!.source_uid });
 });
 
+it.each([
+  ["Honolulu", 10],
+  ["Berlin", -2],
+  ["Auckland", -13],
+])("puts an appointment of whole days that was entered in %s on its own day", async (_, hour) => {
+  const [start, end] = [1, 3].map((day) => new Date(Date.UTC(2024, 0, day, hour))) as [Date, Date];
+  const holiday = { messageClass: "IPM.Appointment", subject: "Holiday", allDay: "", start, end };
+  const { blocks } = await importArchive({ items: [fakeItem(holiday)] });
+  const [event, details] = blocks.filter(({ content }) => /^Holiday|^Start/.test(content));
+  const [startDate, endDate] = ["2024-01-01T00:00:00.000Z", "2024-01-03T00:00:00.000Z"];
+  expect(JSON.parse(event!.additional_dates)).toEqual({
+    ...{ startDate: Date.parse(startDate), endDate: Date.parse(endDate) },
+  });
+  expect(event!.metadata).toMatchObject({
+    entity: { properties: { startDate, endDate, is_all_day: true } },
+    original: { startTime: startDate, endTime: endDate },
+  });
+  expect(details!.content).toContain(`Start: ${startDate}\nEnd: ${endDate}`);
+});
+
 it("goes on after what is damaged, and has an update keep it", async () => {
   const { blocks, warnings, unread, result } = await importArchive({
     itemCount: 5,

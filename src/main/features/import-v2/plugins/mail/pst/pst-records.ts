@@ -46,6 +46,8 @@ export interface PstCalendarRecord extends AnyPstRecord {
   readonly kind: "calendar";
   readonly startTime: Date | null;
   readonly endTime: Date | null;
+  /** It takes whole days, from and to the midnights of wherever it was entered. */
+  readonly isAllDay: boolean;
   readonly location: string;
   readonly requiredAttendees: string;
   readonly optionalAttendees: string;

@@ -5,6 +5,7 @@ import { buildAttachmentBlock } from "./attachment-block.ts";
 import { buildCalendarDetailsBlock, buildCalendarItemBlock } from "./calendar-blocks.ts";
 import { buildContactDetails, buildContactItemBlock } from "./contact-blocks.ts";
 import { buildEmailBlocks, envelopeUidOf } from "./email-blocks.ts";
+import { inWholeDays } from "./in-whole-days.ts";
 
 export interface ItemBlocks {
   /** Below which its text and attachments lie. */
@@ -33,7 +34,8 @@ function buildOwnBlocks(record: PstRecord, sequence: number, bodies: BodyResolve
     return { holder: envelopeUidOf(record), blocks, firstAttachment: blocks.length - 2 };
   }
   if (record.kind === "calendar") {
-    const blocks = [buildCalendarItemBlock(record, sequence), buildCalendarDetailsBlock(record)];
+    const event = inWholeDays(record);
+    const blocks = [buildCalendarItemBlock(event, sequence), buildCalendarDetailsBlock(event)];
     return { holder: sourceUid, blocks, firstAttachment: 1 };
   }
   const blocks = [buildContactItemBlock(record, sequence), ...buildContactDetails(record)];

@@ -26,7 +26,7 @@ export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: numbe
 }
 
 export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlockOutput {
-  const { sourceUid, ctime, mtime, messageClass } = event;
+  const { sourceUid, ctime, mtime, messageClass, isAllDay } = event;
   return {
     ...{
       source_uid: `${sourceUid}:details`,
@@ -37,7 +37,7 @@ export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlock
     ...{ ctime, mtime, structure_type: "sequence", is_boundary: false, is_entry: false },
     metadata: {
       shape: DocumentShapes.item.paragraph(),
-      original: { messageClass },
+      original: { messageClass, ...(isAllDay && { is_all_day: true }) },
       processed_data: { blockType: "calendar-details", datasource: PLATFORM },
     },
   };

@@ -55,7 +55,7 @@ export function detectEmailSubtype(folderPath: string): "draft" | "sent" | "rece
 }
 
 export function extractCalendarEntity(event: PstCalendarRecord) {
-  const { subject: title, startTime, endTime, location, attachments, bodyText } = event;
+  const { subject: title, startTime, endTime, isAllDay, location, attachments, bodyText } = event;
   const variants = detectCalendarVariants(event);
   return {
     entity: {
@@ -63,6 +63,7 @@ export function extractCalendarEntity(event: PstCalendarRecord) {
       properties: {
         ...{ title, startDate: startTime?.toISOString(), endDate: endTime?.toISOString() },
         ...{ location: location || undefined, has_attachments: attachments.length > 0, platform: PLATFORM },
+        ...(isAllDay && { is_all_day: true }),
       },
     },
     shape: DocumentShapes.entry.event(variants),

@@ -4,6 +4,7 @@ import type { PSTTableItem } from "pst-extractor/dist/PSTTableItem.class.js";
 import { decodeText } from "./decode-text.ts";
 import { decompressRtf } from "./decompress-rtf.ts";
 import {
+  ALL_DAY,
   DATE_PROPERTIES,
   type DateProperty,
   type PropertyNumber,
@@ -64,6 +65,10 @@ export class ItemProperties {
   time(name: DateProperty): Date | null {
     const time = this.#item.getDateItem(this.#numberOf(DATE_PROPERTIES[name]));
     return time && Number.isFinite(time.getTime()) ? time : null;
+  }
+
+  get isAllDay(): boolean {
+    return Boolean(this.#parts.pstTableItems?.get(this.#numberOf(ALL_DAY))?.entryValueReference);
   }
 
   readBody(format: "text" | "html" | "rtf"): string {

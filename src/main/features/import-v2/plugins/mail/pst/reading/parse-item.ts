@@ -84,6 +84,7 @@ function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstC
     ...{ subject: subject || NO_SUBJECT, ctime },
     mtime: item.time("modification") ?? submitted ?? endTime ?? ctime,
     ...{ originalFolderPath: folderPath, startTime, endTime, location },
+    isAllDay: item.isAllDay,
     requiredAttendees: item.text("requiredAttendees"),
     optionalAttendees: item.text("optionalAttendees"),
     ...{ bodyText: readBody(item, "text") ?? "", isIncomplete: false },

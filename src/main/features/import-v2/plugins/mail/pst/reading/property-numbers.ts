@@ -49,5 +49,8 @@ export const DATE_PROPERTIES = {
   end: [APPOINTMENT, 0x820e],
 } as const satisfies Record<string, PropertyNumber>;
 
+/** Whether an appointment takes whole days. */
+export const ALL_DAY: PropertyNumber = [APPOINTMENT, 0x8215];
+
 export type TextProperty = keyof typeof TEXT_PROPERTIES;
 export type DateProperty = keyof typeof DATE_PROPERTIES;

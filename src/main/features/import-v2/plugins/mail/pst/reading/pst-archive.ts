@@ -26,6 +26,8 @@ export interface PstItem {
   time(name: DateProperty): Date | null;
   /** Whether it bears the mark of a draft. */
   readonly isUnsent: boolean;
+  /** Whether it is an appointment of whole days. */
+  readonly isAllDay: boolean;
   readBody(format: "text" | "html" | "rtf"): string;
   readonly attachmentCount: number;
   attachment(index: number): PstAttachment;

@@ -86,5 +86,7 @@ export class StagedItems {
 /** What an item says, without where it lies and how often it was touched. */
 function contentOf(record: PstRecord): string {
   const { messageClass, originalFolderPath, ctime, mtime, attachments, ...content } = record;
-  return JSON.stringify([{ ...content, sourceUid: "" }, attachments.map(({ sha256 }) => sha256)]);
+  // Names are made of this, and have to stay: what was added to records later is left out.
+  const known = { ...content, sourceUid: "", isAllDay: undefined };
+  return JSON.stringify([known, attachments.map(({ sha256 }) => sha256)]);
 }

@@ -28,6 +28,7 @@ export function fakeItem(
     text: (name) => give(name, ""),
     time: (name) => give(name, null),
     isUnsent: "unsent" in facts,
+    isAllDay: "allDay" in facts,
     readBody: (format) => give(format, ""),
     attachmentCount: attachments.length,
     attachment: (index) => ({ ...NO_FILE, ...orThrow(attachments[index]!) }),
