@@ -70,7 +70,8 @@ export function blockifyWordDocument(ast: WordDocumentAst, options: WordBlockify
   };
 }
 
-export { blockifyWordDocument as blockifyParsedWordDocument };
+/** Its name for other importers. */
+export const blockifyParsedWordDocument = blockifyWordDocument;
 
 /** The same one block at a time: those of a large document need many times its room. */
 export function streamWordBlocks(ast: WordDocumentAst, options: WordBlockifyOptions): Iterable<WordBlock> {
