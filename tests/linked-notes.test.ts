@@ -47,7 +47,6 @@ itForAda(
     await ada.press("Control+3");
     await ada.click("treeitem", /^Home/);
     await ada.find("link", "grown");
-    await ada.click("button", "Always show");
     await ada.find("button", "Show sea.png large");
     const followFromTop = async (link: string, text: string) => {
       await ada.press("Control+Home");

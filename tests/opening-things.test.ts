@@ -78,10 +78,15 @@ it.skipIf(process.platform === "win32")("a click opens what it says, and starts 
   await ada.read("Added 1 ");
   await ada.press("Control+3");
   await ada.click("treeitem", /^Walk/);
-  await ada.click("button", /^More actions for/);
+  // It is too small for a pointer.
+  const picture = await ada.find("button", "Show harbour.png large");
+  await picture.focus();
+  await ada.press("Shift+F10");
   await ada.click("menuitem", "Copy");
   await ada.read("Copied the picture");
-  for (let picture = 0; picture < 2; picture += 1) await ada.click("button", "Show");
+  await picture.focus();
+  await ada.press("Enter");
+  await ada.click("button", "Close");
   expect(readOpened()).not.toContain("harbour.example");
   await ada.click("link", "https://harbour.example/photos");
   await until(() => readOpened().includes("open https://harbour.example/photos"));

@@ -1,5 +1,5 @@
 import {
-  findRule,
+  isSwitchedOn,
   type MediaRendering,
   withAllMediaShown,
   withMediaShown,
@@ -61,7 +61,7 @@ function MediaSettings({ rendering }: { rendering: MediaRendering }) {
     compareNames(kindOf(one).name, kindOf(other).name),
   );
   const isOn = rendering.default.enabled;
-  const isShown = (name: string) => findRule(rendering, name)?.enabled === true;
+  const isShown = (name: string) => isSwitchedOn(rendering, name);
   const exceptions = kinds.filter((name) => isShown(name) !== isOn).map((name) => kindOf(name).name);
   const save = (value: MediaRendering) => saveSetting("datasourceMediaRendering", value);
   return (

@@ -58,7 +58,12 @@ it("shows media of a source at once when the user wants it, the type is allowed 
 });
 
 it("all media are switched on for each kind of source, also for those that the setting doesn’t name", () => {
-  const rule = (enabled: boolean) => ({ enabled, paths: ["kept"], allowedTypes: ["image/*"] });
+  const rule = (enabled: boolean) => ({
+    enabled,
+    paths: ["kept"],
+    allowedTypes: ["image/*"],
+    isChosen: true,
+  });
   const setting = { default: rule(false), datasources: { telegram: rule(false), chatgpt: rule(true) } };
   const rendering = withAllMediaShown(setting);
   for (const name of ["telegram", "chatgpt", "evernote"]) {
@@ -68,4 +73,13 @@ it("all media are switched on for each kind of source, also for those that the s
     default: rule(false),
     datasources: { telegram: rule(false), chatgpt: rule(false) },
   });
+});
+
+it("shows the pictures of notes at once until the user switches them off", () => {
+  const off = { enabled: false, paths: [], allowedTypes: ["image/*"] };
+  const setting = { default: off, datasources: { textFolders: off } };
+  const picture = { mimeType: "image/png" };
+  expect(isShownAtOnce(setting, "markdown", picture)).toBe(true);
+  expect(isShownAtOnce(withMediaShown(setting, "markdown", false), "markdown", picture)).toBe(false);
+  expect(isShownAtOnce(withAllMediaShown(setting, false), "markdown", picture)).toBe(false);
 });
