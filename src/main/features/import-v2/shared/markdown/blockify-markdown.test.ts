@@ -152,6 +152,8 @@ describe("quotes", () => {
 it("knows the whole title of a callout, however it is formatted", async () => {
   const [callout] = await blockify("> [!note] Mind *the* `gap`", "> [here](x)");
   expect(callout).toMatchObject({ content: "the gap\nhere", metadata: { title: "Mind the gap" } });
+  const [fromWindows] = await blockify("> [!tip] Mind *the* gap\r", "> here\r");
+  expect(fromWindows?.metadata).toMatchObject({ blockType: "callout", title: "Mind the gap" });
 });
 
 it("keeps the order of an item that begins with a quote", async () => {

@@ -109,7 +109,8 @@ function readHeader({ children: [paragraph] }: Blockquote): ReadHeader | null {
   const { line, below } = cutFirstLine(paragraph.children);
   const [first, ...inlines] = line;
   if (first?.type !== "text") return null;
-  const data = parseCalloutHeader(line.map(plainText).join("").replaceAll("\n", " "));
+  const text = line.map(plainText).join("");
+  const data = parseCalloutHeader(text.replace(/[\r\n]/g, " "));
   // The sign of its type is never formatted.
   return data && HEADER_SIGNS.test(first.value) ? { data, line: [first, ...inlines], below } : null;
 }

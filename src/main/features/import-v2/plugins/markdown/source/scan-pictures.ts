@@ -3,14 +3,15 @@ import { type ScannedLink, scanLinks } from "./scan-links.ts";
 
 const TAG = /<img\s[^<>]*>/gi;
 const BY_NAME = /!\[([^[\]\n]+)\](?:\[([^[\]\n]*)\])?(?!\()/g;
-const DEFINITION = /^[ \t>]*\[([^[\]\n]+)\]:[ \t]*<?([^\s<>]+)/gm;
+const DEFINITION = /^[ \t>]*\[([^[\]\n]+)\]:[ \t]*(<[^<>\n]+>|[^\s<>]+)/gm;
 
 /** The pictures that a note shows, in whatever way: `![a](x.png)`, `![a][x]` or `<img src="x.png">`. */
 export function* scanPictures(text: string): Generator<ScannedLink> {
   yield* scanLinks(text, { kind: "image", allowsBrackets: true });
   for (const { 0: tag, index: position } of text.matchAll(TAG)) {
     const attributes = parseTagAttributes(tag);
-    const target = attributes.get("src");
+    const source = attributes.get("src");
+    const target = source && /\s/.test(source) ? `<${source}>` : source;
     if (target) yield { label: attributes.get("alt") ?? "", target, position };
   }
   if (!text.includes("]:")) return;
