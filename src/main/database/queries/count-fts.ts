@@ -12,7 +12,7 @@ export interface FtsCountOptions extends FtsConditions {
   readonly sourceTable?: TableDefinition;
 }
 
-/** How many rows match the query. */
+/** How many rows match the query, for whoever shows some of them with `searchFTS`. */
 export async function countFTS(
   api: DatabaseAPI,
   database: string,

@@ -47,7 +47,10 @@ type FoundRow = Record<string, unknown> & {
   readonly $propertySnippet: string;
 };
 
-/** Finds the rows whose indexed text matches, with the place that matched. */
+/**
+ * Finds the rows whose indexed text matches, with the place that matched. It is for full-text tables of any database,
+ * within the rights and quotas of whoever asks. What people and agents search for in blocks is found by `find-texts.ts`.
+ */
 export async function searchFTS<Row = Record<string, unknown>>(
   api: DatabaseAPI,
   database: string,

@@ -14,7 +14,10 @@ export interface VaultFtsResult {
   readonly error?: string;
 }
 
-/** Sets the full-text index of the vault up anew and fills it with every block. */
+/**
+ * Sets the full-text index of the vault up anew and fills it with every block, for whoever repairs a vault that has lost
+ * its own. Migrations have their own statements, which must not change.
+ */
 export async function rebuildVaultFts(api: DatabaseAPI, vaultId: string): Promise<VaultFtsResult> {
   const startedAt = performance.now();
   const resultOf = (success: boolean, blocksProcessed: number) => ({

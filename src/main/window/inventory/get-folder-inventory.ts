@@ -15,8 +15,9 @@ import { runWorkerThread } from "../main-handles/run-worker-thread.ts";
 const logger = OTelLoggerFactory.getLogger("kestrune.interface.folder-inventory");
 
 /**
- * Everything below a folder, as a list or, for large trees, as a reader. Whoever takes a reader deletes its database in
- * the end: the next inventory would add its rows to it.
+ * Everything below a folder, as a list or, for trees that don't fit into memory, as a reader. Whoever takes a reader
+ * deletes its database in the end: the next inventory would add its rows to it. Importers look through their folders by
+ * themselves.
  */
 export async function getFolderInventory(
   folderPath: string,

@@ -1,6 +1,6 @@
 const HSL_COLOR = /hsl\(\s*([\d.]+)[,\s]+([\d.]+)%?[,\s]+([\d.]+)%?\s*\)/;
 
-/** The first `hsl(…)` color in a text as red, green and blue from 0 to 255. */
+/** The first `hsl(…)` color in a text as red, green and blue from 0 to 255, for what draws on a canvas. */
 export function hslToRgb(text: string): [red: number, green: number, blue: number] | undefined {
   const match = HSL_COLOR.exec(text);
   if (!match) return undefined;

@@ -20,7 +20,10 @@ interface ModelCall {
   error?: { message?: string };
 }
 
-/** Prints a short line for each step of model streams and model calls. */
+/**
+ * Prints a short line for each step of model streams and model calls, for developers who attach it to the bus while they
+ * work on them.
+ */
 export class StreamConsoleObserver implements EventObserver {
   readonly #options: StreamConsoleObserverOptions;
   readonly #activeCorrelationIds = new Set<string>();

@@ -8,7 +8,7 @@ import {
   fsWriteFileOverwriteNoFollow,
 } from "./physical-files.ts";
 
-/** The file operations of importers under short names. */
+/** The file operations of importers under short names, for an importer that uses many of them. */
 export const FileUtils = {
   writeFile: fsWriteFile,
   writeFileExclusiveNoFollow: fsWriteFileExclusiveNoFollow,

@@ -6,6 +6,7 @@ const DEFAULT_EVENT_CHANNEL: Readonly<EventChannelConfig> = {
   routingMode: "broadcast",
 };
 
+/** For a subsystem that finds out step by step what an event channel is like. Others write its configuration down. */
 export class EventChannelConfigBuilder {
   readonly #config: EventChannelConfig = { ...DEFAULT_EVENT_CHANNEL };
 

@@ -49,7 +49,7 @@ const PUBLISHED: {
   aborted: [AgentEventType.STREAM_ABORTED, () => ({})],
 };
 
-/** Publishes a run that has no publisher of its own. */
+/** Publishes a run that has no publisher of its own, since something else than the engine drives it. */
 export class AgentStreamEmitter {
   readonly #eventBus: Pick<CentralEventBus, "publish">;
   readonly #executionId: string;

@@ -23,7 +23,10 @@ const SENSITIVITY_NAMES = ["PUBLIC", "INTERNAL", "CONFIDENTIAL", "RESTRICTED"];
 const CONFIDENTIAL = 2;
 const SHOWN_PATTERNS = 3;
 
-/** Describes the tables of a database to a model that writes SQL for it. */
+/**
+ * Describes the tables of a database to a model that writes SQL for it, for trials with other databases than ours. What
+ * the assistant has to know of a vault is built into its workflows.
+ */
 export class SchemaRegistry {
   readonly config: { readonly schemaPath: string };
   readonly loader = new SchemaLoader();

@@ -24,7 +24,7 @@ export interface ToolDefinition extends ToolCapabilities {
   execute(input: unknown): Promise<unknown>;
 }
 
-/** The tools of agents that are no actions of the application. */
+/** For tools of agents that are no actions of the application. So far, all are. */
 export class ToolRegistry {
   readonly #definitions = new Map<string, ToolDefinition>();
 

@@ -25,7 +25,7 @@ type ModelSource = Pick<
   "getModelInfo" | "getAvailableModelInfo" | "isModelAvailable" | "getProvider"
 >;
 
-/** Finds the model for a task that says what it needs. */
+/** Finds the model for a task that says what it needs. So far, all of them name their model or take that of the user. */
 export class LanguageModelResolver {
   readonly #providers: ModelSource;
 

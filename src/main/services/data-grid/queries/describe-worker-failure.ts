@@ -5,7 +5,10 @@ const CATEGORY_LABELS = new Map<unknown, string>([
   ["worker.oom", "worker out-of-memory failure"],
 ]);
 
-/** One line on why a worker failed, from what the event of its failure says; nothing where it says nothing. */
+/**
+ * One line on why a worker failed, from what the event of its failure says; nothing where it says nothing. It is for
+ * lists of such events.
+ */
 export function describeWorkerFailure(data: Readonly<Record<string, unknown>>): string | undefined {
   const { error, message, errorDetails, failureDiagnostics } = data;
   const errorText = firstText(isRecord(error) ? error.message : undefined, error, message);

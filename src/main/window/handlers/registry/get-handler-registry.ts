@@ -5,7 +5,7 @@ import { showToast } from "./show-toast.ts";
 
 let registry: HandlerRegistry | undefined;
 
-/** The one of this process. */
+/** The one of this process, for code that knows no more of a handler than its name. */
 export function getHandlerRegistry(): HandlerRegistry {
   if (registry) return registry;
   registry = new HandlerRegistry();

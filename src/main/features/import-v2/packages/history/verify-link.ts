@@ -2,7 +2,10 @@ import { type ChainOfDatastore, ChainVerificationError, ChainWalk } from "./chai
 import { findReconstructableTip } from "./find-reconstructable-tip.ts";
 import type { LinkVerification } from "./verification-marker.ts";
 
-/** Verifies the stored snapshot of one event. For several of a datastore, let a `ChainWalk` go from one to the other. */
+/**
+ * Verifies the stored snapshot of one event, for whoever doubts just that one. For several of a datastore, let a
+ * `ChainWalk` go from one to the other, as the regular verification does.
+ */
 export async function verifyLink({
   sequence,
   ...chain

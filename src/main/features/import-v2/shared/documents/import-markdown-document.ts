@@ -26,7 +26,8 @@ export interface MarkdownDocument extends DocumentPlace {
 
 /**
  * Makes the blocks of a document out of markdown, the first with its title. Its pictures join those of the import, whose
- * files the importer hands on with `getResources`.
+ * files the importer hands on with `getResources`. It is there for new importers: the older ones name their blocks in
+ * ways of their own, which vaults know them by.
  */
 export async function importMarkdownDocument(
   document: MarkdownDocument,

@@ -6,7 +6,10 @@ export interface ToolStepContext
   readonly logger: NamedLogger;
 }
 
-/** What a step of a pipeline gets that works inside a run. Its failure is not yet one of the run. */
+/**
+ * What a step of a pipeline gets that works inside a run. Its failure is not yet one of the run. Workflows are jobs of
+ * their own so far, to which `WorkflowRunner` gives what they need.
+ */
 export function buildToolStepContext(
   { vaultId, scopeParams, threadId, agentId, runId, abortSignal }: Omit<ToolStepContext, "logger">,
   logger: NamedLogger,

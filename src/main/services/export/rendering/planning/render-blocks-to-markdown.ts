@@ -22,7 +22,10 @@ export interface RenderBlocksOptions {
 const HEADING = /^#{1,6} /;
 const BULLET = /^[-*+] /;
 
-/** A tree of blocks as a heading with nested lists below it. */
+/**
+ * A tree of blocks as a heading with nested lists below it, for whoever has its rows at hand. Exports write their
+ * documents by templates, and piece by piece.
+ */
 export function renderBlocksToMarkdown(
   rows: readonly MarkdownTreeRow[],
   { includeMetadata = false, footnoteDefinitions }: RenderBlocksOptions = {},

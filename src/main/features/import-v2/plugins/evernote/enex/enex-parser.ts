@@ -49,7 +49,10 @@ const DEFAULT_OPTIONS = {
 
 const NO_STATS: ParseStats = { inputSize: 0, durationMs: 0, noteCount: 0, hasEvernote10Features: false };
 
-/** Reads an export that is in memory, with its attachments. `StreamingEnexParser` reads files of any size. */
+/**
+ * Reads an export with its attachments for whoever has it in memory. The importer takes `StreamingEnexParser`, which
+ * reads files of any size.
+ */
 export class EnexParser {
   readonly #options;
   readonly #collector: SharedErrorCollector;
