@@ -6,8 +6,12 @@ const TURNS: ReadonlySet<unknown> = new Set([
   ...["thinking", "assistant_thinking"],
 ]);
 
+/** Stands for the text of a turn that only has files. */
+const NO_TEXT = /^<\w+_message>$/;
+
 /** Whether the block is a turn of a conversation with an assistant that only says how the texts below it begin. */
-export function repeatsTextsBelow({ metadata }: DiffRecord): boolean {
+export function repeatsTextsBelow({ content = "", metadata }: DiffRecord): boolean {
+  if (NO_TEXT.test(content)) return false;
   const { entity, processed_data } = parseRecord(metadata) ?? {};
   if (!isRecord(entity) || entity.type !== "Turn" || !isRecord(processed_data)) return false;
   // A plain question to a coding assistant is a single block.

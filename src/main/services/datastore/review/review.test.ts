@@ -293,7 +293,7 @@ it("shows what changed in a post as one reads it on X", () => {
 
 it("lists what people and assistants say once, not also the block of the turn", async () => {
   const history = await BlockHistory.create();
-  const [chat, turn, text, question, other] = noteBlocks(5);
+  const [chat, turn, text, question, file, other] = noteBlocks(6);
   const asTurn = (blockType: string, facts = {}) => ({
     metadata: { entity: { type: "Turn" }, processed_data: { blockType, ...facts } },
   });
@@ -305,6 +305,7 @@ it("lists what people and assistants say once, not also the block of the turn", 
       ...{ ...question!, ...asTurn("turn", { fastPath: "plain_user_text" }) },
       ...{ container: chat!.source_uid, content: "Sugar?" },
     },
+    { ...file!, ...asTurn("user_turn"), container: chat!.source_uid, content: "<user_message>" },
   ];
   await history.import(conversation);
   await history.import([other!]);
@@ -319,6 +320,6 @@ it("lists what people and assistants say once, not also the block of the turn", 
     });
     const changes = page.found ? page.changes : [];
     const texts = changes.map(({ parts }) => "text" in parts[0]! && parts[0].text);
-    expect(texts.toSorted()).toEqual(["Sugar?", "Tea or coffee?", chat!.content]);
+    expect(texts.toSorted()).toEqual(["<user_message>", "Sugar?", "Tea or coffee?", chat!.content]);
   }
 });
