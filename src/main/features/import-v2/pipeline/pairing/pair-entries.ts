@@ -1,6 +1,6 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
 import { checksumOf } from "./checksum-of.ts";
-import { isUnpaired, SIDES, type Side, selectPairs } from "./sides.ts";
+import { isUnpaired, NEW, OLD, SIDES, type Side, selectPairs } from "./sides.ts";
 
 /** A text of so many characters is like no other. */
 export const TELLING_LENGTH = 200;
@@ -98,10 +98,19 @@ const SAME_TEXT = ["type", "text"];
 // The same card. Several address books often hold the same person.
 const IS_CARD = "type = 'Contact' AND own_id IS NULL AND texts > 0";
 
+type Rule = readonly [condition: string, sameIn: readonly string[]];
+
+const IS_MAIL = "type = 'Email' AND own_id <> ''";
+
+/** Drafts of a mail have the same id, and some programs give one to all of their mails. */
+const RULES_FOR_MAILS: readonly Rule[] = [
+  [IS_MAIL, ["own_id", "source_file", "text"]],
+  [IS_MAIL, ["own_id", "text"]],
+  [IS_MAIL, ["own_id", "date"]],
+];
+
 /** The first that fits counts. Of equal ones, those with the same file name belong together. */
-const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[] = [
-  // Drafts of a mail have the same id.
-  [HAS_ID, ["type", "own_id", "source_file", "text"]],
+const RULES: readonly Rule[] = [
   // Calendars and address books share invitations and people, of which each has its own.
   [HAS_ID, ["type", "own_id", "source_file"]],
   [HAS_ID, ["type", "own_id", "folder"]],
@@ -116,6 +125,18 @@ const RULES: readonly (readonly [condition: string, sameIn: readonly string[]])[
   [IS_UNMISTAKABLE, SAME_TEXT],
   [IS_CARD, [...SAME_TEXT, "full_name"]],
 ];
+
+const idsOfLeftMails = (side: Side) =>
+  `SELECT own_id FROM ${side.entries} WHERE ${IS_MAIL} AND ${isUnpaired(side)}`;
+const LEFT_IDS = `${idsOfLeftMails(OLD)} INTERSECT ${idsOfLeftMails(NEW)}`;
+
+const MESSAGE_ID = "iif(json_valid(metadata), metadata ->> '$.entity.properties.message_id', NULL)";
+const FORGET_SHARED_IDS = `
+  UPDATE new_entry SET own_id = '' WHERE ${IS_MAIL} AND ${isUnpaired(NEW)} AND own_id IN (
+    SELECT ${MESSAGE_ID} FROM new_state AS new
+    WHERE is_entry AND ${MESSAGE_ID} IN (${LEFT_IDS}) AND (
+      id IN (SELECT new_id FROM pair)
+      OR EXISTS (SELECT 1 FROM previous_state AS old WHERE old.source_uid = new.source_uid)))`;
 
 // Whose name several have can't be told by it.
 const contactsWithoutId = ({ entries, paired }: Side) => `
@@ -138,8 +159,15 @@ export function describeEntries(tempDb: TempDatabase): void {
 
 /** Finds out which entries are the same under another name. */
 export function pairEntries(tempDb: TempDatabase): void {
-  for (const [condition, sameIn] of RULES) {
+  applyRules(tempDb, RULES_FOR_MAILS);
+  // A new mail is not the one that is gone because both have the id of a third that is still there.
+  if (tempDb.get(`${LEFT_IDS} LIMIT 1`)) tempDb.run(FORGET_SHARED_IDS);
+  applyRules(tempDb, RULES);
+  tempDb.run(`INSERT INTO pair ${selectPairs(contactsWithoutId, ["full_name"])}`);
+}
+
+function applyRules(tempDb: TempDatabase, rules: readonly Rule[]): void {
+  for (const [condition, sameIn] of rules) {
     tempDb.run(`INSERT INTO pair ${selectPairs(unpairedEntries(condition), sameIn)}`);
   }
-  tempDb.run(`INSERT INTO pair ${selectPairs(contactsWithoutId, ["full_name"])}`);
 }
