@@ -26,6 +26,8 @@ it.each([
       contentStructure: { maxHeadingDepth: 0 },
     },
   ],
+  ["- x\n\n    ![a](a.png)\n\nText:\n\n    ![b](b.png)\n", { contentFeatures: { totalImages: 1 } }],
+  ["<pre>\n# a\n</pre>\nA <pre>\n# b", { contentStructure: { headingsByLevel: { 1: 1 } } }],
   [
     "```js x y\n```\n```\n```python",
     { contentFeatures: { totalCodeBlocks: 2, codeBlockLanguages: { js: 1, plaintext: 1 } } },
