@@ -143,9 +143,11 @@ class Walk {
   }
 
   /** Only matters where something is known of the files. */
-  #isOnDemand({ absolutePath }: Place): boolean {
+  #isOnDemand({ absolutePath, depth }: Place): boolean {
     if (!this.#options.recallContent) return false;
-    return this.#openFolders.at(-1)?.isOnDemand || detectCloudSyncProvider(absolutePath).detected;
+    if (this.#openFolders.at(-1)?.isOnDemand || detectCloudSyncProvider(absolutePath).detected) return true;
+    // Some services put a link to their folder where people look for it.
+    return depth === 0 && detectCloudSyncProvider(realpathSync(absolutePath)).detected;
   }
 
   #list(folder: string): { readonly names: readonly string[]; readonly wanted: readonly string[] } {
