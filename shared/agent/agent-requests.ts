@@ -55,7 +55,6 @@ export const UpdateThreadRequestSchema = z.object({
 export type UpdateThreadRequest = z.infer<typeof UpdateThreadRequestSchema>;
 
 export const ThreadIdsRequestSchema = z.object({ threadIds: z.array(z.string().min(1)) });
-export type ThreadIdsRequest = z.infer<typeof ThreadIdsRequestSchema>;
 
 export const BranchThreadRequestSchema = z.object({
   threadId: z.string().min(1),
@@ -93,7 +92,6 @@ export const GetHistoryRequestSchema = z.object({
 export type GetHistoryRequest = z.input<typeof GetHistoryRequestSchema>;
 
 export const GetProvidersRequestSchema = z.object({ includeModels: z.boolean().default(true) });
-export type GetProvidersRequest = z.input<typeof GetProvidersRequestSchema>;
 
 /** A person's answer to what the assistant asked. */
 export const HITLRespondRequestSchema = z.object({

@@ -51,7 +51,6 @@ export const ListCollectionsRequestSchema = OfVaultSchema.extend({
   /** By `name`, `ctime`, `mtime` or `itemCount`. The last changed come first where there is none. */
   sorts: z.array(z.object({ field: z.string(), direction: z.string() })).optional(),
 });
-export type ListCollectionsRequest = z.infer<typeof ListCollectionsRequestSchema>;
 
 export const CollectionBlockRequestSchema = OfCollectionSchema.extend({ blockSourceUid: BlockUidSchema });
 export type CollectionBlockRequest = z.infer<typeof CollectionBlockRequestSchema>;
@@ -74,7 +73,6 @@ export type SaveCollectionRequest = z.infer<typeof SaveCollectionRequestSchema>;
 export const UpdateCollectionLayoutRequestSchema = OfCollectionSchema.extend({
   layout: z.record(z.string(), z.unknown()),
 });
-export type UpdateCollectionLayoutRequest = z.infer<typeof UpdateCollectionLayoutRequestSchema>;
 
 export const CollectionProjectRequestSchema = OfCollectionSchema.extend({ projectId: z.int() });
 export type CollectionProjectRequest = z.infer<typeof CollectionProjectRequestSchema>;

@@ -3,7 +3,6 @@ import { z } from "zod";
 const STATUSES = ["included", "denied", "missing", "disabled", "tombstoned"] as const;
 /** What has become of a picked source. */
 export const SourceStatusSchema = z.enum(STATUSES);
-export type SourceStatus = z.infer<typeof SourceStatusSchema>;
 
 export const SourceKindSchema = z.enum(["block", "search-result", "datastore-root", "collection-item"]);
 export type SourceKind = z.infer<typeof SourceKindSchema>;

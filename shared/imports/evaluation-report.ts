@@ -56,7 +56,6 @@ export const ActivitySummarySchema = z.object({
   wordCountDelta: z.number(),
   charCountDelta: z.number(),
 });
-export type ActivitySummary = z.infer<typeof ActivitySummarySchema>;
 
 export const TimingSchema = z.object({ totalDurationMs: z.number(), stages: Counts });
 export type Timing = z.infer<typeof TimingSchema>;

@@ -3,7 +3,6 @@ import { ContentScopePreviewSchema } from "./scope-preview.ts";
 
 /** Its `icon`, the `workspaceLayout` of its window, and whatever else was written. */
 export const ProjectMetadataSchema = z.record(z.string(), z.unknown());
-export type ProjectMetadata = z.infer<typeof ProjectMetadataSchema>;
 
 export const DEFAULT_PROJECT_ICON = "lucide:folder-kanban";
 

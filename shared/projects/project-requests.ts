@@ -26,7 +26,6 @@ export type ListProjectsRequest = z.infer<typeof ListProjectsRequestSchema>;
 
 /** By one of its two ids. */
 export const GetProjectRequestSchema = z.union([OfProjectSchema, OfVaultSchema.extend({ guid: z.string() })]);
-export type GetProjectRequest = z.infer<typeof GetProjectRequestSchema>;
 
 export const UpdateProjectRequestSchema = OfProjectSchema.extend({
   name: NameSchema.optional(),
@@ -39,7 +38,6 @@ export type UpdateProjectRequest = z.infer<typeof UpdateProjectRequestSchema>;
 export const UpdateWorkspaceLayoutRequestSchema = OfProjectSchema.extend({
   layout: z.record(z.string(), z.unknown()),
 });
-export type UpdateWorkspaceLayoutRequest = z.infer<typeof UpdateWorkspaceLayoutRequestSchema>;
 
 export const DeleteProjectRequestSchema = OfProjectSchema.extend({
   /** The project's name, as it is now. */
@@ -65,7 +63,6 @@ export const ListScopeRulesRequestSchema = OfProjectSchema.extend({
 export type ListScopeRulesRequest = z.infer<typeof ListScopeRulesRequestSchema>;
 
 export const ScopeRuleProposalRequestSchema = OfProjectSchema.extend(ProposedScopeRuleSchema.shape);
-export type ScopeRuleProposalRequest = z.infer<typeof ScopeRuleProposalRequestSchema>;
 
 export const DetectScopeWideningRequestSchema = ScopeRuleProposalRequestSchema.extend({
   /** Rules that would go at the same time. */

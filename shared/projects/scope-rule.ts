@@ -1,11 +1,9 @@
 import { z } from "zod";
 
 export const ScopeRuleTypeSchema = z.enum(["datasource", "datastore", "saved_search"]);
-export type ScopeRuleType = z.infer<typeof ScopeRuleTypeSchema>;
 
 /** An exclusion always wins. */
 export const ScopeRuleActionSchema = z.enum(["include", "exclude"]);
-export type ScopeRuleAction = z.infer<typeof ScopeRuleActionSchema>;
 
 export const ScopeRuleMetadataSchema = z.record(z.string(), z.unknown());
 

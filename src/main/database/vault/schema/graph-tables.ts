@@ -39,12 +39,14 @@ export const vaultSettings: TableDefinition = {
   columns: { key: TEXT_KEY, value: { type: "BLOB" } },
 };
 
+/** Writers make entities active; readers leave out those that are "deprecated". */
 export const canonicalEntity: TableDefinition = {
   name: "canonical_entity",
   columns: {
     id: TEXT_KEY,
     entity_kind: REQUIRED_TEXT,
     canonical_label: REQUIRED_TEXT,
+    /** What an identity rule knows the entity by. Null for those of whom only a label is known. */
     canonical_key: TEXT,
     label_hash: TEXT,
     status: REQUIRED_TEXT,
@@ -53,6 +55,7 @@ export const canonicalEntity: TableDefinition = {
   },
 };
 
+/** A name or number under which an entity was seen. */
 export const entityAlias: TableDefinition = {
   name: "entity_alias",
   columns: {
@@ -60,6 +63,7 @@ export const entityAlias: TableDefinition = {
     entity_id: ENTITY,
     alias_text: REQUIRED_TEXT,
     alias_kind: REQUIRED_TEXT,
+    /** The name of the data source. */
     source_system: TEXT,
     confidence: REQUIRED_REAL,
   },
@@ -69,6 +73,7 @@ export const entityAlias: TableDefinition = {
   },
 };
 
+/** A relation between two entities, as one block states it. */
 export const relationAssertion: TableDefinition = {
   name: "relation_assertion",
   columns: {

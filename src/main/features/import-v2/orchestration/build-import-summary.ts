@@ -12,8 +12,6 @@ interface FinishedImport {
   readonly statistics?: Partial<ImportStatistics>;
 }
 
-export type ImportSummary = ReturnType<typeof buildImportSummary>;
-
 /** What is worth keeping of a finished import. */
 export function buildImportSummary({ statistics = {}, ...run }: FinishedImport) {
   const { datastore, activity, timing, resources } = statistics;

@@ -48,7 +48,6 @@ const ResourceManifestEntryV2Schema = z.object({
   sha256: z.string(),
   materialization: ResourceMaterializationSchema,
 });
-export type ResourceManifestEntryV2 = z.infer<typeof ResourceManifestEntryV2Schema>;
 
 const LostManifestEntrySchema = z.object({
   hashFilename: z.string(),

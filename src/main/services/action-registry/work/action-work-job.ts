@@ -25,7 +25,6 @@ export const ACTION_WORK_SINK_TYPES = [
 ] as const;
 export const ACTION_WORK_RESULT_STATUSES = ["persisted", "returned", "failed"] as const;
 
-export type ActionWorkStatus = (typeof ACTION_WORK_STATUSES)[number];
 export type ActionWorkExecutionMode = (typeof ACTION_WORK_EXECUTION_MODES)[number];
 export type ActionWorkPersistenceMode = (typeof ACTION_WORK_PERSISTENCE_MODES)[number];
 export type ActionWorkSinkType = (typeof ACTION_WORK_SINK_TYPES)[number];

@@ -1,5 +1,4 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { AssertionStatus } from "../graph-rows.ts";
 import type { Upserted } from "./upsert-canonical-entity.ts";
 
 export interface AssertionWrite {
@@ -15,7 +14,7 @@ export interface AssertionWrite {
   readonly sourceBlockId: number;
   readonly evidenceCode: string;
   readonly confidence: number;
-  readonly status: AssertionStatus;
+  readonly status: "active" | "retracted";
   readonly firstObservedAt: number;
   readonly lastObservedAt: number;
 }

@@ -29,7 +29,6 @@ export const RequestedScopeSchema = z.object({
   blockSourceUids: TextListSchema,
   searchIds: IdListSchema,
 });
-export type RequestedScope = z.output<typeof RequestedScopeSchema>;
 
 export const QueryScopeSchema = RequestedScopeSchema.extend({
   /** What the project covers. Only the application writes it. */
