@@ -1,7 +1,6 @@
 import type { Element, RootContent as HtmlNode } from "hast";
 import { fromHtml } from "hast-util-from-html";
 import type { Image, Paragraph, PhrasingContent, RootContent } from "mdast";
-import { visit } from "unist-util-visit";
 
 const LINE_END = "\n";
 const PICTURE = /<img\s/i;
@@ -16,19 +15,12 @@ const BLOCKS: ReadonlySet<string> = new Set(
 const UNSEEN: ReadonlySet<string> = new Set(["script", "style", "template", "title"]);
 
 /** The pictures that a piece of HTML in a note shows. */
-export function picturesInHtml(html: string): Image[] {
-  const pictures: Image[] = [];
-  for (const node of parse(html)) {
-    visit(node, "element", (element) => {
-      if (element.tagName === "img") pictures.push(...toPicture(element));
-    });
-  }
-  return pictures;
-}
+export const picturesInHtml = (html: string): Image[] => parse(html).flatMap(picturesIn);
 
 /** What a reader sees of a piece of HTML that shows pictures; nothing of any other. */
 export function readHtmlWithPictures(html: string): RootContent[] {
-  return parse(html).some(holdsPicture) ? toBlocks(parse(html)) : [];
+  const nodes = parse(html);
+  return nodes.flatMap(picturesIn).length > 0 ? toBlocks(nodes) : [];
 }
 
 const parse = (html: string): readonly HtmlNode[] =>
@@ -36,8 +28,8 @@ const parse = (html: string): readonly HtmlNode[] =>
     ? fromHtml(html, { fragment: true }).children
     : [];
 
-const holdsPicture = (node: HtmlNode): boolean =>
-  node.type === "element" && (toPicture(node).length > 0 || node.children.some(holdsPicture));
+const picturesIn = (node: HtmlNode): Image[] =>
+  node.type === "element" ? [...toPicture(node), ...node.children.flatMap(picturesIn)] : [];
 
 function toPicture({ tagName, properties: { src, alt, title } }: Element): Image[] {
   if (tagName !== "img" || !src) return [];

@@ -14,6 +14,7 @@ import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 import { parseNoteDate } from "../source/parse-note-date.ts";
 import { readTextPieces, readWholeText, WHOLE_TEXT_BYTES } from "../source/read-text-pieces.ts";
 import { scanPictures } from "../source/scan-pictures.ts";
+import { withoutCode } from "../source/without-code.ts";
 import { analyzeMarkdownContent, type ContentStatistics } from "./analyze-markdown-content.ts";
 import { extractDocumentEntity, type NoteText } from "./document-entity.ts";
 import { PieceJoiner } from "./piece-joiner.ts";
@@ -147,7 +148,7 @@ function readPropertyFlags(block: MarkdownBlock): PropertyFlags {
   const text = withDefinitions(writtenTextOf(block), block.metadata);
   const flags = computeChildPropertyFlags(text, blockType);
   if (blockType === "code") return flags;
-  const [picture] = scanPictures(text);
+  const [picture] = scanPictures(withoutCode(text));
   return {
     ...flags,
     hasImage: flags.hasImage || picture !== undefined,
