@@ -48,7 +48,7 @@ export const WORD_EVALUATOR = defineNativeEvaluator({
     category(
       "links",
       "Links",
-      "texts and pictures that lead somewhere",
+      "hyperlinks",
       // A document also holds the addresses of links that were deleted.
       firstOf("hyperlinks.linkCount", "hyperlinks.totalHyperlinks"),
       "links",
