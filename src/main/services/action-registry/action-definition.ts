@@ -11,6 +11,7 @@ import type { ApprovalText } from "../../../../shared/actions/approval-payload.t
 import type { PlanPreview, PlanPreviewPayload } from "../../../../shared/actions/plan-preview.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import type { AnswerForModels } from "../vault-query/tool-results/projected-tool-result.ts";
 
 /** Who asks for an action, and how. */
 export interface ActionInvocationContext {
@@ -100,6 +101,8 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly isCompensation?: boolean;
   readonly dataScope?: ActionDataScopePolicy;
   readonly scopePolicy?: ActionScopePolicy;
+  /** Without it, models read all of an answer, with its texts escaped. */
+  readonly forModels?: AnswerForModels;
 }
 
 // These are methods, so that one list can hold definitions of different inputs.

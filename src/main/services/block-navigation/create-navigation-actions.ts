@@ -5,6 +5,9 @@ import { PlacedHitSchema } from "../../../../shared/vault-query/vault-query-enve
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
+import { projectBlockDetails } from "../vault-query/tool-results/project-block-details.ts";
+import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
+import { projectBlockHierarchy } from "../vault-query/tool-results/project-surroundings.ts";
 import { type ReadingScope, readingScopeOf } from "../vault-query/visible-datastores.ts";
 import { BlockNavigationService } from "./block-navigation-service.ts";
 import { namesVault } from "./names-vault.ts";
@@ -87,6 +90,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
           .describe("How many component entities of each block's metadata to list; 0 for none"),
       }),
       outputSchema: BlockDetailsSchema,
+      forModels: { project: projectBlockDetails },
       execute: async ({ blockIds, componentEntitiesLimit }, invocation) => {
         const entry = findEntry(invocation);
         if (!entry) return { blocks: [], notFound: blockIds };
@@ -112,6 +116,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
         maxDepth: z.int().min(1).max(3).default(1).describe("How many ancestors to list"),
       }),
       outputSchema: BlockHierarchySchema,
+      forModels: { project: projectBlockHierarchy, readAs: "text" },
       execute: async ({ blockId, direction, maxDepth }, invocation) => {
         const { activeVaultId } = invocation.ctx.environment;
         if (!activeVaultId) return describeUnknownBlock(blockId, "[No vault context available]");
@@ -133,6 +138,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
         contextDepth: z.int().min(0).max(3).default(1).describe("0 for the block alone"),
       }),
       outputSchema: BlockContextSchema,
+      forModels: { project: projectEscapedResult },
       execute: async ({ uri, contextDepth }, invocation) => {
         const entry = findEntry(invocation);
         const blockId = entry && findBlockId(uri, entry.vaultId);

@@ -10,6 +10,7 @@ import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import type { DatastoreKey } from "./datastore-queries.ts";
 import { type DatastoreListRow, DatastoreListRowSchema } from "./datastore-records.ts";
 import {
@@ -223,6 +224,7 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       description: "List a vault's datastores that are open to the AI, the most recently changed first",
       inputSchema: ListDatastoresRequestSchema,
       outputSchema: z.object({ datastores: z.array(DatastoreListRowSchema) }),
+      forModels: { project: projectEscapedResult },
       handle: (input) => handlers.handleListDatastores(input),
       missing: { datastores: [] },
     }),
@@ -253,6 +255,7 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       description: "Get a page of the blocks that one import or update has changed",
       inputSchema: DiffPageRequestSchema,
       outputSchema: DiffPageAnswerSchema,
+      forModels: { project: projectEscapedResult },
       handle: (input) => handlers.handleDatastoreDiffPage(input),
       missing: NOTHING_FOUND,
     }),

@@ -4,7 +4,7 @@ import type { DocumentBlock } from "../../../../shared/projects/project-document
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
 import { escapeXmlText } from "../agent/agents/escape-xml-text.ts";
-import { projectToolResult } from "../vault-query/tool-results/project-tool-result.ts";
+import { projectDocumentBlocks } from "../vault-query/tool-results/project-document-blocks.ts";
 import { startProjects, VAULT } from "./testing/start-projects.ts";
 
 it("An agent writes in a project only what a person allows, and reads nothing that is closed to it", async () => {
@@ -52,7 +52,7 @@ it("What a model changes in a paragraph leaves the signs that it has read as ent
   };
   const read = async () => {
     const result = await act("listDocumentBlocks");
-    const { text } = projectToolResult("project.listDocumentBlocks", result.success && result.data)!;
+    const { text } = projectDocumentBlocks(result.success && result.data)!;
     const { blocks } = JSON.parse(text) as { blocks: { sourceUid: string; markdown: string }[] };
     return blocks[0]!;
   };

@@ -16,6 +16,7 @@ import { defineAction } from "../action-registry/define-action.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 import { summarizeInput } from "../action-registry/summarize-input.ts";
 import { unescapeSourceText } from "../vault-query/projections/unescape-source-text.ts";
+import { projectDocumentBlocks } from "../vault-query/tool-results/project-document-blocks.ts";
 import type { DocumentHandlers } from "./document-handlers.ts";
 import {
   findOwnProject,
@@ -99,6 +100,7 @@ export function createDocumentActions(
       description: "Read a document of a project, paragraph by paragraph",
       inputSchema: ofCaller(OfDocumentSchema),
       outputSchema: z.object({ blocks: z.array(DocumentBlockSchema) }),
+      forModels: { project: projectDocumentBlocks },
       execute: async (request, invocation) => {
         const input = inOwnProject(request, invocation);
         return (await mayReach(service, input, invocation))

@@ -10,6 +10,7 @@ import type { StepReceipt } from "../../receipts/run-record.ts";
 import { explainDenial, type ReceiptDenial } from "./explain-denial.ts";
 import { findReceiptDenial } from "./find-receipt-denial.ts";
 import { RECEIPT_INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { projectInvocationResult } from "./project-invocation-result.ts";
 import { toStepFacts } from "./run-facts.ts";
 import { type InvocationReceiptView, toInvocationReceiptView } from "./to-invocation-receipt-view.ts";
 
@@ -41,6 +42,7 @@ export function createAgentIntrospectInvocationAction({
       z.object({ invocation: ViewSchema.nullable(), deniedReason: DeniedReason }),
       z.object({ invocations: z.array(ViewSchema), deniedReason: DeniedReason }),
     ]),
+    forModels: { project: projectInvocationResult },
     async execute({ invocationId, multiRow }, { ctx, surface = "in-app" }) {
       const search = { receiptStore, invocationId, multiRow, ctx, surface };
       const found = await findRows(search);

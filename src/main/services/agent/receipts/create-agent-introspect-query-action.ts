@@ -4,6 +4,7 @@ import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts
 import { QueryEventsRequestSchema, QueryEventsResponseSchema } from "../../event-store/event-records.ts";
 import type { EventStoreQuery } from "../../event-store/event-store-query.ts";
 import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { projectIntrospectQueryResult } from "./project-introspected-events.ts";
 import { toEventFacts } from "./run-facts.ts";
 
 export function createAgentIntrospectQueryAction({
@@ -19,6 +20,7 @@ export function createAgentIntrospectQueryAction({
       "Find what happened in earlier runs of agents by run, thread, action, kind or time, page by page: which tools were called when, and how that ended, without any texts",
     inputSchema: QueryEventsRequestSchema,
     outputSchema: QueryEventsResponseSchema,
+    forModels: { project: projectIntrospectQueryResult },
     vaultScoped: false,
     tags: ["agent", "observability", "introspection", "read", "query"],
     async execute(request, { ctx, surface }) {

@@ -10,6 +10,7 @@ import type { Operation } from "../../event-store/event-store-row.ts";
 import { restorePayloads } from "../../event-store/restore-payloads.ts";
 import { errorTypeOfEvent } from "./error-type-of-event.ts";
 import { INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { projectIntrospectRunResult } from "./project-introspected-events.ts";
 import { toEventFacts, toOperationFacts } from "./run-facts.ts";
 
 export interface RunEventSources {
@@ -47,6 +48,7 @@ export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSo
     description: "List what happened in an earlier run of an agent, step by step",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
+    forModels: { project: projectIntrospectRunResult },
     vaultScoped: false,
     tags: ["agent", "observability", "introspection", "read"],
     async execute({ runId, includePayloads, limit, offset }, { ctx, surface }) {

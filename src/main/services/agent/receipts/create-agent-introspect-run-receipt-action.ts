@@ -9,6 +9,7 @@ import type { RunRecord } from "../../receipts/run-record.ts";
 import { explainDenial } from "./explain-denial.ts";
 import { findReceiptDenial } from "./find-receipt-denial.ts";
 import { RECEIPT_INTROSPECTION_PRESET } from "./introspection-preset.ts";
+import { projectRunReceiptResult } from "./project-run-receipt-result.ts";
 import { toReceiptFacts } from "./run-facts.ts";
 
 const ID = "agent.introspect.run.receipt";
@@ -30,6 +31,7 @@ export function createAgentIntrospectRunReceiptAction({
       runReceipt: z.custom<RunRecord>(isRecord).nullable(),
       deniedReason: z.string().optional(),
     }),
+    forModels: { project: projectRunReceiptResult },
     async execute({ runId }, { ctx, surface = "in-app" }) {
       const record = (await receiptStore.get(runId))?.toRecord();
       if (!record) {

@@ -16,11 +16,14 @@ import { openTestStore } from "../../event-store/testing/open-test-store.ts";
 import { ReceiptStore } from "../../receipts/receipt-store.ts";
 import type { RunRecord, StepReceipt } from "../../receipts/run-record.ts";
 import { fixedReceiptDatabase } from "../../receipts/testing/fixed-receipt-database.ts";
-import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
 import { createAgentIntrospectInvocationAction } from "./create-agent-introspect-invocation-action.ts";
 import { createAgentIntrospectQueryAction } from "./create-agent-introspect-query-action.ts";
 import { createAgentIntrospectRunAction } from "./create-agent-introspect-run-action.ts";
 import { createAgentIntrospectRunReceiptAction } from "./create-agent-introspect-run-receipt-action.ts";
+import { projectIntrospectRunResult } from "./project-introspected-events.ts";
+import { projectInvocationResult } from "./project-invocation-result.ts";
+import { projectResolvedBytes } from "./project-resolved-bytes.ts";
+import { projectRunReceiptResult } from "./project-run-receipt-result.ts";
 
 const step = (stepIndex: number, details: Partial<StepReceipt> = {}): StepReceipt => ({
   ...{ stepIndex, actionId: "note.add", actorId: "agent-1", cost: 0.01, durationMs: 20 },
@@ -142,7 +145,7 @@ describe("the events of a run", () => {
 
   it("reach a model as lines that can't pose as anything else", async () => {
     const introspect = await openRun();
-    const answer = projectToolResult("agent.introspect.run", await introspect({ includePayloads: true }))!;
+    const answer = projectIntrospectRunResult(await introspect({ includePayloads: true }))!;
     expect(answer.structuredContent).toMatchObject({
       ...{ run_id: "run-1", events_count: 3, error_types_seen: ["hitl-denied", "provider-error"] },
     });
@@ -158,7 +161,7 @@ describe("the receipt of a run", () => {
   it("is told in the run's own vault", async () => {
     const receipts = await openReceipts({ steps: [step(0), step(1, { errorType: "hitl-denied" })] });
     const answer = await read(receipts, userContext("vault-1"));
-    expect(projectToolResult("agent.introspect.run.receipt", answer)).toMatchObject({
+    expect(projectRunReceiptResult(answer)).toMatchObject({
       structuredContent: { outcome: "completed", step_count: 1, tool_call_count: 2, duration_ms: 100 },
       text: [
         "Run run-1 completed — 1 step(s), 100ms, $0.5000",
@@ -169,9 +172,7 @@ describe("the receipt of a run", () => {
     });
     const denied = await read(receipts, userContext("vault-2"));
     expect(denied).toEqual({ runReceipt: null, deniedReason: "vault-mismatch" });
-    expect(projectToolResult("agent.introspect.run.receipt", denied)?.text).toBe(
-      "Run receipt unavailable (vault-mismatch).",
-    );
+    expect(projectRunReceiptResult(denied)?.text).toBe("Run receipt unavailable (vault-mismatch).");
   });
 
   it("is told to an agent that is kept to some datastores only where the run was its own", async () => {
@@ -209,7 +210,7 @@ describe("the receipt of an invocation", () => {
     const failed = { invocationId: "i-1", errorType: "provider-error", commitStatus: "rolled_back" } as const;
     const receipts = await openReceipts({ steps: [step(0, failed), step(1, { invocationId: "i-1" })] });
     const answer = await read(receipts, { multiRow: true });
-    expect(projectToolResult("agent.introspect.invocation", answer)).toMatchObject({
+    expect(projectInvocationResult(answer)).toMatchObject({
       structuredContent: {
         outcome: "multi-row",
         row_count: 2,
@@ -217,7 +218,7 @@ describe("the receipt of an invocation", () => {
       },
       text: expect.stringContaining("note.add rolled_back 20ms error=provider-error\nnote.add committed"),
     });
-    expect(projectToolResult("agent.introspect.invocation", await read(receipts, {}))?.text).toBe(
+    expect(projectInvocationResult(await read(receipts, {}))?.text).toBe(
       "note.add rolled_back 20ms error=provider-error",
     );
   });
@@ -229,7 +230,7 @@ it.each([
   ["anything else", "\u0000PNG", { encoding: "base64", content: "AFBORw==" }],
 ])("a model reads of a file %s", (_, content, expected) => {
   const bytes = Buffer.from(content);
-  const answer = projectToolResult("block.resolveFile", { bytes, source: "filesystem" })!;
+  const answer = projectResolvedBytes({ bytes }, "filesystem")!;
   expect(answer.structuredContent).toMatchObject({ ...expected, byteCount: bytes.length });
   expect(answer._meta).not.toHaveProperty("canonicalResult");
 });

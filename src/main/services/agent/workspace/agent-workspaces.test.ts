@@ -12,12 +12,12 @@ import {
 } from "../../../features/import-v2/orchestration/testing/start-imports.ts";
 import { ActionRegistry } from "../../action-registry/action-registry.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
-import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
 import { MemoryManager } from "../memory/memory-manager.ts";
 import { openMemoryDatabase } from "../memory/open-memory-database.ts";
 import { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { provideUserData } from "../testing/provide-user-data.ts";
 import { AgentWorkspaces } from "./agent-workspaces.ts";
+import { projectWorkspaceHistory } from "./history/project-workspace-history.ts";
 import { projectAgent } from "./testing/project-agent.ts";
 
 /** Imports run in threads, which have to start first. */
@@ -87,7 +87,7 @@ it("carries what a project's agent writes into the vault, and knows what it was 
     ...{ truncated: false, error: null },
   });
   const changed = await ask("history", { targetSequence: 2 });
-  expect(projectToolResult("fs.workspace.history", changed)?.text).toContain("Sow beans & <corn>");
+  expect(projectWorkspaceHistory(changed)?.text).toContain("Sow beans & <corn>");
   expect(await ask("history", { targetSequence: 2, limit: 1 })).toMatchObject({ truncated: true });
   expect(await ask("history", { targetSequence: 9 })).toMatchObject({ error: "sequence-out-of-range" });
 

@@ -2,6 +2,7 @@ import { type ZodType, z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { toScopeParams } from "../../agent/memory/scope/scope-params.ts";
+import { projectCollection } from "../../vault-query/tool-results/project-collection.ts";
 import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import type { CollectionService, ResolvedCollection } from "../collection-service.ts";
 import {
@@ -43,6 +44,7 @@ export function createResolveAction(parts: ResolveActionParts): ActionDefinition
 The collection is named by its guid, which collection.list tells`,
     inputSchema: RequestSchema,
     outputSchema: ResolvedCollectionSchema,
+    forModels: { project: projectCollection },
     dataScope: { kind: "custom" },
     tags: ["collection", "read", "resolve"],
     run: (request, invocation) => resolveFor(invocation, request, parts),

@@ -91,7 +91,7 @@ it("reads documents as text, and the window gets their data, too", async () => {
   toolBridge.listTools.mockResolvedValue([{ ...tool!, name: "vault_getDocument" }]);
   const content = [{ type: "text", text: "[B1] The heron is fed." }];
   const document = { content, structuredContent: { blocks: [{ handle: "B1" }] } };
-  toolBridge.callTool.mockResolvedValue(document);
+  toolBridge.callTool.mockResolvedValue({ ...document, readAs: "text" });
   await adapter.startTurn(context);
 
   const { sent } = services.requests.at(-1)!;

@@ -120,17 +120,17 @@ it("answers with the vault's tools and nothing else", async () => {
 });
 
 it.each([
-  ["vault_search_lexical", { results: ["Found"] }, "structuredContent"],
-  ["vault_getDocument", { blocks: ["Found"] }, "content"],
-])(
+  ["vault_search_lexical", { results: ["Found"] }, "structuredContent", "structuredContent"],
+  ["vault_getDocument", { blocks: ["Found"] }, "text", "content"],
+] as const)(
   "lets the program read once what %s finds, and the window all of it",
-  async (tool, structuredContent, form) => {
+  async (tool, structuredContent, readAs, form) => {
     const { adapter, context, events, kinds, said, toolBridge } = openTurn([
       ["ask", "item/tool/call", { tool, arguments: {} }],
       COMPLETED,
     ]);
     const found = { content: [{ type: "text", text: "Found" }], structuredContent } as const;
-    toolBridge.callTool.mockResolvedValue(found);
+    toolBridge.callTool.mockResolvedValue({ ...found, readAs });
     await adapter.startTurn(context);
     await hasEnded(kinds);
     const [{ text }] = said().result.contentItems;

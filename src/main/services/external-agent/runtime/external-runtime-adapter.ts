@@ -8,6 +8,7 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import type { PlainRecord } from "../../../libs/parse-record.ts";
 import type { McpTool } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import type { McpToolResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
+import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { ExternalRuntimeApprovalBridge } from "../launch/external-runtime-approval-bridge.ts";
 import type { ExternalRunScope } from "../scope/external-run-context-factory.ts";
 import type { ExternalRuntimeEvent } from "./external-runtime-event.ts";
@@ -25,6 +26,8 @@ export interface ExternalTool extends McpTool {
 export interface ExternalToolResult extends McpToolResult {
   /** For the application alone: the program must not get it. */
   readonly privateMeta?: Readonly<PlainRecord>;
+  /** Which of both forms the program's model reads, where they say the same. */
+  readonly readAs?: AnswerForModels["readAs"];
 }
 
 /** The vault's tools, for one run and as long as it goes on. */

@@ -81,7 +81,8 @@ export class ExternalAgentFacade {
     const result = await this.#adapter.dispatch(name, args, scopeToOpenSources(actionId, context), options);
     const privateMeta = extractToolPrivateMeta(result);
     const { _meta, ...visible } = result;
-    return { ...visible, ...(privateMeta && { privateMeta }) };
+    const readAs = this.#parts.registry.get(actionId)?.forModels?.readAs;
+    return { ...visible, ...(privateMeta && { privateMeta }), ...(readAs && { readAs }) };
   }
 
   /** Answers a program in the words of the Model Context Protocol. */
@@ -96,7 +97,7 @@ export class ExternalAgentFacade {
       case "tools/call": {
         const { name, arguments: args } = isRecord(params) ? params : {};
         const call = [typeof name === "string" ? name : "", isRecord(args) ? args : {}] as const;
-        const { privateMeta, ...result } = await this.callTool(...call, executionContext);
+        const { privateMeta, readAs, ...result } = await this.callTool(...call, executionContext);
         return result;
       }
       default:

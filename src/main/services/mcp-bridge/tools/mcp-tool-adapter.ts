@@ -95,7 +95,7 @@ export class McpToolAdapter {
       surface: SURFACE,
     });
     return result.success
-      ? renderMcpToolResult(actionId, result.data)
+      ? renderMcpToolResult(result.data, action?.forModels)
       : mapActionErrorToMcpResult(result.error, name, SURFACE);
   }
 

@@ -1,10 +1,10 @@
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
-import { projectToolResult } from "../../vault-query/tool-results/project-tool-result.ts";
+import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { McpToolResult } from "./mcp-tool-result.ts";
 
 /** An action's answer as an AI program outside may read it. */
-export function renderMcpToolResult(actionId: string, data: unknown): McpToolResult {
+export function renderMcpToolResult(data: unknown, forModels?: AnswerForModels): McpToolResult {
   if (isMcpResult(data)) {
     const { content, structuredContent, _meta } = escapeVaultTexts(data);
     return {
@@ -13,7 +13,7 @@ export function renderMcpToolResult(actionId: string, data: unknown): McpToolRes
       ...(isRecord(_meta) && { _meta }),
     };
   }
-  const projected = projectToolResult(actionId, data);
+  const projected = forModels?.project(data);
   if (!projected) return { content: toContent(JSON.stringify(escapeVaultTexts(data)) ?? "") };
   const { structuredContent, text } = projected;
   // The whole answer stays here: receipts and files hold more than leaves the application.

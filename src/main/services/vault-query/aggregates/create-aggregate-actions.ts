@@ -9,6 +9,7 @@ import type { VaultActionParts } from "../../block-navigation/vault-action-parts
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
 import { describeScope, FilterSchema } from "../filtering/filter-predicate.ts";
+import { projectAggregateDimension, projectAggregateTemporal } from "../tool-results/project-counts.ts";
 import { type AggregateBucket, BUCKET_FORMATS, type BucketSize } from "./aggregate-queries.ts";
 
 /** What callers ask for that isn't counted, and what they are told. */
@@ -47,6 +48,7 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
       field: z.enum(["ctime", "mtime"]).default("ctime").describe("By creation, or by the last edit"),
     }),
     outputSchema: envelopeSchema(ResearchHitSchema, TemporalSummarySchema),
+    forModels: { project: projectAggregateTemporal, readAs: "text" },
     execute: async ({ vaultId, filter: { predicates }, bucket, field }, invocation) => {
       const scope = describeScope(predicates, { bucket, field });
       const reply = await askVault(
@@ -78,6 +80,7 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
         .describe("Only the first two can be counted so far"),
     }),
     outputSchema: envelopeSchema(ResearchHitSchema, DimensionSummarySchema),
+    forModels: { project: projectAggregateDimension, readAs: "text" },
     execute: async ({ vaultId, filter: { predicates }, dimension }, invocation) => {
       const scope = describeScope(predicates, { dimension });
       const unsupported = UNSUPPORTED_DIMENSIONS[dimension];

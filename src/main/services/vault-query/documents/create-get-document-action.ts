@@ -7,6 +7,7 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { projectGetDocument } from "../tool-results/project-get-document.ts";
 import { type ReadingScope, readingScopeOf } from "../visible-datastores.ts";
 import { type DocumentPage, DocumentPageSchema } from "./document-page-schema.ts";
 import type { FoundDocumentPage, MissingDocument } from "./queries/read-document-page.ts";
@@ -40,6 +41,7 @@ export function createGetDocumentAction(parts: VaultActionParts): ActionDefiniti
     tags: ["vault", "document", "get", "read"],
     inputSchema: InputSchema,
     outputSchema: DocumentPageSchema,
+    forModels: { project: projectGetDocument, readAs: "text" },
     execute: (input, invocation) => getDocument(input, invocation, parts),
   });
 }

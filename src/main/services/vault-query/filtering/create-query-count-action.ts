@@ -7,6 +7,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
+import { projectQueryCount } from "../tool-results/project-counts.ts";
 import {
   describeScope,
   FilterSchema,
@@ -51,6 +52,7 @@ export function createQueryCountAction(parts: VaultActionParts): ActionDefinitio
     domain: "vault",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
+    forModels: { project: projectQueryCount, readAs: "text" },
     vaultScoped: true,
     dataScope: { kind: "datastore-predicate", field: "filter" },
     tags: ["block", "count", "scope", "read"],

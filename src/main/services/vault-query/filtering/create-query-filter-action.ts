@@ -7,6 +7,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
+import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
 import {
   describeExclusions,
   describeScope,
@@ -44,6 +45,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     domain: "vault",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
+    forModels: CITABLE_HITS,
     vaultScoped: true,
     dataScope: { kind: "datastore-predicate", field: "filter" },
     tags: ["block", "filter", "scope", "read"],

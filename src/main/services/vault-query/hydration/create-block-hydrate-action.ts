@@ -8,6 +8,7 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import type { AnswerForModels } from "../tool-results/projected-tool-result.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
 import { HydrationInputSchema } from "./hydration-input.ts";
 import type { HydrationAnswer } from "./queries/hydration-hit.ts";
@@ -25,6 +26,7 @@ export interface HydrateActionSpec {
   readonly tags?: readonly string[];
   readonly derivationMethod?: string;
   readonly query: HydrationQueryName;
+  readonly forModels: AnswerForModels;
 }
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.action-registry.actions.block-hydrate");

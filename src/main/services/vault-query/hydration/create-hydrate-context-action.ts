@@ -14,6 +14,7 @@ import type {
 import { NearbyBlockSchema, toNearbyBlock } from "../../block-navigation/to-nearby-block.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { toBlockUri } from "../to-research-hit.ts";
+import { projectHydrateContext } from "../tool-results/project-surroundings.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
 import { HydrationInputSchema } from "./hydration-input.ts";
 import { listMissingIds, structuralEnvelope } from "./structural-envelope.ts";
@@ -45,6 +46,7 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
       depth: z.int().min(0).max(10).default(1).describe("How many ancestors to name; 0 for the block alone"),
     }),
     outputSchema: envelopeSchema(HitSchema),
+    forModels: { project: projectHydrateContext, readAs: "text" },
     execute: async ({ vaultId, ids, depth }, invocation) => {
       const appliedFilters = { ids, depth };
       if (!checkActionVaultAccess(vaultId, invocation).allowed) {

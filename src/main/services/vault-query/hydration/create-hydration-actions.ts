@@ -1,6 +1,8 @@
 import { z } from "zod";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { plainHits } from "../tool-results/project-envelope-strip.ts";
+import { projectHydrateContent } from "../tool-results/project-hydrate-content.ts";
 import { createBlockHydrateAction, type HydrateActionSpec } from "./create-block-hydrate-action.ts";
 import { createHydrateContextAction } from "./create-hydrate-context-action.ts";
 
@@ -17,6 +19,7 @@ const CONTENT: HydrateActionSpec = {
     annotations: z.object({ marks: z.array(z.unknown()), blocks: z.array(z.unknown()) }),
   },
   query: "hydrateContent",
+  forModels: { project: projectHydrateContent, readAs: "text" },
 };
 
 const PROVENANCE: HydrateActionSpec = {
@@ -33,6 +36,7 @@ const PROVENANCE: HydrateActionSpec = {
     importMetadata: z.record(z.string(), z.unknown()).optional(),
   },
   query: "hydrateProvenance",
+  forModels: plainHits(({ hits }) => `Provenance of ${hits.length} block(s).`),
 };
 
 const MEANING: HydrateActionSpec = {
@@ -47,6 +51,7 @@ const MEANING: HydrateActionSpec = {
     structureType: z.string(),
   },
   query: "hydrateMeaning",
+  forModels: plainHits(({ hits }) => `Tags and projects of ${hits.length} block(s).`),
 };
 
 const RESOURCES: HydrateActionSpec = {
@@ -57,6 +62,7 @@ const RESOURCES: HydrateActionSpec = {
   baseLimitations: ["resources-of-child-blocks-not-included"],
   hitExtension: { resources: z.array(z.string()) },
   query: "hydrateResources",
+  forModels: plainHits(({ hits }) => `Stored files of ${hits.length} block(s).`),
 };
 
 /** Fills in blocks that a search, a document or a citation has named. */

@@ -17,6 +17,7 @@ import { describeExclusions, describeScope, findRequestedDatastores } from "../f
 import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
 import { toBlockUri } from "../to-research-hit.ts";
+import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
 import type { LexicalClusters } from "./find-lexical-clusters.ts";
 import {
@@ -58,6 +59,7 @@ export function createLexicalSearchAction(parts: LexicalSearchParts): ActionDefi
     domain: "vault",
     inputSchema: LexicalSearchInputSchema,
     outputSchema: LexicalSearchOutputSchema,
+    forModels: CITABLE_HITS,
     vaultScoped: true,
     dataScope: { kind: "datastore-predicate", field: "scope", stripProjectPredicate: true },
     tags: ["block", "search", "lexical", "fts", "read"],

@@ -6,6 +6,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { structuralEnvelope } from "../hydration/structural-envelope.ts";
 import { EXCERPT_LENGTH, LONGEST_EXCERPT } from "../shorten-content.ts";
+import { CITED_HIT } from "../tool-results/project-vault-hits-for-agent.ts";
 import { lookUpBlocks } from "./look-up-blocks.ts";
 
 const DerivationMethodSchema = z.enum([
@@ -47,6 +48,7 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
       excerptChars: z.int().min(20).max(LONGEST_EXCERPT).default(EXCERPT_LENGTH),
     }),
     outputSchema: envelopeSchema(CitationHitSchema),
+    forModels: CITED_HIT,
     vaultScoped: true,
     tags: ["block", "cite", "ground", "compose", "read"],
     sanitizeInputForReceipt: (input) => ({ ...input, scopeContext: REDACTED }),

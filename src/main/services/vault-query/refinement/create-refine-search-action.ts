@@ -9,6 +9,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
+import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
 import { readingScopeOf } from "../visible-datastores.ts";
 
 const DateSchema = z.union([z.iso.date(), z.iso.datetime({ offset: true })]);
@@ -63,6 +64,7 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     tags: ["block", "search", "filter", "read"],
     inputSchema: InputSchema,
     outputSchema: ResultSchema,
+    forModels: { project: projectEscapedResult },
     // A receipt doesn't tell which words were looked for.
     sanitizeInputForReceipt: ({ filters, ...input }) => ({
       ...input,

@@ -3,27 +3,23 @@ import {
   VaultQueryEnvelopeSchema,
 } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
-import type { ProjectedToolResult } from "./projected-tool-result.ts";
+import type { AnswerForModels, ProjectedToolResult } from "./projected-tool-result.ts";
 
-interface StripEntry {
-  /** Says in one sentence what was found. */
-  readonly narrate?: (envelope: VaultQueryEnvelope) => string;
-}
+/** Says in one sentence what was found. */
+type Narrate = (envelope: VaultQueryEnvelope) => string;
 
-/** The actions whose hits nobody cites. */
-const ENTRIES: ReadonlyMap<string, StripEntry> = new Map([
-  ["block.hydrate.provenance", { narrate: ({ hits }) => `Provenance of ${hits.length} block(s).` }],
-  ["block.hydrate.meaning", { narrate: ({ hits }) => `Tags and projects of ${hits.length} block(s).` }],
-  ["block.hydrate.resources", { narrate: ({ hits }) => `Stored files of ${hits.length} block(s).` }],
-]);
+/** For actions that answer with a `VaultQueryEnvelope` whose hits nobody cites. */
+export const plainHits = (narrate?: Narrate): AnswerForModels => ({
+  project: (result) => projectEnvelopeStrip(result, narrate),
+  readAs: "structuredContent",
+});
 
 /** What was found, without how it was searched for. */
-export function projectEnvelopeStrip(actionId: string, result: unknown): ProjectedToolResult | undefined {
-  const entry = ENTRIES.get(actionId);
+function projectEnvelopeStrip(result: unknown, narrate?: Narrate): ProjectedToolResult | undefined {
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
-  if (!entry || !envelope) return undefined;
+  if (!envelope) return undefined;
   const { hits, limitations, summary } = escapeVaultTexts(envelope);
-  const narration = entry.narrate?.(envelope) ?? `${hits.length} hit(s).`;
+  const narration = narrate?.(envelope) ?? `${hits.length} hit(s).`;
   const hasLimitations = limitations.length > 0;
   const sentence = hasLimitations ? `${narration} Limitations: ${limitations.join(", ")}.` : narration;
   return {

@@ -8,9 +8,10 @@ import {
 } from "../projections/projection-request.ts";
 import { LONGEST_EXCERPT } from "../shorten-content.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
-import type { ProjectedToolResult } from "./projected-tool-result.ts";
+import type { AnswerForModels, ProjectedToolResult } from "./projected-tool-result.ts";
 import { vaultHitToProjectionSource } from "./vault-hit-to-projection-source.ts";
 
+/** How much of each hit a model reads, and for what. */
 interface SourceEntry {
   readonly task: ProjectionTask;
   readonly mode: ProjectionMode;
@@ -27,15 +28,18 @@ const CITABLE_EXCERPTS: SourceEntry = {
   maxCharsPerSource: 800,
 };
 
-/** The actions whose hits a model may cite. */
-const ENTRIES: ReadonlyMap<string, SourceEntry> = new Map([
-  ["vault.search.lexical", CITABLE_EXCERPTS],
-  ["vault.query.filter", CITABLE_EXCERPTS],
-  ["vault.get.byIds", CITABLE_EXCERPTS],
-  ["vault.get.byUri", CITABLE_EXCERPTS],
-  // The caller has said how much of the text to give.
-  ["vault.cite", { ...CITABLE_EXCERPTS, maxCharsPerSource: LONGEST_EXCERPT }],
-]);
+/** For actions that answer with a `VaultQueryEnvelope` whose hits models may cite. */
+export const CITABLE_HITS: AnswerForModels = {
+  project: (result) => projectVaultHitsForAgent(result, CITABLE_EXCERPTS),
+  readAs: "structuredContent",
+};
+
+/** For one whose caller has said how much of the text to give. */
+export const CITED_HIT: AnswerForModels = {
+  project: (result) =>
+    projectVaultHitsForAgent(result, { ...CITABLE_EXCERPTS, maxCharsPerSource: LONGEST_EXCERPT }),
+  readAs: "structuredContent",
+};
 
 /** A hit has three names: one to cite it, one to ask for more of it, one to search beside it. */
 const IDENTITY = { citeWith: "handle", followUpToolInput: "blockId", scopeField: "datastoreId" };
@@ -47,11 +51,12 @@ const NEEDLESS_DETAILS: ReadonlySet<string> = new Set([
 ]);
 
 /** What was found, as sources with handles. Those that no longer fit are left out at the end. */
-export function projectVaultHitsForAgent(actionId: string, result: unknown): ProjectedToolResult | undefined {
-  const entry = ENTRIES.get(actionId);
+function projectVaultHitsForAgent(
+  result: unknown,
+  { task, mode, ...contentPolicy }: SourceEntry,
+): ProjectedToolResult | undefined {
   const { data: envelope } = VaultQueryEnvelopeSchema.safeParse(result);
-  if (!entry || !envelope) return undefined;
-  const { task, mode, ...contentPolicy } = entry;
+  if (!envelope) return undefined;
   const sources = envelope.hits.map(vaultHitToProjectionSource);
   const projection = projectSources({
     request: buildProjectionRequest(task, {

@@ -12,3 +12,14 @@ export interface ProjectedToolResult {
     readonly [detail: string]: unknown;
   };
 }
+
+/** How models read an action's answers. */
+export interface AnswerForModels {
+  /** Nothing for what is no answer of the action: it is read as it is, with its texts escaped. */
+  readonly project: (result: unknown) => ProjectedToolResult | undefined;
+  /**
+   * Where both forms of an answer say the same, the application's own models read one of them: whoever pays by token
+   * would else pay twice.
+   */
+  readonly readAs?: "structuredContent" | "text";
+}

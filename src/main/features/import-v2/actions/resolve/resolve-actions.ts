@@ -5,6 +5,7 @@ import type {
   ActionDefinition,
   ActionInvocationContext,
 } from "../../../../services/action-registry/action-definition.ts";
+import { projectResolvedBytes } from "../../../../services/agent/receipts/project-resolved-bytes.ts";
 import type { BlockLocator } from "./block-locator.ts";
 import type { LocatedTarget } from "./located-target.ts";
 import { type ResolveAudit, ResolveInvocation } from "./resolve-invocation.ts";
@@ -73,6 +74,7 @@ export function buildResolveFileAction(
     tags: BLOCK_TAGS,
     inputSchema: BlockRequestSchema,
     outputSchema: ResolvedFileSchema,
+    forModels: { project: (file) => projectResolvedBytes(file, "filesystem"), readAs: "structuredContent" },
     async execute(input, invocation) {
       const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);
@@ -141,6 +143,7 @@ export function buildResolveResourceBytesAction(
     tags: ["resource", "resolve", "audit", "r41", "read", "bytes"],
     inputSchema: ResourceRequestSchema,
     outputSchema: BytesSchema,
+    forModels: { project: (file) => projectResolvedBytes(file, "resource"), readAs: "structuredContent" },
     async execute(input, invocation) {
       const services = await loadServices();
       const call = new ResolveInvocation({ actionId: id, input, payload: "bytes" }, invocation, services);

@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { textAt, tinyPdf } from "../../../../features/import-v2/shared/pdf/testing/tiny-pdf.ts";
 import { AGENT, agentOf, USER, VAULT } from "../../../block-navigation/testing/start-vault-actions.ts";
-import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
 import { fileRef, startAttachments, underScope } from "../testing/start-attachments.ts";
+import { projectWorkspaceFile } from "./project-workspace-file.ts";
 
 const RUN = { vaultId: VAULT, threadId: "thread-1", projectId: null, ...underScope({}) };
 const PDF = tinyPdf([textAt(9, 9, "Feed the heron")]);
@@ -39,7 +39,7 @@ it("lets the agent of a conversation read again what was attached to it", async 
     byteCount: 5,
     attachmentId: "attachment-1",
   });
-  expect(projectToolResult("fs.workspace.read", answer)?.structuredContent).toEqual(answer);
+  expect(projectWorkspaceFile(answer)?.structuredContent).toEqual(answer);
   const document = { workspaceId, logicalPath: pdf };
   expect(await askInRun("run-1", "fs.workspace.read", { ...document, maxBytes: 14 })).toMatchObject({
     ...{ encoding: "utf8", content: "Feed the heron", byteCount: PDF.length },

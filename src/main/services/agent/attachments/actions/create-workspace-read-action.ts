@@ -3,6 +3,7 @@ import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-pre
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
+import { projectWorkspaceFile } from "./project-workspace-file.ts";
 import { EncodingSchema, readForModel } from "./read-for-model.ts";
 import { WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
 import { deriveAskingScope, listFiles, requireAccessibleWorkspace } from "./workspace-access.ts";
@@ -45,6 +46,7 @@ export function createWorkspaceReadAction({
     domain: "fs",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
+    forModels: { project: projectWorkspaceFile },
     vaultScoped: true,
     longRunning: false,
     idempotent: true,

@@ -153,16 +153,16 @@ function describeAnswer(
 ): Answer {
   if (result.success) {
     const reason = explainUndoneChange(action, result.data);
-    return reason === undefined ? render(action.id, result.data, json) : fail({ kind: "undone", reason });
+    return reason === undefined ? render(action, result.data, json) : fail({ kind: "undone", reason });
   }
   if (abortSignal?.aborted) return fail({ kind: "abort", reason: reasonOf(abortSignal), result });
   return fail({ kind: "failure", result });
 }
 
-function render(actionId: string, data: unknown, json = ""): Answer {
+function render(action: PreparedActionDefinition, data: unknown, json = ""): Answer {
   try {
     const outcome = { kind: "success", data, sizeBytes: Buffer.byteLength(json) } as const;
-    return { outcome, result: renderToolResult(actionId, data) };
+    return { outcome, result: renderToolResult(action, data) };
   } catch (error) {
     // Unrendered, a text from the vault could pose as anything.
     return fail({ kind: "thrown", error });

@@ -19,6 +19,7 @@ import {
   VAULT,
 } from "../../../block-navigation/testing/start-vault-actions.ts";
 import { createVaultActions } from "../../../vault-query/create-vault-actions.ts";
+import { projectEscapedResult } from "../../../vault-query/tool-results/project-escaped-result.ts";
 import { createActionRegistryTools } from "./create-action-registry-tools.ts";
 import { isEmptyToolResult } from "./is-empty-tool-result.ts";
 import { HARD_WALL_CLOCK_REASON } from "./publish-bridged-tool-result.ts";
@@ -188,7 +189,11 @@ describe("tools for a model", () => {
   });
 
   it("answer once what a model can read as it is", async () => {
-    const registry = registryOf({ id: "datastore.list", execute: async () => ({ datastores: ["Diary"] }) });
+    const registry = registryOf({
+      id: "datastore.list",
+      forModels: { project: projectEscapedResult },
+      execute: async () => ({ datastores: ["Diary"] }),
+    });
     const tools = createActionRegistryTools(registry, agentContext("trusted", VAULT));
     const { _meta, ...visible } = await call(tools.datastore_list, {});
     expect(visible).toEqual({ structuredContent: { datastores: ["Diary"] } });

@@ -71,7 +71,7 @@ function buildTool(
       // The action checks what comes in, and answers what is wrong with it.
       inputSchema: jsonSchema(describeToolInput(action)),
       execute: (args, { toolCallId, abortSignal }) => caller.call(action, args, { toolCallId, abortSignal }),
-      toModelOutput: ({ output }) => toModelOutput(actionId, output),
+      toModelOutput: ({ output }) => toModelOutput(action, output),
     };
   } catch (error) {
     if (error instanceof VaultIdNotStrippableError) {

@@ -1,10 +1,9 @@
 import type { JSONValue } from "ai";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
+import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
-import { formForModels } from "../../../vault-query/tool-results/form-for-models.ts";
 import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
-import { projectToolResult } from "../../../vault-query/tool-results/project-tool-result.ts";
 
 /** What a call of a tool comes back with. Whoever runs the model keeps `_meta` for the application. */
 export interface BridgedToolResult extends PlainRecord {
@@ -15,9 +14,11 @@ export interface BridgedToolResult extends PlainRecord {
   };
 }
 
+type ReadAction = Pick<ActionDefinition, "forModels">;
+
 /** An action's answer as a model may read it. */
-export function renderToolResult(actionId: string, data: unknown): BridgedToolResult {
-  const projected = projectToolResult(actionId, data);
+export function renderToolResult({ forModels }: ReadAction, data: unknown): BridgedToolResult {
+  const projected = forModels?.project(data);
   if (!projected) {
     const { _meta, ...visible } = isRecord(data) ? data : { result: data ?? null };
     return { ...escapeVaultTexts(visible), _meta: isRecord(_meta) ? _meta : {} };
@@ -36,9 +37,9 @@ export function renderToolFailure(message: string): BridgedToolResult {
 }
 
 /** What the model reads of an action's answer, whether or not somebody has taken `_meta` off before. */
-export function toModelOutput(actionId: string, { _meta, ...visible }: Partial<BridgedToolResult>) {
+export function toModelOutput({ forModels }: ReadAction, { _meta, ...visible }: Partial<BridgedToolResult>) {
   if (_meta?.errorMessage !== undefined) return { type: "error-text" as const, value: _meta.errorMessage };
-  const form = formForModels(actionId);
+  const form = forModels?.readAs;
   const { text } = visible;
   if (form === "text" && typeof text === "string") return { type: "text" as const, value: text };
   const { structuredContent } = visible;

@@ -9,6 +9,7 @@ import type {
 } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
 import { datastoreDirOf } from "../../../datastore/rewind/rewind-task.ts";
+import { projectWorkspaceHistory } from "../history/project-workspace-history.ts";
 import { findAccessDenial, ProjectIdSchema, resolveProject } from "./authorize-workspace-access.ts";
 
 const InputSchema = z.object({
@@ -62,6 +63,7 @@ export function createWorkspaceHistoryAction(
     domain: "fs",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
+    forModels: { project: projectWorkspaceHistory },
     vaultScoped: true,
     dataScope: { kind: "custom" },
     longRunning: false,

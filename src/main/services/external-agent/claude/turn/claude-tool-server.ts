@@ -2,9 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { McpSdkServerConfigWithInstance } from "@anthropic-ai/claude-agent-sdk";
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
-import { toActionId } from "../../../agent/tools/provider-tool-name.ts";
 import { type McpTextContent, toErrorResult } from "../../../mcp-bridge/tools/mcp-tool-result.ts";
-import { formForModels } from "../../../vault-query/tool-results/form-for-models.ts";
 import type {
   ExternalTool,
   ExternalToolBridge,
@@ -68,7 +66,7 @@ async function callTool(
   });
   // Of data and text the program's model reads the data alone, and documents are read better as text.
   const { structuredContent, ...textAlone } = result;
-  return formForModels(toActionId(toolName)) === "text" ? textAlone : result;
+  return answer?.readAs === "text" ? textAlone : result;
 }
 
 /** Nothing of the result that is for the application alone, and text in place of whatever else there is. */

@@ -1,8 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { ExternalAgentEventType } from "../../../../../../shared/agent/external-agent-event-type.ts";
 import { isRecord, type PlainRecord } from "../../../../libs/parse-record.ts";
-import { toActionId } from "../../../agent/tools/provider-tool-name.ts";
-import { formForModels } from "../../../vault-query/tool-results/form-for-models.ts";
 import type { RuntimeApprovalResult } from "../../launch/external-runtime-approval-bridge.ts";
 import type { ExternalToolResult, ExternalTurnStartContext } from "../../runtime/external-runtime-adapter.ts";
 import type { CodexServerRequest } from "../client/codex-app-server-client.ts";
@@ -71,7 +69,7 @@ export class CodexServerRequests {
       ...{ ...call, isError, result },
       ...(privateMeta && { privateMeta }),
     });
-    const text = JSON.stringify(inOneForm(toolName, result));
+    const text = JSON.stringify(inOneForm(result, answer.readAs));
     return { success: !isError, contentItems: [{ type: "inputText", text }] };
   }
 
@@ -128,9 +126,11 @@ function withoutPrivateParts({ content, structuredContent, isError }: ExternalTo
 }
 
 /** The program's model reads all that it is given: once, what both forms of an answer say. */
-function inOneForm(toolName: string, result: ReturnType<typeof withoutPrivateParts>): PlainRecord {
+function inOneForm(
+  result: ReturnType<typeof withoutPrivateParts>,
+  form: ExternalToolResult["readAs"],
+): PlainRecord {
   const { content, structuredContent, ...others } = result;
-  const form = formForModels(toActionId(toolName));
   if (!structuredContent || form === "text") return { ...others, content };
   const isSame = form === "structuredContent" || content[0]?.text === JSON.stringify(structuredContent);
   return isSame ? { ...others, structuredContent } : result;
