@@ -68,7 +68,9 @@ const MAILS = [
     ...["--b", "Content-Type: text/plain; charset=utf-8", "Content-Transfer-Encoding: quoted-printable", ""],
     ...["We took the early train with all our bags, an umbrella and a jar of pl=C3=", "=BCms.", "--b"],
     ...["Content-Type: image/png; name=gull.png", "Content-Transfer-Encoding: base64"],
-    ...["Content-Disposition: attachment; filename=gull.png", "", PICTURE.toString("base64"), "--b--"],
+    ...["Content-Disposition: attachment; filename=gull.png", "", PICTURE.toString("base64"), "--b"],
+    ...["Content-Type: image/png; name=same.png", "Content-Transfer-Encoding: base64"],
+    ...["Content-Disposition: attachment; filename=same.png", "", PICTURE.toString("base64"), "--b--"],
   ),
   mail(
     ...["news", "Subject: News", 'Content-Type: multipart/alternative; boundary="b"', "", "--b"],
@@ -156,10 +158,11 @@ const archiveScript = (list: readonly object[]) => `window.YTD.any.part0 = ${JSO
 
 const SOURCES = {
   markdown: {
-    "Trip.md": `---\ntags: [travel, sea]\ncreated: 2024-05-01\n---\n\n${TEXT}\n![A gull](gull.png)\n`,
+    "Trip.md": `---\ntags: [travel, sea]\ncreated: 2024-05-01\n---\n\n${TEXT}\n![A gull](gull.png) ![Again](same.png)\n`,
     "Plans.md": "Next year we want to see the mountains.\n",
     "old/Plans.md": "This year we stay at home and paint the kitchen.\n",
     "gull.png": "a gull",
+    "same.png": "a gull",
   },
   chatgpt: {
     "conversations.json": [
@@ -297,7 +300,7 @@ it("names what was lost on the way", async () => {
 
   const lostItem = findIssues((row) => (row.content === "- bread" ? undefined : row));
   expect(lostItem).toEqual([
-    'Text loss in "Trip.md": ratio 0.970, overlap 97.6%',
+    'Text loss in "Trip.md": ratio 0.972, overlap 97.8%',
     'Element "list_item" lost: 2 source -> 1 block (ratio 0.500, lost ~1)',
     "lists: 1 of 2 (50.0%)",
   ]);

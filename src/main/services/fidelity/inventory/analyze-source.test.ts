@@ -80,7 +80,9 @@ const DOCUMENT = [
   docx.item("one", 1),
   docx.table(["a", "b"], ["1", "2"]),
   docx.paragraph(`${docx.picture("r1")}${docx.picture("r1", "page")}`),
-  docx.dropCap("O") + docx.paragraph("nce upon a time"),
+  docx.paragraph(docx.picture("r2")),
+  docx.dropCap(link("page", docx.run("O"))) +
+    docx.paragraph(link("page", docx.run("nce")) + docx.run(" upon")),
   docx.paragraph(link("page", docx.run("here")) + link("copy", docx.run("there")) + link("page")),
   docx.paragraph(field('HYPERLINK "https://example.org"', "page") + field("PAGE", "1")),
   docx.paragraph(link("page")),
@@ -96,6 +98,7 @@ const writeDocument = (path: string) =>
   docx.writeDocx(path, DOCUMENT, {
     "word/_rels/document.xml.rels": docx.relationships({
       r1: ["image", "media/a.gif"],
+      r2: ["image", "media/same.gif"],
       icon: ["image", "media/icon.gif"],
       page: ["hyperlink", "https://example.org"],
       copy: ["hyperlink", "https://example.org"],
@@ -103,6 +106,7 @@ const writeDocument = (path: string) =>
     "word/styles.xml":
       '<w:styles xmlns:w="w"><w:style w:styleId="Name"><w:name w:val="Title"/></w:style></w:styles>',
     "word/media/a.gif": docx.PIXEL,
+    "word/media/same.gif": docx.PIXEL,
     "word/media/icon.gif": docx.PIXEL,
     // On the paper only.
     "word/media/logo.gif": docx.PIXEL,

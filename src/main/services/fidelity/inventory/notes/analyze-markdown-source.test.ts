@@ -13,7 +13,7 @@ it("reads the notes of a folder that an import takes, in its order", async () =>
 
   const embeds =
     "![[sea.PNG|300]] ![[note]] ![[sea.PNG]] ![x](in/a%20b.png) ![x](gone.png)\n```\n![x](b.png)\n```\n";
-  writeFiles(folder, { "10.md": "", "2.md": embeds, "b/c.markdown": "", "sea.PNG": "", "a b.png": "" });
+  writeFiles(folder, { "10.md": "", "2.md": embeds, "b/c.markdown": "", "sea.PNG": "", "a b.png": "b" });
   const { records, resources } = await analyzeMarkdownSource(folder, "");
   expect(records.map(({ title, resourceCount }) => [title, resourceCount])).toEqual([
     ["2.md", 2],

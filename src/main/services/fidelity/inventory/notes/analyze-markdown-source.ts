@@ -1,10 +1,11 @@
+import { readFileSync, statSync } from "node:fs";
 import { basename } from "node:path";
 import { scanPictures } from "../../../../features/import-v2/plugins/markdown/source/scan-pictures.ts";
 import { withoutCode } from "../../../../features/import-v2/plugins/markdown/source/without-code.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
 import { countMarkdownComponents } from "../count-markdown-components.ts";
-import { FramedDigest } from "../digest-source.ts";
+import { digestText, FramedDigest } from "../digest-source.ts";
 import { refuseAboveLimit } from "../eager-limit.ts";
 import { listSourceFiles, sumFileSizes } from "../list-source-files.ts";
 import { MARKDOWN_PATTERNS } from "../markdown-patterns.ts";
@@ -33,11 +34,11 @@ export async function analyzeMarkdownSource(
   const fileSize = sumFileSizes(paths);
   refuseAboveLimit("markdown source", fileSize);
   const digest = new FramedDigest();
-  const fileNames = new Set(listSourceFiles(sourcePath, () => true).map(nameOfFile));
+  const files = new Map(listSourceFiles(sourcePath, () => true).map((path) => [nameOfFile(path), path]));
   const notes = paths.map((path) => {
     const text = readSourceText(path);
     digest.add(basename(path), text);
-    return readNote(path, text, fileNames);
+    return readNote(path, text, files);
   });
   const records = notes.map(({ record }) => record);
   const imageCount = records.reduce((sum, { resourceCount }) => sum + resourceCount, 0);
@@ -57,11 +58,11 @@ export async function analyzeMarkdownSource(
   });
 }
 
-function readNote(path: string, text: string, fileNames: ReadonlySet<string>) {
+function readNote(path: string, text: string, files: ReadonlyMap<string, string>) {
   const { hasFrontmatter, body, tags, timestamps } = readMarkdownFrontmatter(text);
   const record = {
     ...{ id: path, title: basename(path), contentChars: body.length, timestamps, tags },
-    resourceCount: countPictures(withoutCode(body), fileNames),
+    resourceCount: countPictures(withoutCode(body), files),
     elements: countElements(body, NOTE_PATTERNS),
     attributes: { _rawContent: body },
   };
@@ -69,14 +70,27 @@ function readNote(path: string, text: string, fileNames: ReadonlySet<string>) {
 }
 
 /** One that is shown twice is stored once. No import can bring those whose files the source lacks. */
-function countPictures(text: string, fileNames: ReadonlySet<string>): number {
+function countPictures(text: string, files: ReadonlyMap<string, string>): number {
   const images = Array.from(scanPictures(text), ({ target }) => toAddress(target));
   const embeds = Array.from(
     text.matchAll(WIKILINK_EMBED),
     ([embed]) => embed.slice(3).split(/[#|\]]/, 1)[0]!,
   );
-  const isThere = (target: string) => /^https?:/i.test(target) || fileNames.has(nameOfFile(target));
-  return new Set([...images, ...embeds].filter(isThere)).size;
+  const targets = [...new Set([...images, ...embeds])];
+  const isOnTheWeb = (target: string) => /^https?:/i.test(target);
+  const paths = targets.flatMap((target) =>
+    isOnTheWeb(target) ? [] : (files.get(nameOfFile(target)) ?? []),
+  );
+  return targets.filter(isOnTheWeb).length + countContents(new Set(paths));
+}
+
+/** Files of another size have another content. */
+function countContents(paths: ReadonlySet<string>): number {
+  const alike = [...Map.groupBy(paths, (path) => statSync(path).size).values()];
+  const counts = alike.map((group) =>
+    group.length === 1 ? 1 : new Set(group.map((path) => digestText(readFileSync(path)))).size,
+  );
+  return counts.reduce((sum, count) => sum + count, 0);
 }
 
 /** A title may stand behind it, and signs around it when it has blanks. */

@@ -74,7 +74,9 @@ async function buildDocxFileRecord(path: string) {
   const text = read.flatMap((part) => part.text || []).join("\n");
   const image = read.reduce((sum, { elements }) => sum + elements.image, 0);
   const shown = new Set(read.flatMap((part) => findPictures(wordPackage, part)));
-  const media = wordPackage.media.filter((file) => shown.has(file.path));
+  const files = wordPackage.media.filter(({ path: part }) => shown.has(part));
+  // One that the package holds under two names is stored once.
+  const media = [...new Map(files.map((file) => [file.sha256, file])).values()];
   return {
     ...{ id: path, title: basename(path), contentChars: text.length },
     timestamps: readTimestamps(wordPackage.coreXml),

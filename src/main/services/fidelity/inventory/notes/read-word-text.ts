@@ -56,7 +56,8 @@ class WordTextReader implements XmlReader {
     switch (name) {
       case "p":
         this.#paragraphs.push({});
-        if (this.#tableDepth === 0) this.#place += 1;
+        if (this.#tableDepth === 0 && !this.#isDropCap) this.#place += 1;
+        this.#isDropCap = false;
         break;
       case "tc":
         if (this.#tableDepth === 1) this.#place += 1;
@@ -170,7 +171,6 @@ class WordTextReader implements XmlReader {
   #endParagraph({ headingLevel = 0, isListItem }: ParagraphRole): void {
     this.#fields = [];
     if (!this.#isDropCap) this.pieces.push("\n");
-    this.#isDropCap = false;
     if (this.#tableDepth > 0) return;
     if (headingLevel > 0 && headingLevel <= MAX_HEADING_LEVEL) {
       this.elements[`heading_${headingLevel}` as keyof typeof this.elements] += 1;

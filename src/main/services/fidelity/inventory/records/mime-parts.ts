@@ -92,7 +92,7 @@ export const isFileAlone = ({ contentType }: Pick<MimePart, "contentType">): boo
 
 export const isAttached = ({ disposition }: MimePart): boolean => disposition.startsWith("attachment");
 
-/** Also pictures that a mail shows, and what lies in parts of parts. */
+/** Also pictures that a mail shows, and what lies in parts of parts. What a mail holds twice is stored once. */
 export function listAttachments(mail: Multipart): MimePart[] {
   const attachments: MimePart[][] = [];
   let parts = readParts(mail);
@@ -100,7 +100,7 @@ export function listAttachments(mail: Multipart): MimePart[] {
     attachments.push(parts.filter((part) => part.isBinary || isAttached(part)));
     parts = parts.flatMap((part) => readParts({ ...part, body: part.content }));
   }
-  return attachments.flat();
+  return [...new Map(attachments.flat().map((part) => [part.content, part])).values()];
 }
 
 /** The text that a body or a part stands for. */
