@@ -26,6 +26,8 @@ export interface AgentChange {
   /** Milliseconds since the epoch. */
   readonly time: number;
   readonly actionId: string;
+  /** What was done, before "by the assistant": "Renamed". */
+  readonly deed?: string;
   /** Whoever made it, if that is still known. */
   readonly actorName: string | null;
   readonly isFromOutside: boolean;

@@ -12,6 +12,8 @@ export type ActionEventType = (typeof ActionEventType)[keyof typeof ActionEventT
 export const ActionRegistryIpcChannel = {
   /** Runs one of the actions that are open to the window: an `ActionRequest`, answered by an `ActionAnswer`. */
   INVOKE: "action:registry:invoke",
+  /** All that agents can do in the application: the `OfferedTool`s. */
+  LIST_TOOLS: "action:registry:list-tools",
   /** A message with the `requestId` of an action that the window doesn't wait for any more. */
   CANCEL: "action:registry:cancel",
 } as const;

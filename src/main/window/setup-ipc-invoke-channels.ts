@@ -1,8 +1,11 @@
 import { ActionRegistryIpcChannel } from "../../../shared/channels/actions.ts";
 import { IPhoneBackupIpcChannel } from "../../../shared/channels/iphone-backup.ts";
 import { MainHandlesIpcChannel } from "../../../shared/channels/main-handles.ts";
+import { DIContainer } from "../core/container/di-container.ts";
+import { ServiceTokens } from "../core/container/service-tokens.ts";
 import { registerIpcChannel } from "../core/events/register-ipc-channel.ts";
 import { getPlatformShell } from "../core/platform/platform-shell.ts";
+import { listOfferedTools } from "../services/action-registry/catalog/list-offered-tools.ts";
 import { cancelRequest } from "./actions/cancellable-requests.ts";
 import { invokeActionForWindow } from "./actions/invoke-action-for-window.ts";
 import { listIPhoneBackups } from "./iphone/list-iphone-backups.ts";
@@ -27,6 +30,9 @@ export function setupIpcInvokeChannels(): void {
   );
   registerIpcChannel(ActionRegistryIpcChannel.INVOKE, ({ payloadInput }) =>
     invokeActionForWindow(payloadInput),
+  );
+  registerIpcChannel(ActionRegistryIpcChannel.LIST_TOOLS, () =>
+    listOfferedTools(DIContainer.getInstance().resolve(ServiceTokens.ActionRegistry)),
   );
   getPlatformShell().requests.on(ActionRegistryIpcChannel.CANCEL, (_event, requestId) =>
     cancelRequest(requestId),

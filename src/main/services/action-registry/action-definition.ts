@@ -66,6 +66,16 @@ export interface ActionScopePolicy {
   readonly requiredOnAgentActor?: boolean;
 }
 
+/** What people read of an action. Without them, the window turns its name and its description into their words. */
+export interface WordsForPeople {
+  /** "Open a web page". */
+  readonly name?: string;
+  /** What it does, in one sentence without its full stop. */
+  readonly purpose?: string;
+  /** What it has done with something, before "by the assistant": "Renamed". */
+  readonly deed?: string;
+}
+
 /** An operation that people, agents, schedules and outside programs can ask for. */
 export interface ActionDefinition<Input = unknown, Output = unknown> extends ActionHooks<Input, Output> {
   /** "domain.verb" or "domain.subdomain.verb". */
@@ -101,6 +111,8 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly isCompensation?: boolean;
   readonly dataScope?: ActionDataScopePolicy;
   readonly scopePolicy?: ActionScopePolicy;
+  /** For actions whose name and description are written for models. */
+  readonly forPeople?: WordsForPeople;
   /** Without it, models read all of an answer, with its texts escaped. */
   readonly forModels?: AnswerForModels;
 }

@@ -78,6 +78,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
       name: "Block Details",
       description:
         "Read blocks of the active vault by their ids: the beginning of their text, where they come from, when they were created and edited, and their metadata",
+      forPeople: { name: "See an entry’s details" },
       surfaces: ["in-app", "mcp"],
       dataScope: { kind: "custom" },
       tags: ["block", "detail", "read", "navigation"],
@@ -108,6 +109,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
       name: "Block Hierarchy",
       description:
         "List what surrounds a block of the active vault: its parent, its children, its ancestors, or its siblings, such as the messages right before and after it",
+      forPeople: { name: "See what surrounds an entry" },
       surfaces: ["in-app", "mcp"],
       tags: ["block", "hierarchy", "navigation", "read"],
       inputSchema: z.object({
@@ -132,6 +134,7 @@ export function createNavigationActions(parts: VaultActionParts): ActionDefiniti
       name: "Get Block Context",
       description:
         "Find the block that a kestrune:// address names in the active vault, with its parent and its children",
+      forPeople: { name: "Follow a link to an entry" },
       tags: ["block", "context", "navigation", "read"],
       inputSchema: z.object({
         uri: z.string().min(1).describe("kestrune://block/N or kestrune://vault/{vaultId}/block/N"),

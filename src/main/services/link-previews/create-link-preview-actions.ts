@@ -15,6 +15,10 @@ export function createLinkPreviewActions(
       id: "link.preview.generate",
       name: "Generate Link Preview",
       description: "Generate or refresh normalized link preview metadata for a URL in the active vault",
+      forPeople: {
+        name: "Look up a web page",
+        purpose: "Fetch the title, description and picture of a page on the internet",
+      },
       domain: "link",
       inputSchema: GenerateLinkPreviewRequestSchema,
       outputSchema: GeneratedLinkPreviewSchema,

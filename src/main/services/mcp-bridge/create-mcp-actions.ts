@@ -27,6 +27,10 @@ export function createMcpActions({
       id: "mcp.startServer",
       name: "Start MCP Server",
       description: "Start the MCP socket server for Claude Desktop integration",
+      forPeople: {
+        name: "Let AI programs in",
+        purpose: "Let programs such as Claude Desktop use your vaults",
+      },
       outputSchema: StartAcknowledgmentSchema,
       buildApprovalPayload: () => ({
         action: "Let AI programs in",
@@ -39,6 +43,10 @@ export function createMcpActions({
       id: "mcp.stopServer",
       name: "Stop MCP Server",
       description: "Stop the MCP socket server",
+      forPeople: {
+        name: "Shut AI programs out",
+        purpose: "Keep programs such as Claude Desktop from using your vaults",
+      },
       outputSchema: StoppedSchema,
       buildApprovalPayload: () => ({
         action: "Shut AI programs out",

@@ -44,6 +44,10 @@ export function createOpenFileAction(
     id: "shell.openFile",
     name: "Open File",
     description: "Open a file or folder target using the OS default application",
+    forPeople: {
+      name: "Open a file or folder",
+      purpose: "Open it in the program that you use for such files",
+    },
     inputSchema: TargetRequestSchema,
     outputSchema: OpenResponseSchema,
     vaultScoped: true,
@@ -66,6 +70,7 @@ export function createOpenUrlAction(shell: Pick<ShellSubsystem, "handleOpenUrl">
     id: "shell.openUrl",
     name: "Open URL",
     description: "Open a URL in the default system browser",
+    forPeople: { name: "Open a web page", purpose: "Open it in your browser" },
     inputSchema: UrlRequestSchema,
     outputSchema: OutcomeSchema,
     vaultScoped: false,

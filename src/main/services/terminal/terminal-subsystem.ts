@@ -200,6 +200,7 @@ export class KestruneTerminalSubsystem extends SubSystemBaseClass<typeof termina
         id: "terminal.startBot",
         name: "Start Telegram Bot",
         description: "Start the Kestrune Telegram bot and begin accepting messages",
+        forPeople: { deed: "Telegram bot started" },
         domain: "terminal",
         inputSchema: StartBotRequestSchema,
         outputSchema: StartBotResultSchema,

@@ -51,6 +51,7 @@ export function buildVaultManagementActions(handlers: VaultHandlers): VaultManag
       id: "vault.create",
       name: "Create Vault",
       description: "Create a new vault for storing blocks and knowledge",
+      forPeople: { purpose: "Make a new, empty vault", deed: "Vault created" },
       inputSchema: NewVaultSchema,
       outputSchema: VaultChangeSchema,
       execute: async (input, { ctx }) => {
@@ -68,6 +69,10 @@ export function buildVaultManagementActions(handlers: VaultHandlers): VaultManag
       id: "vault.delete",
       name: "Delete Vault",
       description: "Permanently delete a vault and optionally its associated files",
+      forPeople: {
+        purpose: "Delete a vault for good, and its files with it if that is wanted",
+        deed: "Vault deleted",
+      },
       inputSchema: DeleteVaultRequestSchema,
       outputSchema: VaultDeletionSchema,
       execute: async (input, invocation) =>
@@ -87,6 +92,7 @@ export function buildVaultManagementActions(handlers: VaultHandlers): VaultManag
       id: "vault.setActive",
       name: "Set Active Vault",
       description: "Switch the active vault context to the specified vault",
+      forPeople: { name: "Switch to another vault", purpose: "Open another vault instead of this one" },
       inputSchema: SetActiveVaultRequestSchema,
       outputSchema: VaultActivationSchema,
       execute: async (input, { ctx }) =>
@@ -102,6 +108,11 @@ export function buildVaultManagementActions(handlers: VaultHandlers): VaultManag
       id: "vault.updateDataPath",
       name: "Update Vault Data Path",
       description: "Relocate or re-point a vault's data directory to a new path",
+      forPeople: {
+        name: "Move a vault to another folder",
+        purpose: "Keep the files of a vault in another folder from now on",
+        deed: "Moved to another folder",
+      },
       inputSchema: UpdateVaultPathRequestSchema,
       outputSchema: VaultChangeSchema,
       execute: async (input, invocation) =>
@@ -178,6 +189,7 @@ export function buildVaultIdentityActions({
         '"no active vault" and "active vault outside the caller\'s allowed scope" so the response cannot be ' +
         "used as an existence oracle. On in-app / cli / internal surfaces the response includes a `reason` " +
         "discriminator (`'none' | 'forbidden'`) so callers can compose differentiated UX.",
+      forPeople: { purpose: "See which vault is open" },
       surfaces: ["in-app", "mcp", "cli", "internal"],
       outputSchema: ActiveVaultOutputSchema,
       async execute(_input, invocation) {
@@ -199,6 +211,7 @@ export function buildVaultIdentityActions({
         "Enumerate the user's vaults visible under the active capability scope, each tagged with `isActive`. " +
         "Non-active entries are display-only — surface them to the user, do not invoke other tools against them. " +
         "Not exposed on MCP; future configurability work may whitelist that surface per-installation.",
+      forPeople: { purpose: "List your vaults" },
       surfaces: ["in-app", "cli", "internal"],
       outputSchema: VaultListOutputSchema,
       async execute(_input, invocation) {

@@ -1,6 +1,5 @@
 /** The actions that pages may run by themselves. Each must be offered in the application ("in-app"). */
 export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
-  "action.list",
   "action.work.cancel",
   "action.work.get",
   "agent.context.compact",

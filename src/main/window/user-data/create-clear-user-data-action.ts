@@ -36,6 +36,11 @@ export function createClearUserDataAction(clearUserData: Clear = clearAndTell): 
     id: "system.clearUserData",
     name: "Clear User Data",
     description: "Permanently delete the chosen categories of local user data",
+    forPeople: {
+      name: "Delete your data",
+      purpose: "Delete the chosen kinds of your data for good",
+      deed: "Data deleted",
+    },
     domain: "system",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,

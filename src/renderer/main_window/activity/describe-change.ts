@@ -8,51 +8,6 @@ import { hrefTo } from "../routing/route.ts";
 import { nameSource } from "../sources/name-source.ts";
 import type { Happening } from "./timeline.tsx";
 
-/** What was done, so that "by the assistant" can follow. */
-const DEEDS: Readonly<Record<string, string>> = {
-  "agent.clearMemory": "Cleared",
-  "agent.createThread": "Conversation begun",
-  "augment.promote": "Given a text of its own",
-  "augment.summarize": "Summed up",
-  "augment.translate": "Translated",
-  "datastore.delete": "Source deleted",
-  "datastore.rename": "Renamed",
-  "datastore.rewind": "Taken back to an earlier state",
-  "datastore.setAiAccess": "Opened or closed to AI",
-  "datastore.setIcon": "Given another icon",
-  "datastore.updateDescription": "Given another description",
-  "export.createSchedule": "Exports scheduled",
-  "export.deleteSchedule": "Scheduled exports ended",
-  "export.start": "Export started",
-  "export.triggerNow": "Scheduled export started",
-  "filesystem.promoteReference": "File imported",
-  "fs.workspace.delete": "File deleted",
-  "fs.workspace.edit": "File changed",
-  "fs.workspace.move": "File moved",
-  "fs.workspace.write": "File written",
-  "import.reprocess": "Repaired",
-  "import.retryInterrupted": "Import tried again",
-  "import.start": "Import started",
-  "memory.forget": "Forgotten",
-  "memory.remember": "Remembered",
-  "project.addScopeRule": "Set to cover something else",
-  "project.archive": "Project put away",
-  "project.create": "Project created",
-  "project.createDocumentBlock": "Text added",
-  "project.delete": "Project deleted",
-  "project.deleteDocumentBlock": "Text deleted",
-  "project.replaceDocumentContent": "Document rewritten",
-  "project.updateDocumentBlock": "Text changed",
-  "scheduler.triggerNow": "Started ahead of its time",
-  "system.clearUserData": "Data deleted",
-  "terminal.startBot": "Telegram bot started",
-  "vault.create": "Vault created",
-  "vault.delete": "Vault deleted",
-  "vault.reparseBlocks": "Repaired",
-  "vault.updateDataPath": "Moved to another folder",
-};
-const SCHEDULED = /^import\.create\w+Schedule$/;
-
 const NAMELESS: Readonly<Record<ChangedKind, string>> = {
   source: "A source",
   project: "A project",
@@ -67,8 +22,7 @@ const NAMELESS: Readonly<Record<ChangedKind, string>> = {
 
 /** Something that an agent or a program outside has changed, and where one can change it back. */
 export function describeChange(change: AgentChange, scheduledNames: ReadonlyMap<string, string>): Happening {
-  const { id, time, actionId, thing, thread, formerName, isFromOutside } = change;
-  const deed = DEEDS[actionId] ?? (SCHEDULED.test(actionId) ? "Updates scheduled" : "Changed");
+  const { id, time, deed = "Changed", thing, thread, formerName, isFromOutside } = change;
   const href = findPlace(change);
   return {
     ...{ key: `change ${id}`, time, icon: iconOf(isFromOutside) },

@@ -1,14 +1,19 @@
-import { useQuery } from "@tanstack/react-query";
-import type { ActionCatalog } from "../../../main/services/action-registry/catalog/build-action-catalog.ts";
-import { runAction } from "../bridge/run-action.ts";
-import { describeTool, type Tool } from "./describe-tool.ts";
+import { queryOptions, useQuery } from "@tanstack/react-query";
+import { ActionRegistryIpcChannel } from "../../../../shared/channels/actions.ts";
+import type { OfferedTool } from "../../../main/services/action-registry/catalog/list-offered-tools.ts";
+import { ask } from "../bridge/ask.ts";
+import { describeTool } from "./describe-tool.ts";
+
+// Some of them come a moment after the window.
+const FRESH_MS = 5000;
 
 /** All that agents can do in the application. */
-export const useTools = () =>
-  useQuery({
-    queryKey: ["tools"],
-    queryFn: async (): Promise<readonly Tool[]> => {
-      const { actions } = await runAction<ActionCatalog>("action.list", {});
-      return actions.map(describeTool);
-    },
-  });
+export const toolsQuery = queryOptions({
+  queryKey: ["tools"],
+  queryFn: async () =>
+    (await ask<readonly OfferedTool[]>(ActionRegistryIpcChannel.LIST_TOOLS)).map(describeTool),
+  staleTime: FRESH_MS,
+  gcTime: Number.POSITIVE_INFINITY,
+});
+
+export const useTools = () => useQuery(toolsQuery);

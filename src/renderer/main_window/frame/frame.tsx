@@ -1,5 +1,6 @@
 import { SearchX } from "lucide-react";
 import { Suspense, useEffect, useLayoutEffect } from "react";
+import { toolsQuery } from "../agents/use-tools.ts";
 import { useStore } from "../bridge/store.ts";
 import { ExportWatch } from "../exports/export-watch.tsx";
 import { DropArea } from "../imports/drop-area.tsx";
@@ -9,6 +10,7 @@ import { Button } from "../primitives/button.tsx";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { fetchSoon, lazySoon } from "../primitives/lazy-part.ts";
 import { Screen } from "../primitives/screen.tsx";
+import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { suggestionRequest } from "../reading/suggestions/suggestion-request.ts";
 import { textRequest } from "../reading/written-texts/text-request.ts";
@@ -30,6 +32,12 @@ const SuggestionDialog = lazySoon(() => import("../reading/suggestions/suggestio
 const ConsentDialog = lazySoon(() => import("../settings/tokens/consent-dialog.tsx"));
 const TextDialog = lazySoon(() => import("../reading/written-texts/text-dialog.tsx"));
 
+/** Gets what will be wanted soon: parts of the window, and the words for what agents do. */
+function prepare(): void {
+  void fetchSoon();
+  void queryClient.prefetchQuery(toolsQuery);
+}
+
 /** The sidebar, the screen of the route, and the status bar. */
 export function Frame() {
   useFrameCommands();
@@ -48,7 +56,7 @@ export function Frame() {
   const isConsentAsked = useStore(consentRequest) !== null;
   const isWriting = useStore(textRequest) !== null;
   useEffect(() => {
-    const preparation = requestIdleCallback(() => void fetchSoon(), { timeout: 1000 });
+    const preparation = requestIdleCallback(prepare, { timeout: 1000 });
     return () => cancelIdleCallback(preparation);
   }, []);
   return (

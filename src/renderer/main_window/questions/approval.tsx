@@ -11,7 +11,7 @@ export function Approval({ question }: { readonly question: HITLRequest }) {
   const { data: agents } = useAgents();
   const { data: tools } = useTools();
   const [isForGood, setForGood] = useState(false);
-  const { title, consequence, isGrave } = describeQuestion(question);
+  const { title, consequence, isGrave } = describeQuestion(question, tools);
   const asker = nameAsker(question.requestedBy, agents);
   return (
     <AnswerForm

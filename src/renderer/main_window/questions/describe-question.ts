@@ -4,7 +4,7 @@ import type { AgentSettings } from "../../../../shared/agent/agent-settings.ts";
 import type { SerializedContext } from "../../../../shared/agent/error-notification.ts";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
-import { inPeoplesWords, nameTool, type Tool, tellPurpose } from "../agents/describe-tool.ts";
+import { explainTool, inPeoplesWords, type Tool, toPlainName } from "../agents/describe-tool.ts";
 import { countOf } from "../formats/numbers.ts";
 import { describeSchedule, parseSchedule } from "../settings/schedules/schedule.ts";
 import { MODEL_SERVICES } from "../settings/tokens/model-services.ts";
@@ -34,15 +34,16 @@ const dollars = new Intl.NumberFormat(undefined, {
 });
 
 /** What somebody wants to do or to know, in words that help to decide. */
-export function describeQuestion(question: HITLRequest): QuestionText {
+export function describeQuestion(question: HITLRequest, tools: readonly Tool[] = []): QuestionText {
   const { title, description, metadata, approvalData, costPreviewData, planPreviewData } = question;
   const { actionId } = metadata ?? {};
   const isAction = typeof actionId === "string";
   const missingKey = findMissingKey(question);
   if (missingKey) return describeMissingKey(missingKey);
+  const tool = isAction ? tools.find(({ id }) => id === actionId) : undefined;
   const text = {
-    title: isAction ? nameTool(actionId, title) : inPlainWords(title),
-    explanation: isAction && description ? tellPurpose(actionId, description) : inPlainWords(description),
+    title: isAction ? (tool?.forPeople?.name ?? toPlainName(title)) : inPlainWords(title),
+    explanation: isAction && description ? explainTool(tool, description) : inPlainWords(description),
     facts: [],
     isGrave: false,
   };

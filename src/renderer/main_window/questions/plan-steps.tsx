@@ -16,7 +16,7 @@ export function PlanSteps({ steps }: { readonly steps: readonly PlanStep[] }) {
         {steps.map(({ actionId, affectsBlockCount, inputs }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a plan never changes
           <li key={index}>
-            {tools.find(({ id }) => id === actionId)?.name ?? nameTool(actionId, actionId)}
+            {nameTool(tools, actionId)}
             {affectsBlockCount !== undefined && (
               <span className="text-text-tertiary"> · {countOf(affectsBlockCount, "entry", "entries")}</span>
             )}

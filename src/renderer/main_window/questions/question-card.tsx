@@ -2,6 +2,7 @@ import { useId } from "react";
 import type { HITLRequest } from "../../../../shared/agent/hitl-request.ts";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useAgents } from "../agents/use-agents.ts";
+import { useTools } from "../agents/use-tools.ts";
 import { formatClock } from "../formats/times.ts";
 import { Moment } from "../primitives/moment.tsx";
 import { Approval } from "./approval.tsx";
@@ -22,9 +23,10 @@ export function QuestionCard({ question }: { readonly question: HITLRequest }) {
   const id = useId();
   useMoves();
   const { data: agents } = useAgents();
+  const { data: tools } = useTools();
   const { requestedBy, createdAt, expiresAt, planPreviewData } = question;
   const otherVault = useOtherVault(question);
-  const { title, explanation, facts, isVague } = describeQuestion(question);
+  const { title, explanation, facts, isVague } = describeQuestion(question, tools);
   const isShort = expiresAt !== undefined && expiresAt - createdAt < ONE_DAY_MS;
   return (
     <article

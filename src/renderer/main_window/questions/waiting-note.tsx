@@ -1,6 +1,7 @@
 import { ArrowRight, MessageCircleQuestion } from "lucide-react";
 import { showHidden } from "../../../../shared/show-hidden.ts";
 import { useAgents } from "../agents/use-agents.ts";
+import { useTools } from "../agents/use-tools.ts";
 import { countOf } from "../formats/numbers.ts";
 import { hrefTo } from "../routing/route.ts";
 import { describeQuestion, nameAsker } from "./describe-question.ts";
@@ -10,6 +11,7 @@ import { useQuestions } from "./use-questions.ts";
 export function WaitingNote() {
   const { data: open } = useQuestions();
   const { data: agents } = useAgents();
+  const { data: tools } = useTools();
   const [first] = open?.questions ?? [];
   if (!open || !first) return null;
   return (
@@ -23,7 +25,7 @@ export function WaitingNote() {
           {countOf(open.total, "question waits", "questions wait")} for your answer
         </span>
         <span className="block truncate text-text-secondary">
-          {nameAsker(first.requestedBy, agents)}: {showHidden(describeQuestion(first).title)}
+          {nameAsker(first.requestedBy, agents)}: {showHidden(describeQuestion(first, tools).title)}
         </span>
       </span>
       <ArrowRight aria-hidden className="size-4 shrink-0 text-text-tertiary" />

@@ -61,6 +61,7 @@ export function createActionListAction(registry: ActionCatalogRequest["registry"
     id: "action.list",
     name: "List Available Actions",
     description: DESCRIPTION,
+    forPeople: { name: "See which tools there are", purpose: "List what it can do in Kestrune" },
     domain: "action",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,

@@ -101,6 +101,7 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       id: "agent.clearMemory",
       name: "Clear Memory",
       description: "Clear agent memory for a thread or all threads in the active vault",
+      forPeople: { deed: "Cleared" },
       domain: "agent",
       inputSchema: ClearMemorySchema,
       outputSchema: ClearedSchema,
@@ -117,6 +118,7 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       name: "Create Agent Thread",
       description:
         "Create a new agent conversation thread, optionally bound to a specific agent and pre-populated with metadata",
+      forPeople: { deed: "Conversation begun" },
       domain: "agent",
       inputSchema: CreateThreadRequestSchema,
       outputSchema: AgentThreadSummarySchema,

@@ -34,6 +34,7 @@ export function createAgentIntrospectInvocationAction({
     name: "Introspect Agent Invocation",
     description:
       "Get what one invocation of an action in an earlier run did in this vault, and who allowed it",
+    forPeople: { name: "Look back at one step of an earlier run" },
     inputSchema: z.object({
       invocationId: z.string().min(1).describe("The id of the invocation"),
       multiRow: z.boolean().default(false).describe("Whether to give its retries and escalations as well"),

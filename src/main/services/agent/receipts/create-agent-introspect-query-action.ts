@@ -18,6 +18,7 @@ export function createAgentIntrospectQueryAction({
     name: "Query Agent Events",
     description:
       "Find what happened in earlier runs of agents by run, thread, action, kind or time, page by page: which tools were called when, and how that ended, without any texts",
+    forPeople: { name: "Search what happened in earlier runs" },
     inputSchema: QueryEventsRequestSchema,
     outputSchema: QueryEventsResponseSchema,
     forModels: { project: projectIntrospectQueryResult },

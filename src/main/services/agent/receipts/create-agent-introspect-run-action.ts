@@ -46,6 +46,7 @@ export function createAgentIntrospectRunAction({ store, blobReader }: RunEventSo
     id: "agent.introspect.run",
     name: "Introspect Agent Run",
     description: "List what happened in an earlier run of an agent, step by step",
+    forPeople: { name: "Look back at an earlier run" },
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
     forModels: { project: projectIntrospectRunResult },

@@ -26,6 +26,7 @@ export function createAgentIntrospectRunReceiptAction({
     id: ID,
     name: "Introspect Agent Run Receipt",
     description: "Get the outcome, the cost and the actions of an earlier run of an agent in this vault",
+    forPeople: { name: "See what an earlier run did and cost" },
     inputSchema: z.object({ runId: z.string().min(1).describe("The id of the run") }),
     outputSchema: z.object({
       runReceipt: z.custom<RunRecord>(isRecord).nullable(),

@@ -59,6 +59,10 @@ export function createListJobsAction(
     id: "augmentation.listJobs",
     name: "List Augmentation Jobs",
     description: "List augmentation jobs for a vault with optional filtering by type, status, and limit.",
+    forPeople: {
+      name: "List work in the background",
+      purpose: "See what is being prepared in the background, such as the search by meaning",
+    },
     domain: "augmentation",
     inputSchema: JobListRequestSchema,
     outputSchema: JobListResponseSchema,

@@ -26,6 +26,10 @@ export function createTempDbCleanupAction(
     id: "system.tempdb.cleanupExpired",
     name: "TempDB Cleanup Expired",
     description: "Reap tempdb_registration rows past their 24h TTL on the active vault.",
+    forPeople: {
+      name: "Tidy up what searches have left",
+      purpose: "Remove what searches have kept for more than a day",
+    },
     domain: "system",
     inputSchema: z.unknown(),
     outputSchema: CleanupOutcomeSchema,

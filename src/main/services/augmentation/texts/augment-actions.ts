@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { WordsForPeople } from "../../action-registry/action-definition.ts";
 import type { UtilityTaskKind } from "../../local-models/utility/utility-tasks.ts";
 
 /** An action that derives a text from each of the chosen blocks. */
@@ -6,6 +7,7 @@ export interface AugmentationDescriptor {
   readonly actionId: string;
   readonly name: string;
   readonly description: string;
+  readonly forPeople?: WordsForPeople;
   /** What its texts are stored as. A block has at most one of each subtype and variant. */
   readonly entitySubtype: string;
   readonly entityVariant: string;
@@ -24,6 +26,11 @@ export const AUGMENTATION_DESCRIPTORS: readonly AugmentationDescriptor[] = [
     name: "Summarize Block",
     description:
       "Write a short summary of each block. The text is handed back; augment.promote keeps it in the vault.",
+    forPeople: {
+      name: "Sum up entries",
+      purpose: "Have the model that you have chosen write short summaries",
+      deed: "Summed up",
+    },
     entitySubtype: "summary",
     entityVariant: "local-gguf-utility-v1",
     tags: ["summary"],
@@ -34,6 +41,11 @@ export const AUGMENTATION_DESCRIPTORS: readonly AugmentationDescriptor[] = [
     name: "Translate Block",
     description:
       "Translate each block into English in the background, and keep the translations in the vault.",
+    forPeople: {
+      name: "Translate entries",
+      purpose: "Have the model that you have chosen translate them into English, and store that",
+      deed: "Translated",
+    },
     entitySubtype: "translation",
     entityVariant: "local-gguf-utility-v1",
     tags: ["translation"],

@@ -62,12 +62,12 @@ function createAugmentWorkDescriptor(
 }
 
 function createAugmentAction(
-  { actionId, name, description, tags, task }: AugmentationDescriptor,
+  { actionId, name, description, forPeople, tags, task }: AugmentationDescriptor,
   { getTexts, workRuntime }: TextActionParts,
 ): ActionDefinition {
   return defineAction({
     ...MCP_WRITE_PRESET,
-    ...{ id: actionId as `augment.${string}`, name, description, domain: "augment" },
+    ...{ id: actionId as `augment.${string}`, name, description, forPeople, domain: "augment" },
     inputSchema: AugmentInputSchema,
     outputSchema: AugmentOutputSchema,
     vaultScoped: true,
@@ -113,6 +113,11 @@ function createPromoteAction({ getTexts }: TextActionParts): ActionDefinition {
     id: "augment.promote",
     name: "Promote Augmentation Result",
     description: "Keep a text that an augment action has handed back, as one that belongs to its block.",
+    forPeople: {
+      name: "Keep what was written about an entry",
+      purpose: "Store a summary or translation beside your entries",
+      deed: "Given a text of its own",
+    },
     domain: "augment",
     inputSchema: PromoteInputSchema,
     outputSchema: PromoteOutputSchema,

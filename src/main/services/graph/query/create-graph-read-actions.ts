@@ -69,6 +69,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Find Graph Node",
       description:
         "Look up an entity, such as a person or a topic, of the active vault's entity graph by its id",
+      forPeople: {
+        name: "Look up a person, place or topic",
+        purpose: "Read what Kestrune has gathered of somebody or something that your entries name",
+      },
       tags: ["graph", "read", "lookup"],
       inputSchema: z.object({ id: EntityIdSchema }),
       outputSchema: GraphNodeSchema.nullable(),
@@ -87,6 +91,7 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Find Graph Nodes by Kind",
       description:
         "List the entities of one kind in the active vault's entity graph, those first that were seen last. Start here to find the ids that the other graph actions need",
+      forPeople: { name: "List people, places or topics", purpose: "List who and what your entries name" },
       tags: ["graph", "read", "search"],
       inputSchema: z.object({
         kind: KindSchema,
@@ -116,6 +121,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Graph Neighborhood",
       description:
         "Show what surrounds an entity in the active vault's entity graph: the entities within some steps, and how they are related",
+      forPeople: {
+        name: "See what something is related to",
+        purpose: "List the people, places, files and topics that have to do with one of them",
+      },
       tags: ["graph", "read", "traverse"],
       inputSchema: z.object({
         seed: EntityIdSchema,
@@ -141,6 +150,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Graph Traverse",
       description:
         "List the relations of one kind that begin or end at entities of one kind in the active vault's entity graph",
+      forPeople: {
+        name: "List relations of one kind",
+        purpose: "List relations such as who wrote which document",
+      },
       tags: ["graph", "read", "pattern"],
       inputSchema: z.object({
         pattern: z.object({
@@ -170,6 +183,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Graph Shortest Path",
       description:
         "Find out over which entities two entities of the active vault's entity graph are connected",
+      forPeople: {
+        name: "See how two things are connected",
+        purpose: "Find out over whom or what two people, places, files or topics are connected",
+      },
       tags: ["graph", "read", "path"],
       inputSchema: z.object({
         from: EntityIdSchema,
@@ -192,6 +209,10 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
       name: "Explain Graph Edge",
       description:
         "Name the blocks that say that two entities of the active vault's entity graph are related, and what has read it from them",
+      forPeople: {
+        name: "See which entries relate two things",
+        purpose: "Find the entries that say that two people, places, files or topics are related",
+      },
       tags: ["graph", "read", "explain"],
       inputSchema: z.object({
         edgeId: TextSchema.describe("The id of a relation, as the other graph actions answer it"),

@@ -72,6 +72,10 @@ export function createAgentEvalJudgeAction(parts: JudgeParts): ActionDefinition 
     name: "LLM-as-Judge Eval Scoring",
     description:
       'Score an earlier agent run against a pinned rubric, such as "research-answer-quality-v1": loads the run\'s event chain, builds a prompt from the rubric and calls a judge model at temperature 0. Gives a score and a rationale for each dimension and for the whole. Use it for a quality grade of a completed run.',
+    forPeople: {
+      name: "Check an earlier answer",
+      purpose: "Have a model that you have set up say how good an answer was",
+    },
     domain: "agent",
     inputSchema: AgentEvalJudgeInputSchema,
     outputSchema: AgentEvalJudgeOutputSchema,

@@ -40,6 +40,7 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
     name: "Aggregate Temporal",
     description:
       "Count the blocks of a vault that pass a filter by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much",
+    forPeople: { name: "Count entries by time" },
     tags: ["block", "aggregate", "temporal", "read"],
     inputSchema: z.object({
       vaultId: z.string().min(1),
@@ -71,6 +72,7 @@ export function createAggregateDimensionAction(parts: VaultActionParts): ActionD
     name: "Aggregate Dimension",
     description:
       "Count the blocks of a vault that pass a filter by the datastore that they are in, or by their structure type, the largest number first",
+    forPeople: { name: "Count entries by source or kind" },
     tags: ["block", "aggregate", "dimension", "read"],
     inputSchema: z.object({
       vaultId: z.string().min(1),

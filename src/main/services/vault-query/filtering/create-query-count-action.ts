@@ -49,6 +49,7 @@ export function createQueryCountAction(parts: VaultActionParts): ActionDefinitio
     name: "Query Count",
     description:
       "Count the blocks of a vault that pass a filter, and how many of them are in each datastore. It gives numbers only: to see the blocks, list them",
+    forPeople: { name: "Count entries" },
     domain: "vault",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,

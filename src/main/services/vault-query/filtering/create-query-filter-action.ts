@@ -42,6 +42,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     name: "Query Filter",
     description:
       "List the blocks of a vault that pass a filter: by datastore, document, structure or the time of their last change, a page at a time. To look for words, search instead; to know how many there are, count them",
+    forPeople: { name: "List entries" },
     domain: "vault",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,

@@ -3,7 +3,7 @@ import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-preset
 import { envelopeSchema, ResearchHitSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import type { ActionDefinition, WordsForPeople } from "../../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
@@ -19,6 +19,7 @@ export interface HydrateActionSpec {
   readonly id: `block.hydrate.${string}`;
   readonly name: string;
   readonly description: string;
+  readonly forPeople: WordsForPeople;
   /** What its hits tell beyond those of other actions. */
   readonly hitExtension: z.ZodRawShape;
   /** What is true of every answer. */

@@ -38,6 +38,7 @@ export function createHydrateContextAction(parts: VaultActionParts): ActionDefin
     name: "Hydrate Block Context",
     description:
       "Tell what surrounds blocks whose ids are known: the parent of each, the first children, the siblings right before and after it, such as the messages of a chat, and the ids that lead to it",
+    forPeople: { name: "See what surrounds several entries" },
     domain: "block",
     vaultScoped: true,
     dataScope: { kind: "custom" },

@@ -12,6 +12,7 @@ const CONTENT: HydrateActionSpec = {
   id: "block.hydrate.content",
   name: "Hydrate Block Content",
   description: "Read the whole text of blocks whose ids are known, with its annotations",
+  forPeople: { name: "Read the whole text of entries" },
   tags: ["block", "hydrate", "content", "read"],
   baseLimitations: ["content-of-child-blocks-not-included"],
   hitExtension: {
@@ -26,6 +27,7 @@ const PROVENANCE: HydrateActionSpec = {
   id: "block.hydrate.provenance",
   name: "Hydrate Block Provenance",
   description: "Tell from which source blocks were imported, and when",
+  forPeople: { name: "See where entries come from" },
   tags: ["block", "hydrate", "provenance", "lineage", "read"],
   hitExtension: {
     datasourceId: z.int(),
@@ -43,6 +45,7 @@ const MEANING: HydrateActionSpec = {
   id: "block.hydrate.meaning",
   name: "Hydrate Block Meaning",
   description: "Tell the tags, the projects and the kind of structure of blocks whose ids are known",
+  forPeople: { name: "See the tags and projects of entries" },
   tags: ["block", "hydrate", "meaning", "tags", "projects", "read"],
   baseLimitations: ["tags-and-projects-of-ancestors-not-included"],
   hitExtension: {
@@ -58,6 +61,7 @@ const RESOURCES: HydrateActionSpec = {
   id: "block.hydrate.resources",
   name: "Hydrate Block Resources",
   description: "List the addresses (res://…) of the stored files to which blocks refer",
+  forPeople: { name: "List the files of entries" },
   tags: ["block", "hydrate", "resources", "res-uri", "read"],
   baseLimitations: ["resources-of-child-blocks-not-included"],
   hitExtension: { resources: z.array(z.string()) },

@@ -56,6 +56,7 @@ export function createLexicalSearchAction(parts: LexicalSearchParts): ActionDefi
     name: "Lexical Search",
     description:
       "Find blocks of a vault by the words in them, the best matches first: notes, mails, messages, documents and whatever else the user has gathered. Usually the first step of an answer. Each hit shows the part of the text that matches; read the blocks that you rely on before you cite them",
+    forPeople: { name: "Search for words" },
     domain: "vault",
     inputSchema: LexicalSearchInputSchema,
     outputSchema: LexicalSearchOutputSchema,

@@ -36,6 +36,7 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
     name: "Cite Block",
     description:
       "Get one block as a citation: the beginning of its text, with the datastore, the application and the source that it comes from. For what an answer rests on",
+    forPeople: { name: "Quote an entry" },
     domain: "vault",
     inputSchema: z.object({
       vaultId: z.string().min(1),

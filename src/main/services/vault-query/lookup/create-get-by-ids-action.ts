@@ -17,6 +17,7 @@ export function createGetByIdsAction(parts: VaultActionParts): ActionDefinition 
     name: "Get Blocks By IDs",
     description:
       "Get the blocks with these ids, each with the beginning of its text. For ids that a search or a filter has given; a limitation names each id that has no block",
+    forPeople: { name: "Look up entries" },
     domain: "vault",
     inputSchema: z.object({
       vaultId: z.string().min(1),

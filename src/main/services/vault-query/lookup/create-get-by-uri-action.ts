@@ -32,6 +32,10 @@ export function createGetByUriAction(parts: VaultActionParts): ActionDefinition 
     id: "vault.get.byUri",
     name: "Get Block By URI",
     description: DESCRIPTION,
+    forPeople: {
+      name: "Look up an entry by its address",
+      purpose: "Find the entry that a link inside Kestrune leads to",
+    },
     domain: "vault",
     inputSchema: z.object({
       vaultId: z.string().min(1).describe("Target vault ID"),

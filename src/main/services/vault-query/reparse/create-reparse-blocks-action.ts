@@ -51,6 +51,7 @@ export function createReparseBlocksAction(parts: ReparseParts): ActionDefinition
     name: "Reparse Blocks",
     description:
       "Parse the datastores that hold the given blocks anew, from what was imported. This concerns all blocks of these datastores",
+    forPeople: { name: "Repair sources", deed: "Repaired" },
     domain: "vault",
     surfaces: ["in-app", "mcp"],
     tier: ["pro"],

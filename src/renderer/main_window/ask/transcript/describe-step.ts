@@ -33,7 +33,7 @@ export function describeStep(
   const words = toolName.split(/[._]/).join(" ");
   return {
     icon: icon ?? Wrench,
-    name: tools.find((tool) => tool.id === id)?.name ?? nameTool(id, words),
+    name: nameTool(tools, id, words),
     subject: findSubject(args),
   };
 }

@@ -36,7 +36,7 @@ interface StandingApprovalProps {
 
 function StandingApproval({ agent, actionId, grantedAt }: StandingApprovalProps) {
   const { data: tools = [] } = useTools();
-  const name = tools.find(({ id }) => id === actionId)?.name ?? nameTool(actionId, actionId);
+  const name = nameTool(tools, actionId);
   const takingBack = useMutation({
     mutationFn: () =>
       ask(AgentIpcChannel.TAKE_BACK_STANDING_APPROVAL, { agentId: agent.id, actionId }).then(refetchAgents),

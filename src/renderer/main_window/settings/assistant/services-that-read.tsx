@@ -2,6 +2,7 @@ import { useMutation, useQuery } from "@tanstack/react-query";
 import type { EgressConsents } from "../../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import { nameTool } from "../../agents/describe-tool.ts";
+import { useTools } from "../../agents/use-tools.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { formatDay } from "../../formats/times.ts";
 import { nameModel } from "../../models/model-id.ts";
@@ -47,7 +48,8 @@ interface AllowedServiceProps {
 function AllowedService({ consent, onRevoked }: AllowedServiceProps) {
   const { actionId, modelId, providerKind, grantedAt } = consent;
   const model = nameModel([], `${providerKind}/${modelId.slice(modelId.indexOf(":") + 1)}`);
-  const name = nameTool(actionId, actionId);
+  const { data: tools = [] } = useTools();
+  const name = nameTool(tools, actionId);
   const revoking = useMutation({
     mutationFn: () =>
       askToDo(AugmentationIpcChannel.REVOKE_EGRESS_CONSENT, { modelId, actionIds: [actionId] }),

@@ -36,6 +36,11 @@ export function buildPromoteReferenceAction(
     name: "Import Reference as Its Own Source",
     description:
       "Promote a referenced record-set file (e.g. calendar, contacts, or chat export) into its own datastore by starting a separate import.",
+    forPeople: {
+      name: "Import a file that an entry refers to",
+      purpose: "Make a source of its own from a file that an entry refers to",
+      deed: "File imported",
+    },
     domain: "filesystem",
     hitl: { agent: "required" },
     vaultScoped: true,

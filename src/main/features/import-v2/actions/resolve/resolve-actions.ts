@@ -70,6 +70,7 @@ export function buildResolveFileAction(
     id,
     name: "Resolve Block File",
     description: "Return the content of the file that a block stands for. Each call is recorded for audit.",
+    forPeople: { name: "Read an entry’s file" },
     domain: "block",
     tags: BLOCK_TAGS,
     inputSchema: BlockRequestSchema,
@@ -105,6 +106,7 @@ export function buildResolveFilePathAction(
     description:
       "Return where the file or folder that a block stands for lies on the disk, without reading it. " +
       "Each call is recorded for audit.",
+    forPeople: { name: "Find an entry’s file on the disk" },
     domain: "block",
     tags: [...BLOCK_TAGS, "path"],
     inputSchema: BlockRequestSchema,
@@ -139,6 +141,7 @@ export function buildResolveResourceBytesAction(
     name: "Resolve Resource Bytes",
     description:
       "Return the content of a file that an import has stored in a datastore. Each call is recorded for audit.",
+    forPeople: { name: "Read a stored file" },
     domain: "resource",
     tags: ["resource", "resolve", "audit", "r41", "read", "bytes"],
     inputSchema: ResourceRequestSchema,

@@ -32,6 +32,10 @@ export function buildDiscoverRoamGraphsAction(
     name: "Discover Roam Graphs",
     description:
       "List local Roam backup graph names and whether each already has an imported datastore in the active vault. Call before import.createRoamSchedule to choose graphNames or an existing datastoreId.",
+    forPeople: {
+      name: "Find Roam graphs on this computer",
+      purpose: "Find the backups of Roam graphs, and which of them have been imported",
+    },
     domain: "import",
     vaultScoped: true,
     longRunning: false,

@@ -20,6 +20,7 @@ export function createWorkspaceListAction({
     id: "fs.workspace.list",
     name: "List Workspace Files",
     description: "List the active, manifest-backed files materialised into an agent attachment workspace",
+    forPeople: { name: "List attached files", purpose: "See which files are attached to the conversation" },
     domain: "fs",
     inputSchema: z.object({
       workspaceId: z.string().min(1).optional().describe("Without it, the files of this conversation"),

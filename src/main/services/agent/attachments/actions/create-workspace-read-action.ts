@@ -43,6 +43,7 @@ export function createWorkspaceReadAction({
     id: "fs.workspace.read",
     name: "Read Workspace File",
     description: "Read a bounded manifest file from an agent attachment workspace by logical path",
+    forPeople: { name: "Read an attached file", purpose: "Read a file that is attached to the conversation" },
     domain: "fs",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,

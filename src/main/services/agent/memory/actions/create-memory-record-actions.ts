@@ -21,6 +21,10 @@ export function createMemoryRecordActions(
     id: "memory.remember",
     name: "Remember a Fact",
     description: "Keep a fact about the user or a project for later conversations in this vault",
+    forPeople: {
+      purpose: "Keep a fact about you or a project in mind for later conversations in this vault",
+      deed: "Remembered",
+    },
     domain: "memory",
     inputSchema: z.object({
       category: CategorySchema,
@@ -54,6 +58,7 @@ export function createMemoryRecordActions(
     id: "memory.list",
     name: "List Remembered Facts",
     description: "Read the facts about the user and their projects that were kept for this vault",
+    forPeople: { purpose: "Read what it has kept in mind about you and your projects" },
     domain: "memory",
     inputSchema: z.object({ category: CategorySchema.optional() }),
     outputSchema: z.object({ facts: z.array(FactSchema) }),
@@ -74,6 +79,7 @@ export function createMemoryRecordActions(
     id: "memory.forget",
     name: "Forget a Fact",
     description: "Delete a fact that was kept for this vault",
+    forPeople: { deed: "Forgotten" },
     domain: "memory",
     inputSchema: z.object({ recordId: z.string() }),
     outputSchema: z.object({ wasKnown: z.boolean() }),

@@ -49,6 +49,7 @@ async function openLog(actionIds: readonly string[]) {
   const log = new ChangeLog({
     openDatabases: async () => ({ receipts, memory, files, vault, actors }),
     actionIds,
+    findDeed: () => undefined,
     findThreadOfJob: async (runId) => (runId === "going on" ? "thread-1" : undefined),
   });
   return { receipts, memory, files, vault, record, log };

@@ -19,6 +19,8 @@ export interface ChangeLogParts {
   readonly openDatabases: () => Promise<ChangeLogDatabases>;
   /** All actions that don't only read. */
   readonly actionIds: readonly string[];
+  /** How people are told what an action has done. */
+  readonly findDeed: (actionId: string) => string | undefined;
   /** For runs that go on or were cut off: only those that have ended are in the journal. */
   readonly findThreadOfJob: (runId: string) => Promise<string | undefined>;
 }
@@ -51,11 +53,13 @@ const THREADS = "SELECT id, title FROM agent_threads WHERE id IN (SELECT value F
 export class ChangeLog {
   readonly #openDatabases: ChangeLogParts["openDatabases"];
   readonly #actionIds: readonly string[];
+  readonly #findDeed: ChangeLogParts["findDeed"];
   readonly #findThreadOfJob: ChangeLogParts["findThreadOfJob"];
 
-  constructor({ openDatabases, actionIds, findThreadOfJob }: ChangeLogParts) {
+  constructor({ openDatabases, actionIds, findDeed, findThreadOfJob }: ChangeLogParts) {
     this.#openDatabases = openDatabases;
     this.#findThreadOfJob = findThreadOfJob;
+    this.#findDeed = findDeed;
     this.#actionIds = actionIds.filter((id) => !CHANGE_NOTHING.has(id));
   }
 
@@ -86,7 +90,11 @@ export class ChangeLog {
     }
     const threads = await this.#findThreads(made.flatMap(({ row }) => row.runId ?? []));
     const databases = await this.#openDatabases();
-    return { changes: made.map((each) => describe(each, agents, threads, databases)), nextOffset: next };
+    const changes = made.map((each) => {
+      const deed = this.#findDeed(each.row.actionId);
+      return { ...describe(each, agents, threads, databases), ...(deed && { deed }) };
+    });
+    return { changes, nextOffset: next };
   }
 
   /** The conversations of runs, as far as they are there. */

@@ -60,6 +60,10 @@ export function createWorkspaceHistoryAction(
     id: "fs.workspace.history",
     name: "Read Workspace History",
     description: DESCRIPTION,
+    forPeople: {
+      name: "Read earlier files of the project",
+      purpose: "See what the files of the project said earlier",
+    },
     domain: "fs",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
