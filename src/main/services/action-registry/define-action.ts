@@ -1,4 +1,13 @@
-import type { ActionDefinition } from "./action-definition.ts";
+import type { SideEffectClass } from "../../../../shared/actions/action-capabilities.ts";
+import type { ActionDataScopePolicy, ActionDefinition } from "./action-definition.ts";
+
+/**
+ * Whoever may read some sources only would read around that with an action that doesn't say how it keeps to them. It is
+ * refused to them where that is `undefined`, and nobody offers it to them.
+ */
+interface ReadingAction {
+  readonly dataScope: ActionDataScopePolicy | undefined;
+}
 
 /**
  * Ties what an action takes and gives to its schemas, and its id to its domain, which has no capitals. A subsystem passes its actions to `offerActions`:
@@ -9,6 +18,7 @@ import type { ActionDefinition } from "./action-definition.ts";
  *   id: "notes.archive",
  *   name: "Archive Note",
  *   description: "Put a note away",
+ *   forPeople: { deed: "Put away" },
  *   domain: "notes",
  *   inputSchema: z.object({ id: z.string() }),
  *   outputSchema: z.object({ success: z.boolean() }),
@@ -18,11 +28,19 @@ import type { ActionDefinition } from "./action-definition.ts";
  * });
  * ```
  */
-export function defineAction<Input, Output, Domain extends Lowercase<string>>(
+export function defineAction<
+  Input,
+  Output,
+  Domain extends Lowercase<string>,
+  IsVaultScoped extends boolean = false,
+  Effect extends SideEffectClass = "read",
+>(
   definition: ActionDefinition<Input, Output> & {
     readonly domain: Domain;
     readonly id: `${NoInfer<Domain>}.${string}`;
-  },
+    readonly vaultScoped?: IsVaultScoped;
+    readonly sideEffectClass?: Effect;
+  } & ([IsVaultScoped, Effect] extends [true, "read"] ? ReadingAction : unknown),
 ): ActionDefinition {
   return definition as ActionDefinition;
 }

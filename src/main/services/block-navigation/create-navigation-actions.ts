@@ -21,7 +21,12 @@ import {
 import { NearbyBlockSchema, ToldBlockSchema, toNearbyBlock } from "./to-nearby-block.ts";
 import type { VaultActionParts } from "./vault-action-parts.ts";
 
-const COMMON = { ...MCP_READ_PRESET, domain: "navigation", vaultScoped: true } as const;
+const COMMON = {
+  ...MCP_READ_PRESET,
+  domain: "navigation",
+  vaultScoped: true,
+  dataScope: undefined,
+} as const;
 
 const BlockIdSchema = z.int().positive();
 

@@ -1,4 +1,5 @@
 import type { ZodType } from "zod";
+import type { SideEffectClass } from "../../../../shared/actions/action-capabilities.ts";
 import {
   CancelContextPackageRequestSchema,
   DeleteContextPackageRequestSchema,
@@ -170,7 +171,7 @@ function packageAction<Input extends { readonly vaultId: string }, Output>({
   run,
   ...definition
 }: PackageAction<Input, Output>): ActionDefinition {
-  return defineAction<Input, Output | ContextPackageRefusal, "context">({
+  return defineAction<Input, Output | ContextPackageRefusal, "context", true, SideEffectClass>({
     ...definition,
     domain: "context",
     trustLevel: "sandboxed",

@@ -87,6 +87,7 @@ export function createDocumentActions(
       description: "Find the block that holds a document of a project",
       inputSchema: OfDocumentSchema,
       outputSchema: DocumentRootRefSchema,
+      dataScope: undefined,
       execute: async (input, invocation) =>
         (await mayReach(service, input, invocation))
           ? handlers.handleGetDocumentRoot(input)

@@ -97,6 +97,7 @@ export function createProjectActions(service: ProjectService, handlers: ProjectH
       description: "List the projects of a vault, the most recently edited first",
       inputSchema: ListProjectsRequestSchema,
       outputSchema: z.object({ projects: z.array(ProjectResponseSchema) }),
+      dataScope: undefined,
       execute: async (input, invocation) =>
         mayEnter(input, invocation)
           ? handlers.handleListProjects(input, readingScopeOf(invocation, input.vaultId))

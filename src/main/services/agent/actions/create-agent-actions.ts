@@ -59,6 +59,7 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       outputSchema: StreamChatResultSchema,
       hitl: { agent: "required" },
       vaultScoped: true,
+      dataScope: undefined,
       longRunning: true,
       tags: ["ai", "chat"],
       buildApprovalPayload: ({ vaultId: _ownVault, ...input }) => ({
@@ -78,6 +79,7 @@ export function createAgentActions(handlers: AgentActionHandlers): ActionDefinit
       outputSchema: ExecutionSchema,
       hitl: { agent: "required" },
       vaultScoped: true,
+      dataScope: undefined,
       longRunning: true,
       tags: ["ai", "workflow"],
       buildApprovalPayload: (input) => ({

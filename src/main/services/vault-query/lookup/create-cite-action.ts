@@ -51,6 +51,7 @@ export function createCiteAction(parts: VaultActionParts): ActionDefinition {
     outputSchema: envelopeSchema(CitationHitSchema),
     forModels: CITED_HIT,
     vaultScoped: true,
+    dataScope: undefined,
     tags: ["block", "cite", "ground", "compose", "read"],
     sanitizeInputForReceipt: (input) => ({ ...input, scopeContext: REDACTED }),
     sanitizeOutputForReceipt: ({ hits, scope, ...output }) => ({

@@ -61,6 +61,7 @@ export function createRefineSearchAction(parts: VaultActionParts): ActionDefinit
     domain: "vault",
     surfaces: ["in-app", "mcp"],
     vaultScoped: true,
+    dataScope: undefined,
     tags: ["block", "search", "filter", "read"],
     inputSchema: InputSchema,
     outputSchema: ResultSchema,

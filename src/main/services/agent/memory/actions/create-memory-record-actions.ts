@@ -65,6 +65,7 @@ export function createMemoryRecordActions(
     sideEffectClass: "read",
     idempotent: true,
     vaultScoped: true,
+    dataScope: undefined,
     tags: ["memory", "read"],
     execute: async ({ category }, { ctx }) => {
       const records = await (await openRecords()).query({
