@@ -1,5 +1,4 @@
-/** The actions that pages may run by themselves. Each must be offered in the application ("in-app"). */
-export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
+const IDS = [
   "action.work.cancel",
   "action.work.get",
   "agent.context.compact",
@@ -38,4 +37,9 @@ export const rendererInvocableActionIds: ReadonlySet<string> = new Set([
   "navigation.blockDetails",
   "navigation.blockHierarchy",
   "navigation.getBlockContext",
-]);
+] as const;
+
+export type RendererInvocableActionId = (typeof IDS)[number];
+
+/** The actions that pages may run by themselves. Each must be offered in the application ("in-app"). */
+export const rendererInvocableActionIds: ReadonlySet<string> = new Set(IDS);

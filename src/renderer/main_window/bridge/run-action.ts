@@ -1,12 +1,13 @@
 import type { ActionAnswer, ActionRequest } from "../../../../shared/actions/action-request.ts";
 import { ActionRegistryIpcChannel } from "../../../../shared/channels/actions.ts";
+import type { RendererInvocableActionId } from "../../../main/window/actions/renderer-invocable-action-ids.ts";
 import { ask } from "./ask.ts";
 import { bridge } from "./bridge.ts";
 import { RequestError } from "./request-error.ts";
 
 /** Runs one of the actions that are open to pages, until the signal ends it. What it refuses is a `RequestError`. */
 export async function runAction<Data>(
-  actionId: string,
+  actionId: RendererInvocableActionId,
   input: ActionRequest["input"],
   signal?: AbortSignal,
 ): Promise<Data> {

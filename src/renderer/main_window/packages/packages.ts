@@ -5,6 +5,7 @@ import type {
   ContextPackageRefusal,
   ContextPackageSummary,
 } from "../../../../shared/context-packages/package-results.ts";
+import type { RendererInvocableActionId } from "../../../main/window/actions/renderer-invocable-action-ids.ts";
 import { RequestError } from "../bridge/request-error.ts";
 import { runAction } from "../bridge/run-action.ts";
 import { QueryFamily } from "../queries/query-family.ts";
@@ -13,15 +14,17 @@ import { useVault } from "../queries/vault-context.ts";
 export const MOST_LISTED = 100;
 const FOLLOWED_MS = 1000;
 
+type TaskOf<Id> = Id extends `context.package.${infer Task}` ? Task : never;
+type PackageTask = TaskOf<RendererInvocableActionId>;
 type Done<Outcome> = Extract<Outcome, { readonly success: true }>;
 
 /** What an action on packages refuses is an error here. */
 export async function askForPackages<Outcome extends { readonly success: boolean }>(
-  task: string,
+  task: PackageTask,
   input: object,
   signal?: AbortSignal,
 ): Promise<Done<Outcome>> {
-  const actionId = `context.package.${task}`;
+  const actionId = `context.package.${task}` as const;
   const outcome = await runAction<Done<Outcome> | ContextPackageRefusal>(actionId, { ...input }, signal);
   if (outcome.success) return outcome as Done<Outcome>;
   const { message = "", error } = outcome as ContextPackageRefusal;

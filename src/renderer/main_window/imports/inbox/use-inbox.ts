@@ -2,6 +2,7 @@ import { useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { INBOX_ENTITY } from "../../../../../shared/channels/inbox.ts";
 import type { InboxConfigPatch } from "../../../../../shared/inbox/inbox-config.ts";
 import type { InboxStatus } from "../../../../../shared/inbox/inbox-status.ts";
+import type { RendererInvocableActionId } from "../../../../main/window/actions/renderer-invocable-action-ids.ts";
 import { runAction } from "../../bridge/run-action.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
@@ -32,7 +33,7 @@ export function useMattersOfInbox(): (run: ImportRun) => boolean {
 }
 
 /** Has one thing done to the inbox, and shows what came of it. */
-function useInboxAction<Input extends object>(actionId: string, failure: string) {
+function useInboxAction<Input extends object>(actionId: RendererInvocableActionId, failure: string) {
   const { id: vaultId } = useVault();
   return useInboxChange((input: Input) => runAction(actionId, { vaultId, ...input }), failure);
 }

@@ -1,6 +1,7 @@
 import type { KeptTexts, TextPlan } from "../../../../../shared/augmentation/entry-texts.ts";
 import { AugmentationIpcChannel } from "../../../../../shared/channels/augmentation.ts";
 import type { AugmentOutput } from "../../../../main/services/augmentation/texts/augment-actions.ts";
+import type { RendererInvocableActionId } from "../../../../main/window/actions/renderer-invocable-action-ids.ts";
 import { ask, askToDo } from "../../bridge/ask.ts";
 import { RequestError } from "../../bridge/request-error.ts";
 import { runAction } from "../../bridge/run-action.ts";
@@ -18,7 +19,7 @@ const LOOK_AGAIN_MS = 500;
 
 /** Has the texts written. Whoever asks for that agrees to where the plan says that the entries go. */
 export async function writeTexts(
-  actionId: string,
+  actionId: RendererInvocableActionId,
   { blockIds, titles, writer }: TextPlan,
   signal: AbortSignal,
 ): Promise<WrittenTexts> {
