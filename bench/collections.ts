@@ -11,7 +11,7 @@ import {
   readItems,
 } from "../src/main/services/collections/records/collection-items.ts";
 import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
-import { READS_EVERYTHING } from "../src/main/services/vault-query/visible-datastores.ts";
+import { READS_EVERYTHING } from "../src/main/services/reading-scope/reading-scope.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
 import { reportAgainstGoal as report } from "./support/report-against-goal.ts";
 

@@ -1,5 +1,5 @@
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
-import type { ReadingScope } from "../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../reading-scope/reading-scope.ts";
 import { type EnteredVault, enterVault } from "./enter-vault.ts";
 import type { BlockContents } from "./queries/query-block-content.ts";
 import type { BlockDetails } from "./queries/read-block-details.ts";

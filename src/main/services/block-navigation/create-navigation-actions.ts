@@ -5,10 +5,10 @@ import { PlacedHitSchema } from "../../../../shared/vault-query/vault-query-enve
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
+import { type ReadingScope, readingScopeOf } from "../reading-scope/reading-scope.ts";
 import { projectBlockDetails } from "../vault-query/tool-results/project-block-details.ts";
 import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import { projectBlockHierarchy } from "../vault-query/tool-results/project-surroundings.ts";
-import { type ReadingScope, readingScopeOf } from "../vault-query/visible-datastores.ts";
 import { BlockNavigationService } from "./block-navigation-service.ts";
 import { namesVault } from "./names-vault.ts";
 import { projectBlockMetadata } from "./project-block-metadata.ts";

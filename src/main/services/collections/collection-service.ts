@@ -22,7 +22,7 @@ import { toVaultId } from "../../database/vault-names.ts";
 import { messageOf } from "../../libs/message-of.ts";
 import type { PlainRecord } from "../../libs/parse-record.ts";
 import type { VaultReaders } from "../data-grid/reader/vault-readers.ts";
-import { READS_EVERYTHING, type ReadingScope, readsAll } from "../vault-query/visible-datastores.ts";
+import { READS_EVERYTHING, type ReadingScope, readsAll } from "../reading-scope/reading-scope.ts";
 import {
   appendItem,
   appendMissingItems,

@@ -3,7 +3,7 @@ import { expect, it } from "vitest";
 import { LocalAiLastSyncKeys as Keys } from "../../../../shared/imports/local-ai.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { writeAugmentationBlocks } from "../augmentation/texts/write-augmentation-blocks.ts";
-import { findHiddenBlocks } from "../vault-query/visible-blocks.ts";
+import { findHiddenBlocks } from "../reading-scope/visible-blocks.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "./datastore-metadata-kv.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 

@@ -7,7 +7,7 @@ import {
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionDefinition } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
-import { type DatastoreAccess, mayKnowDatastore } from "../datastore/may-know-datastore.ts";
+import { type DatastoreAccess, mayKnowDatastore } from "../reading-scope/may-know-datastore.ts";
 
 interface FidelityHandlers {
   handleGetFidelityReport(query: FidelityResultsQuery): FidelityResultsAnswer;

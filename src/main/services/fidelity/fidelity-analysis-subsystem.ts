@@ -18,7 +18,7 @@ import { openUserVault, type VaultDoors } from "../../database/vault/open-user-v
 import { buildArtifactsReadyNotice } from "../../features/import-v2/actions/build-artifacts-ready-notice.ts";
 import { SubSystemBaseClass } from "../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import type { DatastoreAccess } from "../datastore/may-know-datastore.ts";
+import type { DatastoreAccess } from "../reading-scope/may-know-datastore.ts";
 import { analyseImport } from "./analyse-import.ts";
 import { createFidelityActions } from "./create-fidelity-actions.ts";
 import { fidelityChannelConfig } from "./fidelity-channel-config.ts";

@@ -9,7 +9,7 @@ import { type InboxStatus, InboxStatusSchema } from "../../../../shared/inbox/in
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../action-registry/define-action.ts";
-import { keepWhatCallerMayKnow } from "../datastore/may-know-datastore.ts";
+import { keepWhatCallerMayKnow } from "../reading-scope/may-know-datastore.ts";
 import type { InboxManager } from "./inbox-manager.ts";
 
 export type InboxOperations = Pick<

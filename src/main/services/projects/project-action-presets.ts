@@ -6,7 +6,7 @@ import { parseProjectAgentId } from "../../database/context/project-agent-id.ts"
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
-import { readingScopeOf } from "../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../reading-scope/reading-scope.ts";
 import type { ProjectService } from "./project-service.ts";
 
 // What the actions of projects have in common.

@@ -19,7 +19,7 @@ import { ScopeRuleResponseSchema } from "../../../../shared/projects/scope-rule.
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { defineAction } from "../action-registry/define-action.ts";
 import { evaluateActorTypeGate } from "../action-registry/gates/evaluate-actor-type-gate.ts";
-import { readingScopeOf } from "../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../reading-scope/reading-scope.ts";
 import {
   findOwnProject,
   mayEnter,

@@ -30,7 +30,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import type { AgentService } from "../agent/agent-service.ts";
 import type { WiderScope } from "../agent/memory/scope/follow-project.ts";
 import type { DatastoreSchedules } from "../datastore/deletion/datastore-schedules.ts";
-import type { ReadingScope } from "../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../reading-scope/reading-scope.ts";
 import type { AnnounceChange } from "./create-change-announcer.ts";
 import { ScopeWideningRequiresConfirmationError } from "./project-errors.ts";
 import type { ProjectService } from "./project-service.ts";

@@ -19,7 +19,7 @@ import { messageOf } from "../../libs/message-of.ts";
 import { parseRecord } from "../../libs/parse-record.ts";
 import type { AgentStorage } from "../agent/agents/agent-storage.ts";
 import type { StandingApprovals } from "../agent/approvals/standing-approvals.ts";
-import { READS_EVERYTHING, type ReadingScope } from "../vault-query/visible-datastores.ts";
+import { READS_EVERYTHING, type ReadingScope } from "../reading-scope/reading-scope.ts";
 import { AgentDeleteFailedError, ProjectDeleteCascadeError } from "./project-errors.ts";
 import { NO_DATABASE, type ProjectVaults } from "./project-vaults.ts";
 import { createProjectRows, type NewProject } from "./records/create-project-rows.ts";

@@ -3,7 +3,7 @@ import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
-import { type DatastoreAccess, mayKnowDatastore } from "../datastore/may-know-datastore.ts";
+import { type DatastoreAccess, mayKnowDatastore } from "../reading-scope/may-know-datastore.ts";
 import type { ScheduledTaskConfig } from "./scheduled-task-config.ts";
 
 /** Where tasks say which vault and datastore they are about. Older exports name no vault. */

@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { DatabaseAPI } from "../../database/database-api.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import { startVaultActions, USER, VAULT } from "../block-navigation/testing/start-vault-actions.ts";
-import { READS_EVERYTHING } from "../vault-query/visible-datastores.ts";
+import { READS_EVERYTHING } from "../reading-scope/reading-scope.ts";
 import { SourceResolver } from "./source-resolver.ts";
 
 it("reads as many texts as are asked for, and marks what has vanished from a collection", {

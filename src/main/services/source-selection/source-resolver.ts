@@ -3,8 +3,8 @@ import type { DatabaseAPI } from "../../database/database-api.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
 import { markVanishedItems } from "../collections/resolution/mark-vanished-items.ts";
+import type { ReadingScope } from "../reading-scope/reading-scope.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
-import type { ReadingScope } from "../vault-query/visible-datastores.ts";
 import type { TextLimits } from "./queries/read-selected-texts.ts";
 import type { ResolvedSourceSet } from "./resolved-source-set.ts";
 

@@ -7,7 +7,7 @@ import type { ActionInvocationContext } from "../action-registry/action-definiti
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
 import type { EnteredVault } from "../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../block-navigation/vault-action-parts.ts";
-import { type ReadingScope, readingScopeOf } from "./visible-datastores.ts";
+import { type ReadingScope, readingScopeOf } from "../reading-scope/reading-scope.ts";
 
 export interface VaultQuestion {
   readonly actionId: string;

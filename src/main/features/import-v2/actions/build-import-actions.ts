@@ -6,7 +6,7 @@ import type {
   ActionInvocationContext,
 } from "../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../services/action-registry/check-action-vault-access.ts";
-import { mayKnowDatastore } from "../../../services/datastore/may-know-datastore.ts";
+import { mayKnowDatastore } from "../../../services/reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../../services/scheduler/may-know-task.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
 import type { ImportHandlers } from "./import-handlers.ts";

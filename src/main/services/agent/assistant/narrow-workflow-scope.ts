@@ -1,5 +1,5 @@
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { intersectIdLists, type ScopeParams } from "../memory/scope/scope-params.ts";
 
 /** What a workflow may read: whatever it is asked to, as far as the caller may read it. Undefined where that is everything. */

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
-import { keepWhatCallerMayKnow } from "../../datastore/may-know-datastore.ts";
+import { keepWhatCallerMayKnow } from "../../reading-scope/may-know-datastore.ts";
 import { type AugmentationJob, AugmentationPauseReason } from "./augmentation-job.ts";
 
 const TypeSchema = z.enum(["embedding", "entity_augmentation", "graph_projection"]);

@@ -2,7 +2,8 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
-import { findHiddenDatastores, toReadingScope } from "../../vault-query/visible-datastores.ts";
+import { toReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import {
   type AugmentationDescriptor,
   type AugmentedBlockResult,

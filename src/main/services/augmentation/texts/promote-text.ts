@@ -1,11 +1,8 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import {
-  findHiddenDatastores,
-  readingScopeOf,
-  toReadingScope,
-} from "../../vault-query/visible-datastores.ts";
+import { readingScopeOf, toReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 import { loadBlocksForHydration, type SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";

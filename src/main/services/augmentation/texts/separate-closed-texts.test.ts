@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
-import { findHiddenBlocks } from "../../vault-query/visible-blocks.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { NotesRunner } from "../testing/notes-operation.ts";
 import { openVaults } from "../testing/open-vaults.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";

@@ -2,7 +2,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
-import { findHiddenBlocks } from "../../vault-query/visible-blocks.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import type { AugmentationDescriptor, AugmentedBlockResult } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
 import type { TextOutcome } from "./engines/text-engine.ts";

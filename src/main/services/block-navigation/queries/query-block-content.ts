@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
-import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../vault-query/fetch-visible-blocks.ts";
 import { isDeeplyNested } from "./is-deeply-nested.ts";
 
 export interface WholeBlock {

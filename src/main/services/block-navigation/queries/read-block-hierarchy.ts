@@ -1,10 +1,11 @@
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { excerptOf, titleOf } from "../../vault-query/shorten-content.ts";
-import { findPassages } from "../../vault-query/visible-blocks.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 
 export const HIERARCHY_DIRECTIONS = ["parent", "children", "siblings", "ancestors"] as const;
 export type HierarchyDirection = (typeof HIERARCHY_DIRECTIONS)[number];

@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../libs/message-of.ts";
-import type { VisibleBlocksRequest } from "../../vault-query/fetch-visible-blocks.ts";
+import type { VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import { type BlockDetail, readBlockDetails } from "./read-block-details.ts";
 import { type HierarchyDirection, type RelatedBlock, readBlockHierarchy } from "./read-block-hierarchy.ts";
 

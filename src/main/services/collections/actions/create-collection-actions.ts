@@ -19,7 +19,7 @@ import {
   SavedCollectionSchema,
 } from "../../../../../shared/collections/collection-results.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { collectionAction, refuse } from "./collection-action.ts";
 import { createResolveAction, type ResolveActionParts } from "./create-resolve-action.ts";
 

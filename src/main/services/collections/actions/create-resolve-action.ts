@@ -2,8 +2,8 @@ import { type ZodType, z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { toScopeParams } from "../../agent/memory/scope/scope-params.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { projectCollection } from "../../vault-query/tool-results/project-collection.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import type { CollectionService, ResolvedCollection } from "../collection-service.ts";
 import {
   type CollectionResolveReceipt,

@@ -3,7 +3,7 @@ import { CollectionSchema } from "../../../../../shared/collections/collection-r
 import type { DatastoreScope } from "../../../database/context/datastore-scope.ts";
 import type { ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import type { ScopeParams } from "../../agent/memory/scope/scope-params.ts";
-import type { ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 
 /** For whom a collection is read. */
 export interface CollectionActorScope {

@@ -1,7 +1,8 @@
 import type { CollectionItem } from "../../../../../shared/collections/collection-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { findPassages } from "../../vault-query/visible-blocks.ts";
-import { findHiddenDatastores, type ReadingScope, readsAll } from "../../vault-query/visible-datastores.ts";
+import { type ReadingScope, readsAll } from "../../reading-scope/reading-scope.ts";
+import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import type { GovernedCollection } from "./governed-collection.ts";
 
 const BLOCKS_OF_ITEMS = `

@@ -3,9 +3,9 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { numberText, readableText } from "../../../database/vault/schema/readable-text.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
+import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { readEntry } from "../../vault-query/reading/read-entry.ts";
-import { findPassages } from "../../vault-query/visible-blocks.ts";
-import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
 import type {
   CollectionActorScope,

@@ -1,7 +1,8 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
 import type { ContextPackageManifest } from "../../../../../shared/context-packages/package-manifest.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { findHiddenDatastores, type ReadingScope, readsAll } from "../../vault-query/visible-datastores.ts";
+import { type ReadingScope, readsAll } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 
 /** Who reads a package. */
 export interface PackageReader {

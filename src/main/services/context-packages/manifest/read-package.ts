@@ -6,7 +6,7 @@ import type {
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { sanitizeErrorText } from "../../../libs/sanitize-error-text.ts";
-import { readsAll } from "../../vault-query/visible-datastores.ts";
+import { readsAll } from "../../reading-scope/reading-scope.ts";
 import { ArtifactStore } from "../files/artifact-store.ts";
 import { findPackage, type PackageIds } from "../records/find-package.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "../refuse-package.ts";

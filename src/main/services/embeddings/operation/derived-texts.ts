@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DERIVED_DATASOURCE, DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
-import { findHiddenDatastores } from "../../vault-query/visible-datastores.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 
 const DERIVED_DATASTORES = `
   SELECT datastore._id, guid FROM datastore JOIN datasource ON datasource._id = datastore.datasource

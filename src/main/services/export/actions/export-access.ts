@@ -2,7 +2,7 @@ import type { ExportStartRequest } from "../../../../../shared/exports/export-re
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { DatastoreService } from "../../datastore/datastore-service.ts";
-import { mayKnowDatastore } from "../../datastore/may-know-datastore.ts";
+import { mayKnowDatastore } from "../../reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../scheduler/may-know-task.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 

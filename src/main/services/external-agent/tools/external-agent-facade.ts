@@ -3,7 +3,6 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import { isRecord, type PlainRecord } from "../../../libs/parse-record.ts";
 import { isOfferedToAgent } from "../../action-registry/is-offered-to-agent.ts";
 import { toActionId } from "../../agent/tools/provider-tool-name.ts";
-import { scopeToOpenSources } from "../../agent/tools/scope-to-open-sources.ts";
 import { MethodNotFoundError } from "../../mcp-bridge/methods/method-not-found-error.ts";
 import {
   type McpCallOptions,
@@ -11,6 +10,7 @@ import {
   type McpToolAdapterParts,
 } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import { type McpToolResult, toErrorResult } from "../../mcp-bridge/tools/mcp-tool-result.ts";
+import { scopeToOpenSources } from "../../reading-scope/scope-to-open-sources.ts";
 import type { ExternalTool, ExternalToolResult } from "../runtime/external-runtime-adapter.ts";
 import { keepCitations } from "../turns/keep-citations.ts";
 import { type AgentToolOptions, agentToolPredicate } from "./agent-tool-predicate.ts";

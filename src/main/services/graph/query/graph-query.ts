@@ -3,8 +3,8 @@ import type {
   VaultQueryName,
   VaultQueryRequest,
 } from "../../data-grid/reader/vault-queries.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import type {
   GraphQuestion,
   NeighborhoodQuestion,

@@ -1,4 +1,4 @@
-import type { ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import type { EffectiveScope } from "./resolve-effective-scope.ts";
 
 /** What every question to a graph comes with. */

@@ -1,5 +1,5 @@
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 
 /** Who asks, and where from. */
 export type GraphCaller = Pick<ActionInvocationContext, "ctx" | "surface">;

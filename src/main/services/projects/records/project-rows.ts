@@ -1,7 +1,8 @@
 import type { ProjectResponse } from "../../../../../shared/projects/project-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { countMembers } from "./project-members.ts";
 
 interface ProjectRow {

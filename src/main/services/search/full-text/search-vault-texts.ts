@@ -3,13 +3,14 @@ import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-en
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { parseRecord } from "../../../libs/parse-record.ts";
 import { allOf, anyOf, isAmong, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
-import { findPassages } from "../../vault-query/visible-blocks.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
 import { type Excerpt, takeExcerpt } from "./take-excerpt.ts";

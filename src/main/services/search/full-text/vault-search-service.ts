@@ -5,7 +5,7 @@ import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { type RefineSearchRequest, type RefineSearchResult, refineToNothing } from "./refine-found-blocks.ts";
 import type { FoundVaultText, VaultTextAnswer } from "./search-vault-texts.ts";
 

@@ -9,7 +9,8 @@ import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-conte
 import { buildSearchScope } from "../../data-grid/queries/search-scope.ts";
 import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
 import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import type { ClusterRow } from "../clusters/cluster-hit.ts";
 import {
   type ClusterPassResult,

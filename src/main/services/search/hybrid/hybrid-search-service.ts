@@ -16,8 +16,8 @@ import { queryVectorsViaWorker } from "../../embeddings/query/lance-db-worker-ta
 import type { QueryEmbeddings } from "../../embeddings/query/lazy-query-embedding.ts";
 import { NothingEmbeddedError } from "../../embeddings/query/nothing-embedded-error.ts";
 import { SecureStorageLockedError } from "../../embeddings/query/secure-storage-locked-error.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { getFlagCache } from "../../settings/flag-cache.ts";
-import { readingScopeOf } from "../../vault-query/visible-datastores.ts";
 import { VectorAPI } from "../../vectors/vector-api.ts";
 import { VectorPermissionDeniedError } from "../../vectors/vector-errors.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";

@@ -7,7 +7,7 @@ import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts
 import { writeFiles } from "../../../features/import-v2/framework/testing/write-files.ts";
 import { buildBlockForEntry } from "../../../features/import-v2/plugins/filesystem/nodes/build-block-for-entry.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
-import { READS_EVERYTHING, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import { READS_EVERYTHING, type ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { resolveSelection } from "./resolve-selection.ts";
 
 const NOTES = 1;

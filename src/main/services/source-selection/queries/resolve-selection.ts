@@ -1,7 +1,8 @@
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-items.ts";
-import { findHiddenDatastores, type ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import type { ResolvedSourceSet } from "../resolved-source-set.ts";
 import { buildSourceInventory } from "./build-source-inventory.ts";
 import { listLeftOutSources } from "./list-left-out-sources.ts";

@@ -4,7 +4,7 @@ import type {
 } from "../../../../../shared/context-packages/source-inventory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-items.ts";
-import type { ReadingScope } from "../../vault-query/visible-datastores.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 
 /** The vault as those see it for whom sources are taken out of it. */
 export interface SelectionView {

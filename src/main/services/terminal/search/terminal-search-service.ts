@@ -6,8 +6,8 @@ import { writtenText } from "../../../database/vault/schema/readable-text.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultReaders } from "../../data-grid/reader/vault-readers.ts";
+import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
-import { READS_EVERYTHING } from "../../vault-query/visible-datastores.ts";
 import type { TerminalSearch } from "../bot/terminal-services.ts";
 
 export interface TerminalSearchParts {

@@ -1,9 +1,9 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { isVisible } from "../../reading-scope/visible-blocks.ts";
 import type { FilterPredicate } from "../filtering/filter-predicate.ts";
-import { isVisible } from "../visible-blocks.ts";
-import type { ReadingScope } from "../visible-datastores.ts";
 
 /** How SQLite writes the time of each bucket, in UTC. */
 export const BUCKET_FORMATS = {

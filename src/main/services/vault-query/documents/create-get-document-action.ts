@@ -7,8 +7,8 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { type ReadingScope, readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { projectGetDocument } from "../tool-results/project-get-document.ts";
-import { type ReadingScope, readingScopeOf } from "../visible-datastores.ts";
 import { type DocumentPage, DocumentPageSchema } from "./document-page-schema.ts";
 import type { FoundDocumentPage, MissingDocument } from "./queries/read-document-page.ts";
 

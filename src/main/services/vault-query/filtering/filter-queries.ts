@@ -5,13 +5,14 @@ import { withReadableContent } from "../../../database/vault/schema/readable-tex
 import { buildBlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
 import { executeBlocksUiQuery } from "../../data-grid/queries/block-list.ts";
 import { allOf, isNotAmong } from "../../data-grid/queries/ui-filters.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { isVisible } from "../../reading-scope/visible-blocks.ts";
+import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findProjectInternalDatastores } from "../../search/full-text/search-vault-texts.ts";
 import { joinRepetitions } from "../reading/find-repetitions.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { excerptOf } from "../shorten-content.ts";
 import { toBlockUri, toIsoText } from "../to-research-hit.ts";
-import { isVisible } from "../visible-blocks.ts";
-import { findHiddenDatastores, type ReadingScope } from "../visible-datastores.ts";
 
 export interface FilteredBlocksRequest {
   readonly filters: readonly UiFilter[];

@@ -8,8 +8,8 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import type { AnswerForModels } from "../tool-results/projected-tool-result.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
 import { HydrationInputSchema } from "./hydration-input.ts";
 import type { HydrationAnswer } from "./queries/hydration-hit.ts";
 import type { HydrationQueryName } from "./queries/hydration-queries.ts";

@@ -13,9 +13,9 @@ import type {
 } from "../../block-navigation/queries/read-block-surroundings.ts";
 import { NearbyBlockSchema, toNearbyBlock } from "../../block-navigation/to-nearby-block.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { toBlockUri } from "../to-research-hit.ts";
 import { projectHydrateContext } from "../tool-results/project-surroundings.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
 import { HydrationInputSchema } from "./hydration-input.ts";
 import { listMissingIds, structuralEnvelope } from "./structural-envelope.ts";
 

@@ -6,6 +6,7 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { projectBlockMetadata } from "../../block-navigation/project-block-metadata.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import {
   type PublishClusterEvent,
   publishSearchOutcome,
@@ -18,7 +19,6 @@ import { redactQuery } from "../redact-query.ts";
 import { EXCERPT_LENGTH } from "../shorten-content.ts";
 import { toBlockUri } from "../to-research-hit.ts";
 import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
 import type { LexicalClusters } from "./find-lexical-clusters.ts";
 import {
   type LexicalScopePredicate,

@@ -1,6 +1,6 @@
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
+import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { toResearchHit } from "../to-research-hit.ts";
 

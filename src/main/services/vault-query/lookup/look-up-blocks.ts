@@ -4,7 +4,7 @@ import type { ActionInvocationContext } from "../../action-registry/action-defin
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { enterVault, type VaultObstacle } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import type { ToldBlock } from "./find-told-blocks.ts";
 
 interface BlockLookup {

@@ -2,9 +2,9 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { withReadableContent } from "../../../database/vault/schema/readable-text.ts";
 import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
-import { findHiddenBlocks } from "../visible-blocks.ts";
-import type { ReadingScope } from "../visible-datastores.ts";
 import { placeTexts } from "./place-texts.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 

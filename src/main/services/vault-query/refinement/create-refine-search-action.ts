@@ -8,9 +8,9 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { refineToNothing } from "../../search/full-text/refine-found-blocks.ts";
 import { projectEscapedResult } from "../tool-results/project-escaped-result.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
 
 const DateSchema = z.union([z.iso.date(), z.iso.datetime({ offset: true })]);
 

@@ -1,10 +1,10 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import {
   type RefineSearchRequest,
   type RefineSearchResult,
   refineFoundBlocks,
 } from "../../search/full-text/refine-found-blocks.ts";
-import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 
 // A thousand whole texts at once may not fit into memory.

@@ -9,8 +9,8 @@ import { checkActionVaultAccess } from "../../action-registry/check-action-vault
 import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { excerptOf } from "../shorten-content.ts";
-import { readingScopeOf } from "../visible-datastores.ts";
 import type { ReparseGroup, ReparseGroups } from "./group-blocks-by-datastore.ts";
 import type { ReparseDispatcher } from "./reparse-dispatcher.ts";
 

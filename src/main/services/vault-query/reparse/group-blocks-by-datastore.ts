@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import type { VisibleBlocksRequest } from "../fetch-visible-blocks.ts";
-import { findBlocksWithin, findHiddenDatastores } from "../visible-datastores.ts";
+import type { VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 
 /** A datastore that is to be parsed anew, with those of its blocks that were named. */
 export interface ReparseGroup {

@@ -7,7 +7,7 @@ import type {
   ActionInvocationContext,
 } from "../../../../services/action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../../../services/action-registry/check-action-vault-access.ts";
-import { keepWhatCallerMayKnow } from "../../../../services/datastore/may-know-datastore.ts";
+import { keepWhatCallerMayKnow } from "../../../../services/reading-scope/may-know-datastore.ts";
 import {
   buildRoamGraphDiscoveryResult,
   type RoamDiscoveryError,

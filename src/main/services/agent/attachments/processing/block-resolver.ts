@@ -4,8 +4,8 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
+import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
-import { fetchVisibleBlocks } from "../../../vault-query/fetch-visible-blocks.ts";
 import { readEntry } from "../../../vault-query/reading/read-entry.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { estimateTokens } from "../../memory/history/estimate-tokens.ts";

@@ -5,13 +5,13 @@ import { isRecord } from "../../../../libs/parse-record.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
+import { scopeToOpenSources } from "../../../reading-scope/scope-to-open-sources.ts";
 import { applyReceiptInputSanitizer } from "../../../receipts/apply-receipt-input-sanitizer.ts";
 import { applyReceiptOutputSanitizer } from "../../../receipts/apply-receipt-output-sanitizer.ts";
 import { emitInvocationReceipt } from "../../../receipts/emit-invocation-receipt.ts";
 import type { InvocationReceipt } from "../../../receipts/invocation-receipt.ts";
 import { ReceiptConstructionError } from "../../../receipts/receipt-construction-error.ts";
 import { toReadableJson } from "../../../receipts/receipt-value.ts";
-import { scopeToOpenSources } from "../scope-to-open-sources.ts";
 import { explainUndoneChange } from "./explain-undone-change.ts";
 import { narrowBridgedInputToDatastoreScope } from "./narrow-bridged-input-to-datastore-scope.ts";
 import {

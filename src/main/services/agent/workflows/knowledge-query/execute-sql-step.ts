@@ -4,8 +4,8 @@ import { QueryConnection } from "../../../../database/connection/query-connectio
 import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
 import { toVaultId, vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
-import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
 import { buildCountQuery } from "../generated-sql/build-count-query.ts";
 import { checkScopeCompliance } from "../generated-sql/check-scope-compliance.ts";

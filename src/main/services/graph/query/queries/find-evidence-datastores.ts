@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
+import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import type { GraphQuestion } from "../graph-questions.ts";
 
 /** The datastores whose blocks count as evidence for who asks. Undefined for all of them. */

@@ -1,6 +1,7 @@
 import type Database from "better-sqlite3";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
-import { findHiddenDatastores, readsAll } from "../../../vault-query/visible-datastores.ts";
+import { readsAll } from "../../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { MANUAL_TAG_KEYS } from "../../tags/tag-entities.ts";
 import type { GraphQuestion, NeighborhoodQuestion } from "../graph-questions.ts";
 import type { EdgeExplanation, GraphEdge, GraphNode } from "../graph-records.ts";

@@ -1,10 +1,10 @@
 import type { BoundedSlicePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
-import { findBlocksWithin, findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 import { searchBridgeTexts } from "./search-bridge-texts.ts";
 
 export interface BridgeSliceRequest {

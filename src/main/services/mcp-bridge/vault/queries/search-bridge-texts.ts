@@ -2,13 +2,13 @@ import { sql } from "kysely";
 import type { PlacedHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
+import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { joinRepetitions } from "../../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
-import { findHiddenDatastores } from "../../../vault-query/visible-datastores.ts";
 
 export interface BridgeTextRequest {
   readonly query: string;

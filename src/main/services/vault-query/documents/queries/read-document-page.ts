@@ -4,14 +4,10 @@ import { withReadableContent } from "../../../../database/vault/schema/readable-
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
+import { READS_EVERYTHING, type ReadingScope } from "../../../reading-scope/reading-scope.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
 import { Transcript } from "../../reading/transcript.ts";
-import {
-  findBlocksWithin,
-  findHiddenDatastores,
-  READS_EVERYTHING,
-  type ReadingScope,
-} from "../../visible-datastores.ts";
 import { readPassages } from "./read-passages.ts";
 import { selectTextsToRead } from "./select-texts-to-read.ts";
 

@@ -2,10 +2,10 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { withReadableContent } from "../../../../database/vault/schema/readable-text.ts";
 import { beginningOf } from "../../../block-navigation/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
+import { findPassages } from "../../../reading-scope/visible-blocks.ts";
 import { joinRepetitions } from "../../reading/find-repetitions.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
 import { withPlace } from "../../reading/with-place.ts";
-import { findPassages } from "../../visible-blocks.ts";
 import type { DocumentPageRequest, FoundDocumentPage } from "./read-document-page.ts";
 
 const MOST_LEVELS = 100;

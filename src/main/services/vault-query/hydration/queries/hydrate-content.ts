@@ -4,7 +4,7 @@ import {
   type BlockContentRow,
   queryBlockContent,
 } from "../../../block-navigation/queries/query-block-content.ts";
-import type { VisibleBlocksRequest } from "../../fetch-visible-blocks.ts";
+import type { VisibleBlocksRequest } from "../../../reading-scope/fetch-visible-blocks.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
 import { type HydrationAnswer, toHydrationHit } from "./hydration-hit.ts";
 

@@ -1,8 +1,11 @@
 import type { ResearchHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { toWholeBlock } from "../../../block-navigation/queries/query-block-content.ts";
-import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../fetch-visible-blocks.ts";
-import { findHiddenDatastores } from "../../visible-datastores.ts";
+import {
+  fetchVisibleBlocks,
+  type VisibleBlocksRequest,
+} from "../../../reading-scope/fetch-visible-blocks.ts";
+import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { type HydrationAnswer, toHydrationHit } from "./hydration-hit.ts";
 
 interface NamedRow {

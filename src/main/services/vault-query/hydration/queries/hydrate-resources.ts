@@ -2,8 +2,11 @@ import type { ResearchHit } from "../../../../../../shared/vault-query/vault-que
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
 import { toWholeBlock } from "../../../block-navigation/queries/query-block-content.ts";
+import {
+  fetchVisibleBlocks,
+  type VisibleBlocksRequest,
+} from "../../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../fetch-blocks-by-id.ts";
-import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../fetch-visible-blocks.ts";
 import { type HydrationAnswer, toHydrationHit } from "./hydration-hit.ts";
 
 interface ResourcesHit extends ResearchHit {

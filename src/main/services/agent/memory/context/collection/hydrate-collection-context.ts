@@ -2,7 +2,7 @@ import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-facto
 import type { DatastoreScope } from "../../../../../database/context/datastore-scope.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { CollectionService, ResolvedCollection } from "../../../../collections/collection-service.ts";
-import { toReadingScope } from "../../../../vault-query/visible-datastores.ts";
+import { toReadingScope } from "../../../../reading-scope/reading-scope.ts";
 import type { ScopeParams } from "../../scope/scope-params.ts";
 import { isWithinTimeRange } from "../is-within-time-range.ts";
 import { estimateCoarsely, projectForBudget } from "../project-for-budget.ts";

@@ -12,11 +12,8 @@ import {
   type MaybeCondition,
   where,
 } from "../../../../data-grid/queries/ui-filters.ts";
-import {
-  findHiddenDatastores,
-  type ReadingScope,
-  readingScopeOf,
-} from "../../../../vault-query/visible-datastores.ts";
+import { type ReadingScope, readingScopeOf } from "../../../../reading-scope/reading-scope.ts";
+import { findHiddenDatastores } from "../../../../reading-scope/visible-datastores.ts";
 
 export interface RecentBlocksRequest {
   readonly vaultId: string;

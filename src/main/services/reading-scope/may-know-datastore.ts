@@ -3,7 +3,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
-import type { DatastoreService } from "./datastore-service.ts";
+import type { DatastoreService } from "../datastore/datastore-service.ts";
 
 export type DatastoreAccess = Pick<DatastoreService, "findDatastoreOpenToAi">;
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;

@@ -1,6 +1,6 @@
-import type { ExecutionContext } from "../../../database/context/execution-context.ts";
-import { createSystemDatabaseAPI } from "../../../database/create-system-database-api.ts";
-import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import type { ExecutionContext } from "../../database/context/execution-context.ts";
+import { createSystemDatabaseAPI } from "../../database/create-system-database-api.ts";
+import { DATASTORES_OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
 
 /** They refuse agents without a scope, although what they read belongs to “Everything in this vault” too. */
 const NEEDS_SCOPE: ReadonlySet<string> = new Set([

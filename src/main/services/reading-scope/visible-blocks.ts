@@ -1,7 +1,8 @@
 import type Database from "better-sqlite3";
 import { DATASTORES_OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
 import { anyOf, isAmong, isNotAmong, type MaybeCondition } from "../data-grid/queries/ui-filters.ts";
-import { findBlocksWithin, findHiddenDatastores, type ReadingScope } from "./visible-datastores.ts";
+import type { ReadingScope } from "./reading-scope.ts";
+import { findBlocksWithin, findHiddenDatastores } from "./visible-datastores.ts";
 
 const PASSAGES = `
   SELECT block._id FROM project_scope_search_blocks AS found CROSS JOIN block

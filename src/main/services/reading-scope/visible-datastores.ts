@@ -1,26 +1,6 @@
 import type Database from "better-sqlite3";
-import type { DatastoreScope } from "../../database/context/datastore-scope.ts";
 import { DATASTORES_OPEN_TO_AI } from "../../database/vault/schema/open-to-ai.ts";
-import { vaultDatabaseName } from "../../database/vault-names.ts";
-import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
-import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
-
-/** How much of a vault a caller may know of. */
-export interface ReadingScope {
-  /** The only datastores that are there for the caller; all where there is no list. */
-  readonly datastoreIds?: readonly number[];
-  /** Saved searches of the caller's project, whose finds may be read wherever they are. */
-  readonly searchRuleIds?: readonly number[];
-  /** Leaves out what the user keeps away from the AI. */
-  readonly isForAi: boolean;
-}
-
-/** What the user's own window sees. */
-export const READS_EVERYTHING: ReadingScope = { isForAi: false };
-
-export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
-  return !datastoreIds && !isForAi;
-}
+import type { ReadingScope } from "./reading-scope.ts";
 
 const HIDDEN_DATASTORES = `
   SELECT _id FROM datastore AS hidden
@@ -34,28 +14,6 @@ const BLOCKS_OF_DATASTORES = `
   SELECT _id FROM block INDEXED BY idx_block_datastore
   WHERE datastore IN (SELECT value FROM json_each(@datastoreIds))
     AND _id IN (SELECT value FROM json_each(@blockIds))`;
-
-export function readingScopeOf(
-  { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
-  vaultId: string,
-): ReadingScope {
-  return toReadingScope(actsForAnAgent(ctx.type, surface), ctx.capabilities.data.datastoreScope, vaultId);
-}
-
-export function toReadingScope(
-  isForAi: boolean,
-  scope: DatastoreScope | undefined,
-  vaultId: string,
-): ReadingScope {
-  if (!scope) return { isForAi };
-  // Datastores of different vaults have the same ids.
-  const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);
-  if (!isOfVault) return { isForAi, datastoreIds: [] };
-  // What is no row's id names no datastore.
-  const datastoreIds = scope.datastoreIds.map(Number).filter(Number.isInteger);
-  const searchRuleIds = scope.searchRuleIds?.map(Number) ?? [];
-  return { isForAi, datastoreIds, ...(searchRuleIds.length > 0 && { searchRuleIds }) };
-}
 
 /**
  * The datastores that are not there for the caller: those that are being deleted, that the AI may not know of or that

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
-import { type BlockWithDatastore, fetchBlocksById } from "./fetch-blocks-by-id.ts";
+import { type BlockWithDatastore, fetchBlocksById } from "../vault-query/fetch-blocks-by-id.ts";
+import type { ReadingScope } from "./reading-scope.ts";
 import { findHiddenBlocks } from "./visible-blocks.ts";
-import type { ReadingScope } from "./visible-datastores.ts";
 
 export interface VisibleBlocksRequest {
   readonly blockIds: readonly number[];

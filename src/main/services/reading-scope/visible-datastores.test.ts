@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import { addRow, tempVault } from "../../database/vault/testing/temp-vault.ts";
-import { fetchBlocksById } from "./fetch-blocks-by-id.ts";
-import { findHiddenDatastores, READS_EVERYTHING, readingScopeOf } from "./visible-datastores.ts";
+import { fetchBlocksById } from "../vault-query/fetch-blocks-by-id.ts";
+import { READS_EVERYTHING, readingScopeOf } from "./reading-scope.ts";
+import { findHiddenDatastores } from "./visible-datastores.ts";
 
 const VAULT = "vault-1a";
 
