@@ -1,7 +1,15 @@
 // npm run check -- FOLDER…: lint, types and tests of these folders only.
 import { spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, statSync } from "node:fs";
-import { join, normalize } from "node:path";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+} from "node:fs";
+import { dirname, join, normalize } from "node:path";
 
 const folders = process.argv.slice(2).map((folder) => normalize(folder).replace(/\/$/, ""));
 if (folders.length === 0) {
@@ -13,19 +21,49 @@ const lint = spawnSync("biome", ["check", "--write", "--error-on-warnings", ...f
   stdio: "inherit",
 });
 
-const types = checkTypes();
-const typeErrors = types.stdout
-  .split(/\n(?=\S)/)
-  .filter((error) => folders.some((folder) => error.startsWith(folder)));
-for (const error of typeErrors) console.error(error);
+const { elsewhere, here } = sortTypeErrors(checkTypes());
+print("Type errors elsewhere, which don't fail this check:", elsewhere);
+print("Type errors here, or in what imports from here:", here);
 
 const tested = folders.some(hasTests);
-const tests = tested ? spawnSync("vitest", ["run", ...folders], { stdio: "inherit" }) : { status: 0 };
+const tests = tested
+  ? spawnSync("vitest", ["run", "--reporter=minimal", ...folders], { stdio: "inherit" })
+  : { status: 0 };
 if (!tested) console.log("No tests here.");
 
-const failed = lint.status !== 0 || typeErrors.length > 0 || tests.status !== 0;
-console.log(failed ? "Check failed." : "Check passed.");
+const failed = lint.status !== 0 || here.length > 0 || tests.status !== 0;
+const others = elsewhere.length > 0 ? ` Type errors elsewhere, as listed above: ${elsewhere.length}.` : "";
+console.log(`Check ${failed ? "failed" : "passed"}.${others}`);
 process.exit(failed ? 1 : 0);
+
+/** Somebody else may be in the middle of a change, but whoever calls what was changed here has to be looked after. */
+function sortTypeErrors({ status, stdout, stderr, error }) {
+  const errors = stdout.split(/\n(?=\S)/).filter((each) => each.trim());
+  if (status !== 0 && errors.length === 0) errors.push(`tsc has failed: ${error ?? stderr}`);
+  const isOurs = (each) => {
+    const file = /^(.+?)\(\d+,\d+\): /.exec(each)?.[1];
+    return !file || isHere(file) || importsFromHere(file);
+  };
+  const { elsewhere = [], here = [] } = Object.groupBy(errors, (each) =>
+    isOurs(each) ? "here" : "elsewhere",
+  );
+  return { elsewhere, here };
+}
+
+function importsFromHere(file) {
+  // It may have been deleted meanwhile.
+  if (!existsSync(file)) return false;
+  const imports = readFileSync(file, "utf8").matchAll(/\b(?:from|import) ?\(?"(\.[^"]+)"/g);
+  return Array.from(imports).some(([, path]) => isHere(join(dirname(file), path)));
+}
+
+function isHere(file) {
+  return folders.some((folder) => folder === "." || file === folder || file.startsWith(`${folder}/`));
+}
+
+function print(title, errors) {
+  if (errors.length > 0) console.error([title, ...errors, ""].join("\n"));
+}
 
 /** What has not changed since the last check isn't checked again. Several checks may run at once. */
 function checkTypes() {
