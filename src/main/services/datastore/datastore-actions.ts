@@ -9,7 +9,7 @@ import type { DatastoreRenaming } from "../../database/storage/datastore-lifecyc
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../action-registry/check-action-vault-access.ts";
-import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import { mayKnowDatastore } from "../reading-scope/may-know-datastore.ts";
 import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import type { DatastoreKey } from "./datastore-queries.ts";
 import { type DatastoreListRow, DatastoreListRowSchema } from "./datastore-records.ts";
@@ -331,13 +331,7 @@ async function mayReach(
   const vaultId = vaultDatabaseName(target.vaultId);
   if (!checkActionVaultAccess(vaultId, invocation).allowed) return false;
   const key = keyOf(target);
-  const { ctx, surface } = invocation;
-  if (!key || !actsForAnAgent(ctx.type, surface)) return true;
-  const id = await lookups.findDatastoreOpenToAi(vaultId, key);
-  if (id === null) return false;
-  const { datastoreScope: scope } = ctx.capabilities.data;
-  // Datastores of different vaults have the same ids.
-  return !scope || (vaultDatabaseName(scope.vaultId) === vaultId && scope.datastoreIds.includes(String(id)));
+  return !key || mayKnowDatastore(vaultId, key, invocation, lookups);
 }
 
 function keyOf({ id, datastoreGuid }: Target): DatastoreKey | undefined {

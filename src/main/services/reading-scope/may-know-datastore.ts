@@ -1,9 +1,9 @@
 import { findService } from "../../core/container/find-service.ts";
 import { ServiceTokens } from "../../core/container/service-tokens.ts";
-import { toVaultId } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
-import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
+import type { DatastoreKey } from "../datastore/datastore-queries.ts";
 import type { DatastoreService } from "../datastore/datastore-service.ts";
+import { coversDatastore, readingScopeOf } from "./reading-scope.ts";
 
 export type DatastoreAccess = Pick<DatastoreService, "findDatastoreOpenToAi">;
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
@@ -11,17 +11,15 @@ type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
 /** For agents and AI programs outside, a datastore that is closed to them isn't there. */
 export async function mayKnowDatastore(
   vaultId: string,
-  guid: string,
-  { ctx, surface }: Invocation,
+  datastore: string | DatastoreKey,
+  invocation: Invocation,
   datastores: DatastoreAccess | undefined = findService(ServiceTokens.DatastoreSubsystem)?.service,
 ): Promise<boolean> {
-  if (!actsForAnAgent(ctx.type, surface)) return true;
-  const id = await datastores?.findDatastoreOpenToAi(vaultId, { column: "guid", value: guid });
-  if (typeof id !== "number") return false;
-  const { datastoreScope: scope } = ctx.capabilities.data;
-  return (
-    !scope || (toVaultId(scope.vaultId) === toVaultId(vaultId) && scope.datastoreIds.includes(String(id)))
-  );
+  const reader = readingScopeOf(invocation, vaultId);
+  if (!reader.isForAi) return true;
+  const key = typeof datastore === "string" ? ({ column: "guid", value: datastore } as const) : datastore;
+  const id = await datastores?.findDatastoreOpenToAi(vaultId, key);
+  return typeof id === "number" && coversDatastore(reader, id);
 }
 
 /** Leaves out what is about datastores that aren't there for the caller. */

@@ -3,7 +3,11 @@ import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../action-registry/gates/acts-for-an-agent.ts";
 
-/** How much of a vault a caller may know of. */
+/**
+ * How much of a vault a caller may know of. Whatever reads a vault for somebody asks `readingScopeOf` once and hands this
+ * on, also to other threads: queries add `isVisible`, chosen blocks go through `findHiddenBlocks` or `fetchVisibleBlocks`,
+ * and datastores through `findHiddenDatastores`, or `mayKnowDatastore` where only their name is known.
+ */
 export interface ReadingScope {
   /** The only datastores that are there for the caller; all where there is no list. */
   readonly datastoreIds?: readonly number[];
@@ -16,10 +20,18 @@ export interface ReadingScope {
 /** What the user's own window sees. */
 export const READS_EVERYTHING: ReadingScope = { isForAi: false };
 
+/** What is open to the AI, whoever asks. */
+export const READS_FOR_AI: ReadingScope = { isForAi: true };
+
 export function readsAll({ datastoreIds, isForAi }: ReadingScope): boolean {
   return !datastoreIds && !isForAi;
 }
 
+export function coversDatastore({ datastoreIds }: ReadingScope, id: number): boolean {
+  return !datastoreIds || datastoreIds.includes(id);
+}
+
+/** What the caller of an action may read. */
 export function readingScopeOf(
   { ctx, surface }: Pick<ActionInvocationContext, "ctx" | "surface">,
   vaultId: string,
@@ -27,6 +39,7 @@ export function readingScopeOf(
   return toReadingScope(actsForAnAgent(ctx.type, surface), ctx.capabilities.data.datastoreScope, vaultId);
 }
 
+/** For runs of which no more is known than the datastores that they are limited to. */
 export function toReadingScope(
   isForAi: boolean,
   scope: DatastoreScope | undefined,

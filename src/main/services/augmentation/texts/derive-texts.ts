@@ -2,7 +2,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
-import { toReadingScope } from "../../reading-scope/reading-scope.ts";
+import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import {
   type AugmentationDescriptor,
@@ -113,11 +113,11 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
   const isAgent = actsForAnAgent(ctx.type, surface);
   // Agents read what is kept, whatever it was derived from.
   const isForAi = isAgent || persists || engine.kind === "remote";
-  const scope = toReadingScope(isForAi, ctx.capabilities.data.datastoreScope, vaultId);
+  const reader = { ...readingScopeOf(request.actionContext, vaultId), isForAi };
   return applyBlockHydrationPolicy({
     ...resolveHydrationScopeAuthority(request, vaultId),
     ...{ actionId: descriptor.actionId, blockIds, vaultId },
-    hiddenDatastoreIds: findHiddenDatastores(vault.raw, scope),
+    hiddenDatastoreIds: findHiddenDatastores(vault.raw, reader),
     ...(!isAgent && { hiddenReason: KEPT_FROM_AI }),
     ...(descriptor.task === "summarize" && {
       perBlockContentCharBudget: UTILITY_TASKS.summarize.maxInputChars,

@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import { readingScopeOf, toReadingScope } from "../../reading-scope/reading-scope.ts";
+import { READS_FOR_AI, readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
 import { loadBlocksForHydration, type SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
@@ -51,7 +51,7 @@ function checkScope(
   if (findHiddenDatastores(raw, readingScopeOf(invocation, vaultId)).has(datastoreId)) {
     throw refusal(`source block ${id} is outside the caller's datastore scope`);
   }
-  if (findHiddenDatastores(raw, toReadingScope(true, undefined, vaultId)).has(datastoreId)) {
+  if (findHiddenDatastores(raw, READS_FOR_AI).has(datastoreId)) {
     throw refusal(`source block ${id} is kept away from AI, which could read what is kept of it`);
   }
 }

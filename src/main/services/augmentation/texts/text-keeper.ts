@@ -2,6 +2,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
+import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import type { AugmentationDescriptor, AugmentedBlockResult } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
@@ -72,7 +73,7 @@ export class TextKeeper {
 
 /** While the text was written, which takes minutes at times. */
 function isClosed({ raw }: QueryConnection, { id }: SourceBlock): boolean {
-  return findHiddenBlocks(raw, { isForAi: true }, [id]).size > 0;
+  return findHiddenBlocks(raw, READS_FOR_AI, [id]).size > 0;
 }
 
 function describe(

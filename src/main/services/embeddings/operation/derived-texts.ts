@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DERIVED_DATASOURCE, DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
+import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 
 const DERIVED_DATASTORES = `
@@ -40,7 +41,7 @@ export function selectSendableTexts<Text extends { readonly canonicalGuid: strin
   const rows = vault.all<{ uid: string }>(SENDABLE_TEXTS, {
     ...{ datasource: DERIVED_DATASOURCE, datastoreGuid },
     sourceUids: JSON.stringify(texts.map(({ canonicalGuid }) => canonicalGuid)),
-    hidden: JSON.stringify([...findHiddenDatastores(vault.raw, { isForAi: true })]),
+    hidden: JSON.stringify([...findHiddenDatastores(vault.raw, READS_FOR_AI)]),
   });
   const sendable = new Set(rows.map(({ uid }) => uid));
   return texts.filter(({ canonicalGuid }) => sendable.has(canonicalGuid));

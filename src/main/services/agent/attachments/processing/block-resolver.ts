@@ -5,6 +5,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { isRecord } from "../../../../libs/parse-record.ts";
 import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
+import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { readEntry } from "../../../vault-query/reading/read-entry.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
@@ -103,14 +104,14 @@ export class BlockResolver {
       const beginning = content.slice(0, mostChars).toWellFormed();
       return `${beginning}\n\n[This is only the beginning. All of it can be read as the block with the id ${_id}.]`;
     }
-    const room = { reader: { isForAi: true }, mostChars: mostChars - length };
+    const room = { reader: READS_FOR_AI, mostChars: mostChars - length };
     return readEntry(this.getVaultDb(vaultId), block, room);
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
     const ids = blockIds.filter((id) => /^\d+$/.test(id)).map(Number);
     if (ids.length === 0) return [];
-    return fetchVisibleBlocks(this.getVaultDb(vaultId), { blockIds: ids, reader: { isForAi: true } });
+    return fetchVisibleBlocks(this.getVaultDb(vaultId), { blockIds: ids, reader: READS_FOR_AI });
   }
 }
 

@@ -1,6 +1,7 @@
 import type { BoundedSlicePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts";
+import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
@@ -51,6 +52,6 @@ function readBlock(
 }
 
 function isHidden(db: QueryConnection, blockId: number): boolean {
-  const hidden = findHiddenDatastores(db.raw, { isForAi: true });
+  const hidden = findHiddenDatastores(db.raw, READS_FOR_AI);
   return !Number.isNaN(blockId) && findBlocksWithin(db.raw, hidden, [blockId]).size > 0;
 }

@@ -2,6 +2,7 @@ import { sql } from "kysely";
 import type { PlacedHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
+import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
@@ -38,7 +39,7 @@ export function searchBridgeTexts(
 ): BridgeTextAnswer {
   const scope = projectId === undefined ? undefined : findProjectScope(db, projectId);
   if (projectId !== undefined && !scope) return NOTHING;
-  const inDeletion = [...findHiddenDatastores(db.raw, { isForAi: true })];
+  const inDeletion = [...findHiddenDatastores(db.raw, READS_FOR_AI)];
   const search = { query, scope, isByDatastore: !scope, inDeletion };
   const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));

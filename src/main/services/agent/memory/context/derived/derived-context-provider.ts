@@ -1,6 +1,7 @@
 import { OTelLoggerFactory } from "../../../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../../../libs/message-of.ts";
 import type { ProjectService } from "../../../../projects/project-service.ts";
+import { READS_FOR_AI } from "../../../../reading-scope/reading-scope.ts";
 import type { DurableMemoryStore } from "../../records/durable-memory-store.ts";
 import type { MemoryRecord } from "../../records/memory-record.ts";
 import type { ContextOwner } from "../../scope/find-owner-boundary-violations.ts";
@@ -101,7 +102,7 @@ export class DerivedContextProvider implements IDerivedContextProvider {
   async #collectActiveProjects(vaultId: string): Promise<Collected<ActiveProject>> {
     try {
       const active = { status: "active" } as const;
-      const { projects } = await this.#parts.projectService.listProjects(vaultId, active, { isForAi: true });
+      const { projects } = await this.#parts.projectService.listProjects(vaultId, active, READS_FOR_AI);
       const latest = projects
         .toSorted((one, other) => other.editedTime - one.editedTime)
         .slice(0, this.#options.topKProjects);
