@@ -66,13 +66,16 @@ export interface ActionScopePolicy {
   readonly requiredOnAgentActor?: boolean;
 }
 
-/** What people read of an action. Without them, the window turns its name and its description into their words. */
+/**
+ * What people read of an action. Without them, the window turns its name and its description into their words. It also
+ * groups what agents can do by the domains of the actions, in `describe-tool.ts`.
+ */
 export interface WordsForPeople {
   /** "Open a web page". */
   readonly name?: string;
   /** What it does, in one sentence without its full stop. */
   readonly purpose?: string;
-  /** What it has done with something, before "by the assistant": "Renamed". */
+  /** What it has done, before "by the assistant": "Renamed". With what, `find-changed-thing.ts` finds out. */
   readonly deed?: string;
 }
 
@@ -87,11 +90,12 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly outputSchema: ZodType<Output>;
   readonly hitl?: ActionHitlPolicy;
   readonly vaultScoped?: boolean;
+  /** An agent's search for tools goes by these, by the name, the description and the fields of the input. */
   readonly tags?: readonly string[];
   readonly idempotent?: boolean;
   readonly longRunning?: boolean;
   readonly surfaces?: readonly ActionSurface[];
-  /** Agents get it as a tool unless this is false. */
+  /** Agents get it as a tool unless this is false; those of projects, only what `PROJECT_AGENT_TOOL_ALLOWLIST_SET` has. */
   readonly agentExposable?: boolean;
   /** Empty for every tier. */
   readonly tier?: readonly ActionTier[];
@@ -109,6 +113,7 @@ export interface ActionDefinition<Input = unknown, Output = unknown> extends Act
   readonly compensationImplemented?: boolean;
   readonly estimatedCost?: ActionEstimatedCost;
   readonly isCompensation?: boolean;
+  /** For all that reads a vault: what it may show its caller is told by `readingScopeOf`. */
   readonly dataScope?: ActionDataScopePolicy;
   readonly scopePolicy?: ActionScopePolicy;
   /** For actions whose name and description are written for models. */

@@ -5,7 +5,10 @@ import {
   narrowToDatastores,
 } from "../../../action-registry/gates/enforce-action-data-scope.ts";
 
-/** Which field of an action's input names the datastores that it reads. */
+/**
+ * Which field of an action's input names the datastores that it reads. Here a model learns at once that it asks for the
+ * wrong ones; the registry keeps every action to them, by its `dataScope`.
+ */
 export const BRIDGE_DATASTORE_PREDICATE_FIELDS: Readonly<Record<string, "scope" | "filter">> = {
   "vault.search.lexical": "scope",
   "vault.query.filter": "filter",
