@@ -5,7 +5,7 @@ const REASONS: Readonly<Record<string, string>> = {
   CHATGPT_INCOMPLETE_MESSAGES: "Some answers were never finished.",
   CLAUDE_TOOL_ERRORS: "Some tools that Claude used had failed.",
   MBOX_DATE_HEADER_WARNINGS: "Some messages have no date, or a damaged one.",
-  MBOX_REQUIRED_HEADER_WARNINGS: "Some messages lack a sender, a subject or the id that mail programs give them.",
+  MBOX_REQUIRED_HEADER_WARNINGS: "Some messages lack a sender, a subject or their own id.",
   OTTER_SOURCE_QUALITY_WARNINGS: "Some parts of recordings lack a speaker or a time.",
   READWISE_SOURCE_QUALITY_WARNINGS: "Some highlights are empty, come twice or have a wrong date.",
   TELEGRAM_MESSAGES_MISSING_DATES: "Some messages have no date.",
