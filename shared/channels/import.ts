@@ -37,8 +37,9 @@ export const V2TestIpcChannel = {
   RECOGNISE_EXPORT: "v2-test:recognise-export",
   /** Takes the `paths` of whatever was chosen together, answers `SortedExports`. */
   SORT_EXPORTS: "v2-test:sort-exports",
+  /** Takes a `RecognitionRequest` for an importer that `countsExports`, answers `ExportCounts`. */
+  COUNT_EXPORT: "v2-test:count-export",
   FILESYSTEM_PICKER_PREFLIGHT: "v2-test:filesystem-picker-preflight",
-  EVERNOTE_SCAN_SOURCE_INVENTORY: "v2-test:evernote-scan-source-inventory",
   ROAM_DISCOVER_GRAPHS: "v2-test:roam-discover-graphs",
   ROAM_GET_BACKUP_DIRECTORY: "v2-test:roam-get-backup-directory",
   ROAM_LIST_IMPORTED_GRAPHS: "v2-test:roam-list-imported-graphs",

@@ -101,6 +101,8 @@ export interface ImporterDescriptor {
    * other files. The importer tells the `sourceFile` of each entry.
    */
   readonly isInParts?: boolean;
+  /** Whether the importer's `countExport` tells how much was chosen, before it is imported. */
+  readonly countsExports?: boolean;
   /** Reads a service on the internet, with the credentials that the user has stored for it. */
   readonly isRemote?: boolean;
   /** What the service can be asked for, as the setting `dataset`. Each makes a source of its own. */

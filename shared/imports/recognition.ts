@@ -42,6 +42,13 @@ export interface RecognitionRequest {
   readonly kind: string;
 }
 
+/** How much an export holds, as its importer tells before the import. */
+export interface ExportCounts {
+  readonly counts: readonly { readonly count: number; readonly unit: readonly [one: string, many: string] }[];
+  /** Only a part was looked at: there is at least so much. */
+  readonly isPart: boolean;
+}
+
 /** What one import could make of something that was chosen without saying what it is. */
 export interface SortedExport {
   readonly paths: readonly string[];

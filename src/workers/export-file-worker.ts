@@ -1,10 +1,11 @@
 import { sniffZip } from "../main/features/import-v2/archives/sniff-zip.ts";
 import { unpackArchive } from "../main/features/import-v2/archives/unpack-archive.ts";
+import { countExport } from "../main/features/import-v2/recognition/count-export.ts";
 import { recognise, sortOut } from "../main/features/import-v2/recognition/recognise.ts";
 import { unpackExport } from "../main/services/inbox/archives/unpack-export.ts";
 import { hashFile } from "../main/services/inbox/pipeline/hash-file.ts";
 
-const TASKS = { hashFile, recognise, sniffZip, sortOut, unpackArchive, unpackExport };
+const TASKS = { countExport, hashFile, recognise, sniffZip, sortOut, unpackArchive, unpackExport };
 
 export type ExportFileTasks = typeof TASKS;
 

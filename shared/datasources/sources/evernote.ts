@@ -13,6 +13,7 @@ export const EVERNOTE: ImportableDatasource = {
     supportsDirectory: false,
     supportsMultipleFiles: true,
     isInParts: true,
+    countsExports: true,
     guide: {
       brings: "Your notes with their tags, tasks, pictures and files",
       steps: [

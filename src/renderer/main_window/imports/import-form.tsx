@@ -16,10 +16,10 @@ import { goTo } from "../routing/route.ts";
 import { useAppHomes, useKnownPath } from "./app-homes.ts";
 import { type Choosable, labelOfChoice, listChoosable } from "./choosable.ts";
 import { chooseExport } from "./choose-export.ts";
+import { CountedExport } from "./counted-export.tsx";
 import { ExportCard } from "./export-card.tsx";
 import { ExportChoice } from "./export-choice.tsx";
 import { ExportField } from "./export-field.tsx";
-import { ExportInventory } from "./export-inventory.tsx";
 import { ExportSteps } from "./export-steps.tsx";
 import { FilesMode } from "./files-mode.tsx";
 import { FolderCard } from "./folder-card.tsx";
@@ -218,7 +218,9 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
               isPerFile={perFileNames !== undefined}
             />
           )}
-          {found && !found.isPacked && importer.id === "evernote" && <ExportInventory found={found} />}
+          {found && !found.isPacked && importer.countsExports && (
+            <CountedExport kind={importer.id} found={found} />
+          )}
         </div>
         {found && (
           <>

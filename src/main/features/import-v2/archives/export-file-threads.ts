@@ -1,5 +1,6 @@
 import { Piscina } from "piscina";
 import type { ExportFileTask, ExportFileTasks } from "../../../../workers/export-file-worker.ts";
+import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 
 const IDLE_TIMEOUT_MS = 10_000;
@@ -15,6 +16,11 @@ export class ExportFileThreads {
       minThreads: 0,
       maxThreads,
       idleTimeout: IDLE_TIMEOUT_MS,
+    });
+    // Without a listener, it would end the application.
+    this.#threads.on("error", (error) => {
+      const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.export-file-threads");
+      logger.error("An idle thread failed", { error });
     });
   }
 

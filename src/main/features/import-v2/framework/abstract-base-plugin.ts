@@ -1,4 +1,6 @@
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import type { ImportSource } from "../../../../../shared/imports/import-input.ts";
+import type { ExportCounts } from "../../../../../shared/imports/recognition.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { Pages } from "../../../libs/pages.ts";
@@ -73,6 +75,12 @@ export abstract class AbstractBasePlugin<
   abstract load(extracted: Extracted, context: Context): Promise<Loaded>;
   abstract transform(loaded: Loaded, context: Context): Promise<PluginBlockOutput[]>;
   abstract finalize(context: Context): Promise<Record<string, unknown>>;
+
+  /**
+   * How much has been chosen, for the person who may import it. Asked of an instance that never imports, if the descriptor
+   * says `countsExports`. It takes a moment: where that isn't enough, only a part is counted.
+   */
+  countExport?(source: ImportSource, fsApi: PluginContext["fsApi"]): Promise<ExportCounts>;
 
   async preExtract(_input: PluginInput, _context: Context): Promise<void> {}
   async preLoad(_extracted: Extracted, _context: Context): Promise<void> {}

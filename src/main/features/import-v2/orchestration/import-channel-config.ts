@@ -56,8 +56,8 @@ const INTERNAL_EVENTS: readonly EventRow[] = [
 const SOURCE_REQUESTS = [
   [V2TestIpcChannel.RECOGNISE_EXPORT, "Find out what chosen files and folders hold for one importer"],
   [V2TestIpcChannel.SORT_EXPORTS, "Find out what chosen files and folders are"],
+  [V2TestIpcChannel.COUNT_EXPORT, "Count what chosen files and folders hold"],
   [V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, "Look into a folder before it is imported"],
-  [V2TestIpcChannel.EVERNOTE_SCAN_SOURCE_INVENTORY, "Count what exports of Evernote hold"],
   [V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, "Find the Roam graphs of this machine"],
   [V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, "Find the folder of Roam's backups"],
   [V2TestIpcChannel.ROAM_LIST_IMPORTED_GRAPHS, "List the Roam graphs that a vault holds"],

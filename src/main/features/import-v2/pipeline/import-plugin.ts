@@ -3,7 +3,10 @@ import type { AbstractBasePlugin } from "../framework/abstract-base-plugin.ts";
 import type { SourceManifest } from "../packages/source-manifest.ts";
 
 /** Any importer, whatever it extracts and loads. */
-export type ImportPlugin = Pick<AbstractBasePlugin, "id" | "isRemote" | "pluginVersion" | "execute"> & {
+export type ImportPlugin = Pick<
+  AbstractBasePlugin,
+  "id" | "isRemote" | "pluginVersion" | "countExport" | "execute"
+> & {
   /** Under which the secrets of a remote plugin are stored, when that is not its data source's name. */
   readonly credentialScope?: string;
   /**

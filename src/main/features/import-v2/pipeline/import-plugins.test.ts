@@ -11,6 +11,11 @@ it("has an importer for each source that says it can be imported, and for no oth
 it.each(IMPORTABLE_DATASOURCES)("the importer of $name is what its descriptor says", async (datasource) => {
   const { id, importer } = datasource;
   const plugin = await IMPORT_PLUGINS[id]!();
-  expect([plugin.id, plugin.isRemote ?? false]).toEqual([id, importer.isRemote ?? false]);
+  const { isRemote = false, countsExports = false } = importer;
+  expect([plugin.id, plugin.isRemote ?? false, plugin.countExport !== undefined]).toEqual([
+    id,
+    isRemote,
+    countsExports,
+  ]);
   if (plugin.pluginVersion) validateVersionConsistency(loadPluginManifest(id), plugin.pluginVersion);
 });

@@ -20,7 +20,12 @@ export interface PluginRegistration {
 
 /** An importer as the window lists it. */
 export interface V2PluginInfo
-  extends Required<Omit<ImporterDescriptor, "guide" | "manifest" | "datasets" | "options" | "isInParts">>,
+  extends Required<
+      Pick<
+        ImporterDescriptor,
+        "name" | "supportedTypes" | "supportsDirectory" | "supportsMultipleFiles" | "isRemote"
+      >
+    >,
     Partial<
       Pick<
         PluginManifest,

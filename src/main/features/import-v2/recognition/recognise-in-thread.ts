@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { Recognition, SortedExports } from "../../../../../shared/imports/recognition.ts";
+import type { ExportCounts, Recognition, SortedExports } from "../../../../../shared/imports/recognition.ts";
 import { getExportFileThreads } from "../archives/export-file-threads.ts";
 
 const PathsSchema = z.array(z.string().min(1)).max(10_000);
@@ -9,6 +9,10 @@ const SortingSchema = z.object({ paths: PathsSchema });
 /** Answers a `RecognitionRequest`. */
 export const recogniseInThread = (request: unknown): Promise<Recognition> =>
   getExportFileThreads().run("recognise", RecognitionSchema.parse(request));
+
+/** Answers a `RecognitionRequest`, too. */
+export const countInThread = (request: unknown): Promise<ExportCounts> =>
+  getExportFileThreads().run("countExport", RecognitionSchema.parse(request));
 
 /** Says of everything that was chosen together what it is. */
 export const sortOutInThread = (request: unknown): Promise<SortedExports> =>

@@ -38,6 +38,7 @@ export interface NativeEvaluatorDefinition {
   readonly evaluatorId: string;
   readonly evaluatorVersion: string;
   readonly summary: string;
+  /** Told when the importer has counted nothing. The `SourceInventory`, which is made without it, is not asked. */
   readonly sourceInventoryUnavailableCode: string;
   readonly sourceInventoryUnavailableMessage: string;
   readonly categories: readonly NativeCategoryDefinition[];

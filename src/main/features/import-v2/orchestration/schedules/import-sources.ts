@@ -5,12 +5,15 @@ import type {
   ImportedRoamGraphsResponse,
   RoamGraphDiscoveryResponse,
 } from "../../../../../../shared/imports/found-sources.ts";
-import type { Recognition, SortedExports } from "../../../../../../shared/imports/recognition.ts";
+import type {
+  ExportCounts,
+  Recognition,
+  SortedExports,
+} from "../../../../../../shared/imports/recognition.ts";
 import type {
   ScheduleCreation,
   ScheduleHandlerName,
 } from "../../../../../../shared/imports/schedule-requests.ts";
-import type { SourceInventoryReport } from "../../../../../../shared/imports/source-inventory.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { SubSystemBaseClass } from "../../../../interfaces/SubSystem/base/subsystem-base-class.ts";
 import type { ActiveImport } from "../active-import.ts";
@@ -45,11 +48,9 @@ export class ImportSources {
   answerRequests(requests: Requests): void {
     requests.onIpcEvent(V2TestIpcChannel.RECOGNISE_EXPORT, (request) => this.handleRecogniseExport(request));
     requests.onIpcEvent(V2TestIpcChannel.SORT_EXPORTS, (request) => this.handleSortExports(request));
+    requests.onIpcEvent(V2TestIpcChannel.COUNT_EXPORT, (request) => this.handleCountExport(request));
     requests.onIpcEvent(V2TestIpcChannel.FILESYSTEM_PICKER_PREFLIGHT, (request) =>
       this.handleFilesystemPickerPreflight(request),
-    );
-    requests.onIpcEvent(V2TestIpcChannel.EVERNOTE_SCAN_SOURCE_INVENTORY, (request) =>
-      this.handleEvernoteScanSourceInventory(request),
     );
     requests.onIpcEvent(V2TestIpcChannel.ROAM_DISCOVER_GRAPHS, () => this.handleRoamDiscoverGraphs());
     requests.onIpcEvent(V2TestIpcChannel.ROAM_GET_BACKUP_DIRECTORY, () =>
@@ -88,6 +89,11 @@ export class ImportSources {
     return sortOutInThread(request);
   }
 
+  async handleCountExport(request: unknown): Promise<ExportCounts> {
+    const { countInThread } = await import("../../recognition/recognise-in-thread.ts");
+    return countInThread(request);
+  }
+
   async handleFilesystemPickerPreflight(request: unknown): Promise<FilesystemPickerAnswer> {
     const [{ FilesystemPickerPreflight }, { preScanInThread: preScan }, { captureVolumeIdentity }] =
       await Promise.all([
@@ -97,11 +103,6 @@ export class ImportSources {
       ]);
     const preflight = new FilesystemPickerPreflight(this.#listImports, { preScan, captureVolumeIdentity });
     return preflight.handleFilesystemPickerPreflight(request);
-  }
-
-  async handleEvernoteScanSourceInventory(request: unknown): Promise<SourceInventoryReport> {
-    const { scanInventoryInThread } = await import("../../plugins/evernote/inventory/scan-in-thread.ts");
-    return scanInventoryInThread(request);
   }
 
   async handleRoamDiscoverGraphs(): Promise<RoamGraphDiscoveryResponse> {

@@ -1,8 +1,5 @@
-import {
-  SOURCE_INVENTORY_SCHEMA_VERSION,
-  type SourceInventoryReport,
-} from "../../../../../../../shared/imports/source-inventory.ts";
 import type { EnexInventoryCounts } from "./scan-enex-inventory-file.ts";
+import { SOURCE_INVENTORY_SCHEMA_VERSION, type SourceInventoryReport } from "./source-inventory-report.ts";
 
 interface ReportFrame {
   readonly inputType: string;

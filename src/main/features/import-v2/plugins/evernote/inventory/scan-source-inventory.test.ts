@@ -5,7 +5,6 @@ import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import { createPluginContext } from "../../../framework/testing/run-plugin.ts";
 import { writeFiles } from "../../../framework/testing/write-files.ts";
 import { writeEnex } from "../testing/write-enex.ts";
-import { scanInventoryInThread } from "./scan-in-thread.ts";
 import { scanSourceInventory } from "./scan-source-inventory.ts";
 
 const TAGGED = "<tag>Über</tag><TAG> b\n</TAG><note-attributes></note-attributes>";
@@ -13,7 +12,6 @@ const EXPORT = writeEnex([
   { title: "a", fields: TAGGED, attachments: [{ bytes: "1", name: "a.png" }, { bytes: "2" }] },
   { title: "b", fields: TAGGED },
 ]);
-const COMPLETE = "Kestrune sees 4 notes, 4 tags, and 4 attachments before import.";
 
 function writeExports(): string {
   const folder = tempFolder();
@@ -30,7 +28,8 @@ it("counts notes, tags and attachments of several exports", async () => {
   const folder = writeExports();
   const report = await scan(folder, { type: "directory", path: join(folder, "exports") });
   expect(report).toMatchObject({
-    ...{ status: "complete", summary: COMPLETE, warnings: [] },
+    ...{ status: "complete", warnings: [] },
+    summary: "Kestrune sees 4 notes, 4 tags, and 4 attachments before import.",
     source: {
       label: "2 selected Evernote exports",
       identity: { fileCount: 2, sizeBytes: 2 * Buffer.byteLength(EXPORT) },
@@ -59,11 +58,4 @@ it.each([
   const folder = writeExports();
   const report = await scan(folder, { type: "directory", path: join(folder, name) });
   expect(report).toMatchObject({ status, summary, counts: [], limits: { maxBytesRead } });
-});
-
-it("counts in a thread, and only where imports may read", async () => {
-  const folder = writeExports();
-  const paths = ["a.enex", "B.ENEX"].map((name) => join(folder, "exports", name));
-  expect(await scanInventoryInThread({ paths })).toMatchObject({ summary: COMPLETE });
-  await expect(scanInventoryInThread({ paths: ["/etc/passwd"] })).rejects.toThrow("Access denied");
 });

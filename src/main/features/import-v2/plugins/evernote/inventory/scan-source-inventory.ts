@@ -1,7 +1,3 @@
-import {
-  type SourceInventoryReport,
-  SourceInventoryReportSchema,
-} from "../../../../../../../shared/imports/source-inventory.ts";
 import type { PluginInput } from "../../../framework/plugin-context.ts";
 import { scanFolderForEnexFiles } from "../enex/scan-folder-for-enex-files.ts";
 import {
@@ -14,6 +10,7 @@ import {
   type InventoryScanContext,
   scanEnexInventoryFile,
 } from "./scan-enex-inventory-file.ts";
+import { type SourceInventoryReport, SourceInventoryReportSchema } from "./source-inventory-report.ts";
 
 type InventoryInput = Pick<PluginInput["importInput"], "source">;
 

@@ -16,7 +16,10 @@ const CategoryCountSchema = z.object({
   evidencePath: z.string(),
 });
 
-/** What an import would bring, as far as that shows without one. */
+/**
+ * What an import would bring, as far as that shows without one. The `SourceInventory` of `services/fidelity` is another:
+ * with it, an import is graded afterwards.
+ */
 export const SourceInventoryReportSchema = z.object({
   schemaVersion: z.literal(SOURCE_INVENTORY_SCHEMA_VERSION),
   generatedAt: z.iso.datetime(),
