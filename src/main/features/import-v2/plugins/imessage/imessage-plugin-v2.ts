@@ -193,14 +193,14 @@ export class IMessagePluginV2 extends AbstractBasePlugin<ExtractedMessages, Extr
   }
 
   override async getSourceArchive({ logger }: PluginContext): Promise<SourceArchiveDescriptor | undefined> {
-    const { databasePath, backup } = this.#source!;
+    const { databasePath, archivedPath, backup } = this.#source!;
     if (this.#fileSizeBytes === undefined) {
       logger.warn("[iMessage] No source archive info available");
       return undefined;
     }
     return {
       type: "file",
-      file: { name: basename(databasePath), sizeBytes: this.#fileSizeBytes, sourcePath: databasePath },
+      file: { name: basename(databasePath), sizeBytes: this.#fileSizeBytes, sourcePath: archivedPath },
       containsEmbeddedMedia: true,
       description: backup
         ? "iMessage SQLite database from iPhone backup (sms.db)"

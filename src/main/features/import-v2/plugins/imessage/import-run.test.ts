@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import Database from "better-sqlite3";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -274,6 +275,31 @@ it("gives a file that an earlier version has called “house.dwg.bin” its own 
   expect(findNames()).toEqual({ name: "house.dwg.bin", ending: ".bin" });
 });
 
+it("brings files of kinds that the system can't name, but not what a link shows in its message", async () => {
+  const folder = tempFolder();
+  const [picture] = MESSAGES.attachments!;
+  const untyped = (ROWID: number, guid: string, name: string) => ({
+    ...{ ...picture!, ROWID, guid, filename: `~/Library/Messages/Attachments/ab/${name}` },
+    ...{ mime_type: null, uti: "dyn.age80k8dr", total_bytes: 6 },
+  });
+  const attachments = [
+    untyped(1, "drawing", "house.dwg"),
+    { ...picture!, ROWID: 2 },
+    untyped(3, "preview", "5D.pluginPayloadAttachment"),
+  ];
+  writeMacFolder(folder, { ...MESSAGES, attachments });
+  writeFileSync(join(folder, "Attachments/ab/house.dwg"), "AC1032");
+  const { find, result } = await importFolder(folder);
+  expect(find("picture")!.metadata.component_entities).toMatchObject([
+    {
+      entity_type: "File",
+      entity_properties: { filename: "house.dwg", resource_uri: expect.stringMatching(/dwg$/) },
+    },
+    { entity_properties: { filename: "IMG.png" } },
+  ]);
+  expect(result.resources?.count).toBe(2);
+});
+
 it("brings reactions that stand in another chat than their message", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "Messages");
@@ -339,6 +365,27 @@ describe("the backup of a phone", () => {
       type: "file",
       file: { name: expect.stringMatching(/^[0-9a-f]{40}$/) },
     });
+  });
+
+  it("brings the messages that the phone had not written into its database yet, and keeps them with the import", async () => {
+    const folder = tempFolder();
+    const path = join(tempFolder(), "sms.db");
+    const database = writeMessages(path, { ...MESSAGES, attachments: [] });
+    database.pragma("wal_checkpoint(TRUNCATE)");
+    addMessages(database, {
+      messages: [{ ROWID: 8, chat: 1, guid: "new", handle_id: 1, is_from_me: 0, date: at(20), text: "New" }],
+    });
+    writeBackupFiles(folder, {
+      "Library/SMS/sms.db": readFileSync(path),
+      "Library/SMS/sms.db-wal": readFileSync(`${path}-wal`),
+    });
+    database.close();
+    const { find, result } = await importFolder(folder);
+    expect(find("new")!.content).toBe("New");
+    const { file } = result.sourceArchive as { file: { sourcePath: string } };
+    const archived = new Database(file.sourcePath, { readonly: true });
+    onTestFinished(() => void archived.close());
+    expect(archived.prepare("SELECT text FROM message WHERE guid = 'new'").get()).toEqual({ text: "New" });
   });
 
   it("keeps the contacts that may have stood in the missing end of its address book", async () => {

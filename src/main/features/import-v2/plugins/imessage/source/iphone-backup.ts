@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
 import {
   type BackupFiles,
+  findInBackup,
   listBackupFiles,
   pathInBackup,
   toBackupFileMap,
@@ -15,15 +16,19 @@ export interface IPhoneBackup extends BackupFiles {
   readonly manifestPath: string;
   /** The database of the messages. */
   readonly databasePath: string;
+  /** What the phone had not written into it yet. It lies elsewhere in the backup. */
+  readonly logPath?: string;
 }
 
 type Context = Pick<PluginContext, "logger" | "fsApi">;
 
+const DATABASE = "Library/SMS/sms.db";
 const FIND_MESSAGES = {
   label: "manifest sms.db lookup",
   query: `
     SELECT fileID, relativePath FROM Files
-    WHERE relativePath = 'Library/SMS/sms.db' AND domain = 'HomeDomain'`,
+    WHERE relativePath = ? AND domain = 'HomeDomain'`,
+  parameters: [DATABASE],
 };
 const LIST_FILES = {
   label: "manifest files",
@@ -49,7 +54,9 @@ export async function openBackup(
     const databasePath = lookupSmsDbPath(manifest, folder, context);
     const files = toBackupFileMap(listBackupFiles(manifest, LIST_FILES));
     context.logger.info("Manifest loaded", { entries: files.size });
-    return { folder, manifestPath, databasePath, files };
+    const logPath = findInBackup({ folder, files }, `${DATABASE}-wal`);
+    const hasLog = logPath !== undefined && existsSync(logPath);
+    return { folder, manifestPath, databasePath, files, ...(hasLog && { logPath }) };
   });
 }
 

@@ -10,7 +10,7 @@ import {
   MESSAGE_COLUMNS,
   type MessageRow,
 } from "../messages-rows.ts";
-import { parseSingleTableSelect, SQL_QUERIES } from "./messages-queries.ts";
+import { parseSingleTableSelect, SQL_QUERIES, UNTYPED_ATTACHMENTS } from "./messages-queries.ts";
 
 /** A chat, or the next message of the chat before it. */
 export type ChatRecord =
@@ -179,7 +179,9 @@ export class MessagesDatabase {
   }
 
   listAttachments(): JoinedAttachment[] {
-    const rows = this.all<AttachmentRow>(SQL_QUERIES.attachment);
+    const rows = [SQL_QUERIES.attachment, UNTYPED_ATTACHMENTS]
+      .flatMap((query) => this.all<AttachmentRow>(query))
+      .sort((one, other) => one.attachment_ROWID - other.attachment_ROWID);
     const links = this.all<{ attachment_id: number; guid: string | null }>(`
       SELECT attachment_id, guid FROM message_attachment_join JOIN message ON message.ROWID = message_id
       ORDER BY message_attachment_join.rowid DESC`);

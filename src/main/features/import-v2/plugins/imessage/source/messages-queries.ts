@@ -36,6 +36,15 @@ export const SQL_QUERIES = {
   chatHandleJoin: "SELECT chat_id, handle_id FROM chat_handle_join",
 } as const;
 
+/**
+ * Drawings and other files of a kind that the system knows no MIME type of. It has none for what a link or an app shows in
+ * its message either, which nobody has attached.
+ */
+export const UNTYPED_ATTACHMENTS = `
+  SELECT ROWID as attachment_ROWID, ${ATTACHMENT_COLUMNS} FROM attachment
+  WHERE mime_type IS NULL AND hide_attachment IS NOT 1
+    AND COALESCE(filename, transfer_name) NOT LIKE '%.pluginPayloadAttachment'`;
+
 export interface SingleTableSelect {
   readonly table: string;
   readonly columns: readonly string[];

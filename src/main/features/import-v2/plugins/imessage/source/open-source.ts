@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
+import { copyFile } from "../../../../../libs/copy-file.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
@@ -17,6 +18,8 @@ export interface MessagesSource {
   readonly databasePath: string;
   /** Our copy of it, of which alone is read. */
   readonly snapshotPath: string;
+  /** The one of both that has all messages, to be kept with the import. */
+  readonly archivedPath: string;
   /** For copies and other files of this import. */
   readonly workFolder: string;
   /** The phone's backup that it is a part of. */
@@ -36,9 +39,11 @@ export async function openMessagesSource(
   const databasePath = backup?.databasePath ?? setupDirectDatabaseMode(config, input, context);
   fsApi.validateReadable(databasePath);
   const snapshotPath = await takeSnapshot(databasePath, workFolder);
+  if (backup?.logPath) await copyFile(backup.logPath, `${snapshotPath}-wal`);
   if (!holdsMessages(snapshotPath)) throw noMessagesIn(databasePath);
   logger.info("iMessage preExtract complete", { databasePath, isBackup });
-  return { databasePath, snapshotPath, workFolder, ...(backup && { backup }) };
+  const archivedPath = backup?.logPath ? snapshotPath : databasePath;
+  return { databasePath, snapshotPath, archivedPath, workFolder, ...(backup && { backup }) };
 }
 
 function setupDirectDatabaseMode(
