@@ -49,6 +49,8 @@ const CREATED_KEYS = /^(?:date|created|creat(?:ed|ion)[\s_-]?(?:at|on|date|time)
 const MODIFIED_KEYS =
   /^(?:(?:last[\s_-]?)?(?:modified|updated|edited)(?:[\s_-]?(?:at|on|date|time))?|date[\s_-]?(?:modified|updated))$/i;
 const HEADING_LINE = /^(#{1,6})[^\S\n]/gm;
+/** Up to the next blank line, markdown reads none of it. */
+const HTML = /^ {0,3}<\/?[a-z].*(?:\n[^\S\n]*\S.*)*/gim;
 const SIZE_BUCKETS = [
   [1e3, "under 1 KB"],
   [1e4, "1-10 KB"],
@@ -79,7 +81,8 @@ export const countLines = (text: string): number => (text === "" ? 0 : countMatc
 
 /** By the level as text. */
 export function countHeadings(text: string): Counts {
-  return countEach(Array.from(text.matchAll(HEADING_LINE), ([, marks = ""]) => String(marks.length)));
+  const lines = text.replace(HTML, "").matchAll(HEADING_LINE);
+  return countEach(Array.from(lines, ([, marks = ""]) => String(marks.length)));
 }
 
 function collectTemporal(text: string, { fsCreatedAt, fsModifiedAt }: MarkdownFileInfo): Temporal {
