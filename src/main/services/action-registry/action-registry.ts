@@ -140,6 +140,11 @@ export class ActionRegistry extends RegisteredActions {
     this.#laterActions = until;
   }
 
+  /** Never fails. */
+  async whenAllAreOffered(): Promise<void> {
+    await this.#laterActions;
+  }
+
   /** Runs an action if its gates allow it. Every refusal and every failure is a result; nothing is thrown. */
   async invoke(
     actionId: string,
