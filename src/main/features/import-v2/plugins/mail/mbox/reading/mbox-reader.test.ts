@@ -100,7 +100,7 @@ describe("a mail archive", () => {
 it("reads headers, flags and labels", async () => {
   const [message] = await read(
     "From a\nReceived: one\n\t two\nRECEIVED : three\nno field\nSubject: voil\u00E0\nStatus: RO\nX-Status: AF\n" +
-      "X-Gmail-Labels: =?UTF-8?Q?Gel=C3=B6scht?=,, Inbox,Inbox\n\nBody: none",
+      'X-Gmail-Labels: =?UTF-8?Q?Gel=C3=B6scht?=,, Inbox,Inbox,"Trips, by sea", "Cars, by sea"\n\nBody: none',
   );
   expect([...message!.headers].slice(0, 3)).toEqual([
     ["received", ["one two", "three"]],
@@ -109,5 +109,6 @@ it("reads headers, flags and labels", async () => {
   ]);
   expect(message!.headers.has("body")).toBe(false);
   expect(message!.flags).toEqual(["\\Seen", "\\Answered", "\\Flagged"]);
-  expect(message!.labels).toEqual(["Gel\u00F6scht", "Inbox"]);
+  const withCommas = ['"Trips', 'by sea"', '"Cars', 'by sea"'];
+  expect(message!.labels).toEqual(["Gel\u00F6scht", "Inbox", ...withCommas]);
 });

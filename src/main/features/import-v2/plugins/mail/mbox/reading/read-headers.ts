@@ -56,7 +56,16 @@ export function readFlags(headers: Headers): string[] {
   return [...new Set(flags)];
 }
 
+/** One with a comma stands in quotes. */
+const LABEL = /\s*"[^"]*"(?=\s*(?:,|$))|[^,]+/g;
+
+/** Labels with commas are cut there. Two of them may end alike. */
 export function readLabels(headers: Headers): string[] {
-  const labels = (headers.get("x-gmail-labels") ?? []).flatMap((value) => decodeWords(value).split(","));
-  return [...new Set(labels.map((label) => label.trim()).filter(Boolean))];
+  const labels = (headers.get("x-gmail-labels") ?? []).flatMap(
+    (value) => decodeWords(value).match(LABEL) ?? [],
+  );
+  return [...new Set(labels.map((label) => label.trim()))]
+    .flatMap((label) => label.split(","))
+    .map((piece) => piece.trim())
+    .filter(Boolean);
 }
