@@ -257,6 +257,9 @@ describe("mails from Thunderbird", () => {
     expect(readMails(vault)).toEqual([second]);
     const { warnings } = await importArchive(archive("0009"));
     expect(warnings.map(({ message }) => message)).toEqual(["2 deleted mails were left out"]);
+    await expect(importArchive(stored("0009", 1, time))).rejects.toThrow(
+      "All mails of this archive were deleted",
+    );
   });
 });
 
