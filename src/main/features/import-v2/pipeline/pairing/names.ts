@@ -8,8 +8,9 @@ export const folderIn = (name: string): string | null => FOLDER.exec(name)?.[0] 
 /** What a file is called in its folder, or an appointment in its calendar, the same in all of its spellings. */
 export const fileNameIn = (name: string): string => respell(name.replace(FOLDER_OR_KIND, ""));
 
-/** What a text is called within its entry, whatever that is called. */
-export const nameWithinEntry = (name: string): string => name.replace(/^.*#/s, "");
+/** What a part is called within its entry, whatever that is called. */
+export const nameWithinEntry = (name: string, entry: string): string =>
+  name.startsWith(entry) ? name.slice(entry.length) : name.replace(/^.*#/s, "");
 
 /** Systems write the same accents in different ways, and each program encodes other signs. */
 export function respell(name: string): string {

@@ -167,6 +167,16 @@ it("finds a folder again by most of what lay in it, and there all files by their
   expect(gone).toEqual([]);
 });
 
+it("finds a file again in a mail that was fetched anew, although it has another extension now", async () => {
+  const withFile = (name: string, filename: string) => ({
+    [name]: mail("<1>", "The plan"),
+    [`${name}:attachment:0`]: { content: filename, container: name, is_entry: false },
+  });
+  const { renamed, gone } = await pair(withFile("a", "house.dwg.bin"), withFile("b", "house.dwg"));
+  expect(renamed).toEqual({ a: "b", "a#0": "b#0", "a:attachment:0": "b:attachment:0" });
+  expect(gone).toEqual([]);
+});
+
 it("finds appointments without an id again in a renamed calendar", async () => {
   const event = (container: string, uid?: string) => ({
     ...{ container, content: "" },

@@ -56,7 +56,7 @@ const PAIR_SAME = pairTextsBy(
 );
 // Many texts are named after their entry. In one that was not renamed, these have kept their names.
 const PAIR_REWORDED = pairTextsBy(
-  "iif(old_uid <> new_uid, name_within_entry(own.source_uid), NULL) AS name",
+  "iif(old_uid <> new_uid, name_within_entry(own.source_uid, text.entry), NULL) AS name",
   "name",
 );
 
