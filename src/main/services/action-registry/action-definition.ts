@@ -75,7 +75,7 @@ export interface WordsForPeople {
   readonly name?: string;
   /** What it does, in one sentence without its full stop. */
   readonly purpose?: string;
-  /** What it has done, before "by the assistant": "Renamed". With what, `find-changed-thing.ts` finds out. */
+  /** What it has done, before "by the assistant": "Renamed". With what, `find-changed-thing.ts` tells. */
   readonly deed?: string;
 }
 

@@ -14,6 +14,7 @@ import { ReceiptStore } from "../receipts/receipt-store.ts";
 import { fixedReceiptDatabase } from "../receipts/testing/fixed-receipt-database.ts";
 import type { ActionDefinition } from "./action-definition.ts";
 import { type ActionInvokeOptions, ActionRegistry } from "./action-registry.ts";
+import { listOfferedTools } from "./catalog/list-offered-tools.ts";
 import type { HITLApprovalRequest, HITLApprovalResponse } from "./hitl-adapter.ts";
 import { type RunPublisher, registerRunPublisher, unregisterRunPublisher } from "./run-publishers.ts";
 import { testAction } from "./testing/test-action.ts";
@@ -315,9 +316,12 @@ describe("ActionRegistry", () => {
     const start = Promise.withResolvers<void>();
     registry.expectActions(start.promise);
     const early = registry.invoke("note.echo", { text: "hi" }, user, { surface: "in-app" });
-    registry.register(testAction({ execute }));
+    const offered = listOfferedTools(registry);
+    registry.register(testAction({ execute, forPeople: { name: "Say it again" } }));
+    registry.register(testAction({ id: "note.hidden", agentExposable: false }));
     start.resolve();
     expect(await early).toMatchObject({ success: true });
+    expect(await offered).toMatchObject([{ id: "note.echo", forPeople: { name: "Say it again" } }]);
   });
 
   it("works on the plan that the user saw", async () => {

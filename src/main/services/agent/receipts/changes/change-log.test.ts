@@ -154,6 +154,10 @@ it("names what was changed as it is called now, and finds it also after the conv
       { action_id: "memory.remember", inputs: { content: "Likes tea" }, outputs: { recordId: FACT } },
       { kind: "fact", id: FACT, name: "Likes coffee" },
     ],
+    [
+      { action_id: "reading.postpone", inputs: { blockId: 7 } },
+      { kind: "entry", id: "7", name: "Post", count: 1, datastoreId: 3, rootId: 7 },
+    ],
   ];
   const {
     log,
@@ -180,6 +184,7 @@ it("names what was changed as it is called now, and finds it also after the conv
   expect(await list()).toEqual(receipts.map(([, thing]) => thing));
   const { changes } = await log.list({ vaultId: VAULT, datastoreId: 3 });
   expect(changes.map(({ actionId }) => actionId)).toEqual([
+    "reading.postpone",
     ...["augment.summarize", "filesystem.promoteReference", "import.reprocess", "import.start"],
     "datastore.rename",
   ]);

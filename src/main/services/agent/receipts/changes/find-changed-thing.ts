@@ -109,9 +109,12 @@ const FINDERS: readonly (readonly [RegExp, Finder])[] = [
   [/^vault\./, findVault],
 ];
 
-/** Some changes concern the whole application. */
+/** Other actions have changed the entries that they were called with. Some changes concern the whole application. */
 export function findChangedThing(call: Call): ThingReference | undefined {
-  return FINDERS.find(([ids]) => ids.test(call.actionId))?.[1](call);
+  const find = FINDERS.find(([ids]) => ids.test(call.actionId))?.[1];
+  if (find) return find(call);
+  const entries = findEntries(call);
+  return entries.ids.length > 0 ? entries : undefined;
 }
 
 const recordOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
