@@ -90,9 +90,17 @@ export const VCF_CONTACTS_EVALUATOR = defineNativeEvaluator({
       "optional",
     ),
   ],
-  caveats: (analysis) =>
-    warnOf("VCF_CONTACT_DIAGNOSTICS", "The VCF importer reported diagnostics or warning counts.", {
-      diagnostics: countsOf(analysis)("diagnosticsCount"),
-      warnings: sumCountMapAt(analysis, "warningCounts") ?? 0,
-    }),
+  caveats: (analysis) => {
+    const count = countsOf(analysis);
+    const diagnostics = count("diagnosticsCount");
+    const warnings = sumCountMapAt(analysis, "warningCounts") ?? 0;
+    // Phones keep numbers without a name, which arrive as they are.
+    const isSound = diagnostics + warnings === count("warningCounts.VCF_MISSING_FN_FALLBACK_USED");
+    return warnOf(
+      "VCF_CONTACT_DIAGNOSTICS",
+      "The VCF importer reported diagnostics or warning counts.",
+      { diagnostics, warnings },
+      isSound ? "informational" : "limits_trust",
+    );
+  },
 });

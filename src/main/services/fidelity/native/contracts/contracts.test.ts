@@ -145,3 +145,11 @@ it.each<[string, PlainRecord, string, Record<string, number | null> | undefined]
   const caveats = grade(datasource, analysis).caveats.filter(({ categoryId }) => categoryId === undefined);
   expect(caveats.map((caveat) => [caveat.code, caveat.details])).toEqual(code ? [[code, details]] : []);
 });
+
+it.each([
+  [{ VCF_MISSING_FN_FALLBACK_USED: 2 }, "informational"],
+  [{ VCF_MISSING_FN_FALLBACK_USED: 2, VCF_DECODE_FAILED: 1 }, "limits_trust"],
+])("doesn't take contacts without a name for a fault of their import: %j", (warningCounts, severity) => {
+  const { caveats } = grade("vcf-contacts", { contactsProcessed: 2, warningCounts });
+  expect(caveats.find(({ code }) => code === "VCF_CONTACT_DIAGNOSTICS")).toMatchObject({ severity });
+});

@@ -112,10 +112,10 @@ function readLines(
   return lines;
 }
 
-/** In version 2.1, an empty line stands behind a picture. */
+/** Phones leave an empty line behind a picture, as version 2.1 asks for. */
 function isEndOfData(text: string, previous: VcfContentLine | undefined): boolean {
   if (text.trim() !== "" || !previous) return false;
-  return getFirstParamValue(previous.params, "ENCODING")?.toUpperCase() === "BASE64";
+  return /^b(?:ase64)?$/i.test(getFirstParamValue(previous.params, "ENCODING") ?? "");
 }
 
 function inferVersion(declared: string | null, lines: readonly VcfContentLine[]): string {

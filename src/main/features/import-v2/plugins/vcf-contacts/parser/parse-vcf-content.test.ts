@@ -56,7 +56,7 @@ it.each([
 
 it("knows pictures in the card from those elsewhere", () => {
   const { photos, diagnostics } = parseCard(
-    ...["PHOTO;ENCODING=b;TYPE=JPEG:/9j/", " 4A==", "PHOTO;JPEG;BASE64:AAAA", ""],
+    ...["PHOTO;ENCODING=b;TYPE=JPEG:/9j/", " 4A==", "", "PHOTO;JPEG;BASE64:AAAA", ""],
     ...["PHOTO:data:image/png;base64,AAAA", "PHOTO:https://example.com/a.png", "PHOTO:"],
   );
   expect(photos).toMatchObject([
