@@ -207,7 +207,7 @@ it("writes pages for outliners", async () => {
   expect(page).toMatchObject({ title: "About cats", children: [{ uid: "uid-2" }, {}, { uid: "uid-6" }] });
   expect(page.children[0]).toMatchObject({
     string: "User",
-    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}, { string: "Quoted", children: [] }],
+    children: [{ string: `Look: ![a cat](resources/${PICTURE})` }, {}, { string: "> Quoted", children: [] }],
   });
   expect(page.children[1]).toMatchObject({ string: "Assistant", children: [{ uid: "uid-5" }] });
   expect(readdirSync(join(outputPath, "resources"))).toEqual([PICTURE]);

@@ -156,6 +156,7 @@ it.each([
     "enex",
     "<blockquote>\n<p>a</p>\n<blockquote>\n<p>b</p>\n</blockquote>\n</blockquote>\n<blockquote>\n<p>c</p>",
   ],
+  ["roam-json", '"string": "> b"'],
 ])("keeps texts within their quotations, and those apart: %s", async (format, expected) => {
   const quote = { blockType: "blockquote" };
   const { files } = await render(

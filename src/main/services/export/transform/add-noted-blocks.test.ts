@@ -34,6 +34,7 @@ it.each([
   ["markdown", { blockType: "blockquote" }, "Never *do*\n\n- that", "> Never *do*\n>\n> - that"],
   ["enex", { blockType: "blockquote" }, "Never", "<blockquote><p>Never</p></blockquote>"],
   ["markdown", { shape: ["list", "container", "highlight"] }, "Never", "> Never"],
+  ["roam-json", { blockType: "blockquote" }, "Never\n\nthat", "> Never\n\n> that"],
   ["markdown", { blockType: "callout", rawType: "tip", title: "Mind" }, "it", "> [!tip] Mind\n> it"],
   [
     ...(["enex", { blockType: "callout", calloutType: "tip", title: "Mind" }, "it"] as const),
@@ -55,6 +56,10 @@ it.each([
   ],
 ] as const)("writes in %s what the import keeps beside a text: %j", (format, metadata, text, expected) => {
   expect(write(format, text, metadata)).toBe(expected);
+});
+
+it("gives a quotation back to Roam as it was there", () => {
+  expect(write("roam-json", "> Never\nthat", {}, "roam-research")).toBe("> Never\nthat");
 });
 
 it.each([

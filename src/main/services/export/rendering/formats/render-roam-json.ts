@@ -1,4 +1,5 @@
 import { isRecord, parseRecord } from "../../../../libs/parse-record.ts";
+import { quoteForRoam } from "../../transform/rules/rule-basics.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { readEntryFacts } from "../entry-facts.ts";
 import { type ExportedTree, textOf } from "../exported-tree.ts";
@@ -22,7 +23,9 @@ export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
     blocks.add(1, `${root.source_uid}-file-${index + 1}`, file);
   }
   for (const row of leaveOutTitle(nestItems(rowsToShow(tree)), title)) {
-    if (row.depth > 0) blocks.add(row.depth, row.source_uid, textOf(row), keptFieldsOf(row));
+    if (row.depth === 0) continue;
+    const text = row.quotes ? quoteForRoam(textOf(row)) : textOf(row);
+    blocks.add(row.depth, row.source_uid, text, keptFieldsOf(row));
   }
   for (const { id, content } of footnotes) blocks.add(1, `fn-${id}`, `[^${id}]: ${content}`);
   blocks.end();

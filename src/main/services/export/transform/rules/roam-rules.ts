@@ -3,7 +3,7 @@ import { parseInternalAddress } from "../internal-address.ts";
 import { toMediaTarget } from "../media-target.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
-import { NO_LOSS, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
+import { NO_LOSS, quoteForRoam, ruleFor, SMALL_LOSS, textIn } from "./rule-basics.ts";
 import { createTextRules } from "./text-rules.ts";
 
 const ROAM = "roam-json";
@@ -20,6 +20,7 @@ export const ROAM_RULES: readonly TransformRule[] = [
   ...["fence", "code_block"].map((type) =>
     rule(type, (code, attributes) => fenceCode(code, textIn(attributes, "language", "info") ?? "")),
   ),
+  rule("blockquote", quoteForRoam),
   rule("link", writeLink),
   createAttributeRule({
     ...ruleFor("media", ROAM),

@@ -57,3 +57,9 @@ export function indentLines(text: string, first: string, further: string): strin
 export function quoteLines(text: string): string {
   return text.replace(/^.*$/gm, (line) => (line === "" ? ">" : `> ${line}`));
 }
+
+/** Roam's sign stands once before all that is quoted. Behind an empty line, nobody could tell that this goes on. */
+export function quoteForRoam(text: string): string {
+  const isMarked = /^(?:> |```|$)/.test(text);
+  return isMarked ? text : text.replace(/(^|\n\n+)(?=[^\n])/g, "$1> ");
+}
