@@ -1,4 +1,4 @@
-// npm run check -- FOLDER…: lint, types and tests of these folders only.
+// npm run check -- FOLDER…: lint and tests of these folders, and the types of everything.
 import { spawnSync } from "node:child_process";
 import {
   copyFileSync,

@@ -391,7 +391,10 @@ it("waits for the keyring, and goes on after the process was killed", async () =
   const run = () => {
     const script = join(import.meta.dirname, "testing/doomed-embedding.ts");
     const paths = [vault.folder, vault.vaultId, vault.dataPath];
-    return spawn(process.execPath, [script, ...paths], { stdio: "inherit" });
+    const child = spawn(process.execPath, [script, ...paths], { stdio: ["ignore", "pipe", "pipe"] });
+    child.stdout.pipe(process.stdout);
+    child.stderr.pipe(process.stderr);
+    return child;
   };
   const first = run();
   await killed.promise;
