@@ -114,10 +114,17 @@ const ZIP_PACKAGES: readonly FileTypeRow[] = [
   ["application/vnd.android.package-archive", "apk"],
 ];
 
-/** Their bytes begin like those of other types, and only the extension tells the programs of photographers what they are. */
-const RAW_PHOTOS: Readonly<Record<string, string>> = {
+/**
+ * Raw photos and drawings begin like files of other types. Mail programs name some types after the program that opens
+ * them. Only the extension tells what all these are.
+ */
+const FURTHER_EXTENSIONS: Readonly<Record<string, string>> = {
   "image/tiff": "dng cr2 nef nrw arw sr2 srf pef srw 3fr fff iiq erf mef mos dcr kdc rwl gpr",
   "video/mp4": "cr3",
+  "application/pdf": "ai",
+  "application/vnd.ms-excel": "csv tsv xlsx xlsm xlsb",
+  "application/vnd.ms-powerpoint": "pptx pptm ppsx",
+  "application/msword": "rtf docx docm",
 };
 
 const UNIFORM_TYPE_EXTENSIONS: Readonly<Record<string, string>> = {
@@ -212,9 +219,9 @@ export function isZipPackage(mimeType: string): boolean {
   return typesByMimeType.get(mimeType)?.isZipPackage ?? false;
 }
 
-/** Whether the extension is that of a raw photo, which bytes of this type may well be. */
-export function isRawPhotoIn(extension: string, mimeType: string): boolean {
-  return RAW_PHOTOS[mimeType]?.split(" ").includes(extension) ?? false;
+/** Whether the extension says more than the type, and doesn't contradict it. */
+export function isMorePrecise(extension: string, mimeType: string): boolean {
+  return FURTHER_EXTENSIONS[mimeType]?.split(" ").includes(extension) ?? false;
 }
 
 export function extensionsOf(mimeType: string): readonly string[] {

@@ -67,6 +67,18 @@ it.each<[ResourceIdentityInput, name: string, mimeType: string, resourceType: st
     ],
   ),
   [{ originalName: "IMG_1.NEF", headBuffer: TIFF }, "IMG_1.nef", "image/tiff", "image"],
+  [
+    { originalName: "data.csv", declaredMimeType: "application/vnd.ms-excel" },
+    "data.csv",
+    "application/vnd.ms-excel",
+    "document",
+  ],
+  [
+    { originalName: "logo.ai", headBuffer: Buffer.from("%PDF-1.7") },
+    "logo.ai",
+    "application/pdf",
+    "document",
+  ],
   [{ originalName: "fax.dat", headBuffer: TIFF }, "fax.tif", "image/tiff", "image"],
   [{ originalName: "IMG_2.CR3", headBuffer: media("crx ") }, "IMG_2.cr3", "image/x-canon-cr3", "image"],
   [{ originalName: "old.zip" }, "old.zip", "application/octet-stream", "other"],

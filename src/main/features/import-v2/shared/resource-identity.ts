@@ -4,7 +4,7 @@ import {
   extensionsOf,
   isGenericMimeType,
   isLooseMimeType,
-  isRawPhotoIn,
+  isMorePrecise,
   isZipPackage,
   mimeTypeOfExtension,
   mimeTypeOfUniformType,
@@ -207,7 +207,7 @@ function chooseExtension(mimeType: string, currentExtension: string | undefined)
 function fits(extension: string, mimeType: string): boolean {
   if (mimeType === UNKNOWN_TYPE || extensionsOf(mimeType).includes(extension)) return true;
   const isUnknown = mimeTypeOfExtension(extension) === undefined;
-  return (isLooseMimeType(mimeType) && isUnknown) || isRawPhotoIn(extension, mimeType);
+  return (isLooseMimeType(mimeType) && isUnknown) || isMorePrecise(extension, mimeType);
 }
 
 function resourceTypeOf(mimeType: string): ResourceType {
