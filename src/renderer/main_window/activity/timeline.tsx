@@ -148,7 +148,7 @@ function Row({ happening, focus }: { happening: Happening; focus: object }) {
           <span className="min-w-0 truncate text-text-secondary @max-md:whitespace-normal">{text}</span>
           {badge}
         </div>
-        {note && <p className="mt-0.5 text-text-secondary">{note}</p>}
+        {note && <p className="mt-0.5 whitespace-pre-line text-text-secondary">{note}</p>}
       </div>
       <Moment at={time} className="shrink-0 text-text-tertiary tabular-nums">
         {formatClock(time)}

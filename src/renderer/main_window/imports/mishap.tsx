@@ -25,6 +25,8 @@ export function Mishap({ run, isOpen }: MishapProps) {
   const repetition = useMutation({ mutationFn: () => repeatImport(run, consent) });
   const choice = useMutation({ mutationFn: () => chooseOtherFile(run) });
   const { label, reason, remains, needsOtherFile } = explainMishap(run);
+  // Some say what to do step by step.
+  const separator = reason.includes("\n") ? "\n\n" : " ";
   const isRepeatable =
     run.source || run.files || run.isFetched || run.operation !== "import" || run.state === "interrupted";
   const repeat = isRepeatable && (
@@ -45,8 +47,10 @@ export function Mishap({ run, isOpen }: MishapProps) {
   );
   return (
     <>
-      <p className="break-words text-text-secondary">
-        <span className={cx("font-medium", COLORS[label])}>{label}.</span> {reason} {remains}
+      <p className="break-words whitespace-pre-line text-text-secondary">
+        <span className={cx("font-medium", COLORS[label])}>{label}.</span> {reason}
+        {separator}
+        {remains}
       </p>
       {isOpen && (
         <div className="relative mt-2 mb-0.5 flex w-fit flex-col gap-3">

@@ -41,11 +41,18 @@ export function explainFailure(
   };
 }
 
+/** They are the same for everybody, and tell people what to look for. */
+const COMMON_NAMES: ReadonlySet<string> = new Set([
+  ...["Encrypt local backup", "Manifest.db", "chat.db", "Messages"],
+  ...["NoteStore.sqlite", "group.com.apple.notes", "result.json"],
+]);
+
 /** What an explanation says of the source in particular stands in quotation marks. */
 function withoutNames(words: string): string {
-  return words.replace(/(^|[.:] )?["“][^"”]*["”]/g, (_, start?: string) =>
-    start === undefined ? "the file" : `${start}The file`,
-  );
+  return words.replace(/([.:] |)["“]([^"”]*)["”]/g, (quoted, start: string, name: string, place: number) => {
+    if (COMMON_NAMES.has(name)) return quoted;
+    return place === 0 || start ? `${start}The file` : "the file";
+  });
 }
 
 function explainEmptiness(source: ImportSource): string {
