@@ -90,19 +90,25 @@ it.each([
 
 it("lists a document of which no text can be had, and goes on with the next", async () => {
   writeFiles(root, { "broken.docx": "no", "huge.md": "", "scan.pdf": tinyPdf([""]), "zoo.md": "A cat" });
+  const signs = textAt(50, 700, "\\001\\002\\003\\004 a \\005");
+  writeFiles(root, { "signs.pdf": tinyPdf([signs]) });
   truncateSync(join(root, "huge.md"), MAX_BLOCKIFY_BYTES + 1);
   const { context, unread, warnings } = await createPluginContext(root);
   const { blocks, find } = await runPlugin(new FilesystemPluginV2(), root, context);
   const uid = (name: string) => `filesystem:${root}/${name}`;
-  expect(blocks).toHaveLength(6);
+  expect(blocks).toHaveLength(7);
   const told = warnings.map(({ code, details }) => [
-    (details as { relativePath?: string }).relativePath,
+    (details as { relativePath?: string } | undefined)?.relativePath,
     code,
   ]);
   expect(Object.fromEntries(told)).toMatchObject({
     ...{ "broken.docx": "BLOCKIFY_FAILED", "huge.md": "BLOCKIFY_SKIPPED_OVER_BUDGET" },
     "scan.pdf": "BLOCKIFY_SKIPPED",
   });
+  expect(warnings.map(({ code }) => code)).toContain("PDF_FONT_UNREADABLE");
+  // The next update reads only this one again, to tell of its font and not of a scan.
+  const failureOf = (name: string) => find(uid(name))!.metadata.documentFailure;
+  expect([failureOf("signs.pdf"), failureOf("scan.pdf")]).toEqual(["", undefined]);
   // An update keeps what was known of these two.
   expect(new Set(unread)).toEqual(new Set([{ uid: uid("broken.docx") }, { uid: uid("huge.md") }]));
   const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;

@@ -115,7 +115,8 @@ export class InlineDocuments {
       if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) this.#tellOfSkipped(entry, stats);
       if (stats?.parseError) return this.#keepUnread("", entry, node);
       if (stats?.skippedTooManyRows) this.#keepEarlierText(node);
-      return { ...NOTHING, documentVersion: DOCUMENT_VERSION };
+      // Only the document itself tells its trouble again.
+      return { ...NOTHING, documentVersion: DOCUMENT_VERSION, ...(warning && { documentFailure: "" }) };
     }
     this.resources.push(...resources);
     return {
