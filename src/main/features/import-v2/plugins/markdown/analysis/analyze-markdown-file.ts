@@ -1,3 +1,4 @@
+import { protectFormulas } from "../../../../../../../shared/markdown/formulas.ts";
 import { countWords } from "../../../../../libs/count-words.ts";
 import { computeDistributionStats } from "../../../shared/distribution-stats.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
@@ -50,7 +51,7 @@ const MODIFIED_KEYS =
   /^(?:(?:last[\s_-]?)?(?:modified|updated|edited)(?:[\s_-]?(?:at|on|date|time))?|date[\s_-]?(?:modified|updated))$/i;
 const HEADING_LINE = /^(#{1,6})[^\S\n]/gm;
 /** Up to the next blank line, markdown reads none of it. */
-const HTML = /^ {0,3}<\/?[a-z].*(?:\n[^\S\n]*\S.*)*/gim;
+const HTML = /^ {0,3}<\/?[a-z][\w-]*(?![\w:@.-]).*(?:\n[^\S\n]*\S.*)*/gim;
 const SIZE_BUCKETS = [
   [1e3, "under 1 KB"],
   [1e4, "1-10 KB"],
@@ -81,7 +82,7 @@ export const countLines = (text: string): number => (text === "" ? 0 : countMatc
 
 /** By the level as text. */
 export function countHeadings(text: string): Counts {
-  const lines = text.replace(HTML, "").matchAll(HEADING_LINE);
+  const lines = protectFormulas(text).replace(HTML, "").matchAll(HEADING_LINE);
   return countEach(Array.from(lines, ([, marks = ""]) => String(marks.length)));
 }
 

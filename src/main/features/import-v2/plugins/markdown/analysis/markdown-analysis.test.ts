@@ -19,8 +19,8 @@ it.each([
     { frontmatter: { filesWithoutFrontmatter: 1 }, contentFeatures: { totalThematicBreaks: 0 } },
   ],
   [
-    "# A\n####### b\n#c\n ## d\n```sh\n# e\n```\n<div>\n# f\n</div>\n\n## G",
-    { contentStructure: { headingsByLevel: { 1: 1, 2: 1 } } },
+    "# A\n####### b\n#c\n ## d\n```sh\n# e\n```\n<div>\n# f\n</div>\n\n## G\n$$\n# x = 1\n$$\n<https://a.org>\n### H",
+    { contentStructure: { headingsByLevel: { 1: 1, 2: 1, 3: 1 } } },
   ],
   [
     "- ~~~md\n  ![a](a.png)\n~~~\n> ```\n> x\n![b](b.png)\n`![c](c.png)`\n<!--\n# d\n-->\n![e][f]\n\n[F]: f.png",
