@@ -5,7 +5,9 @@ import { useDatastores } from "../queries/datastores.ts";
 import { DatastoreIcon } from "../sources/datastore-icon.tsx";
 import { nameSource } from "../sources/name-source.ts";
 import { useCalendarSpan } from "./calendar/calendar-span.tsx";
+import { writeEventTime } from "./calendar/event-time.ts";
 import { isCalendar } from "./calendar/is-calendar.ts";
+import { readEvent } from "./calendar/read-event.ts";
 import { EntryLines } from "./entry-lines.tsx";
 import { senderOf } from "./sender-of.ts";
 import { useBeginning } from "./use-beginning.ts";
@@ -23,16 +25,18 @@ interface EntrySummaryProps {
 /** An entry of the vault as every list shows it, for a row that is 48 pixels high. */
 export function EntrySummary({ entry, hasSource, time, formatTime }: EntrySummaryProps) {
   const hasEvents = isCalendar(entry.metadata);
-  const beginning = useBeginning(entry.isEntry && !hasEvents ? entry : undefined);
+  const event = readEvent(entry.metadata);
+  const beginning = useBeginning(entry.isEntry && !hasEvents && !event ? entry : undefined);
   const span = useCalendarSpan(hasEvents ? entry._id : undefined);
   const title = titleOf(entry);
+  const when = event && [writeEventTime(event), event.location].filter(Boolean).join(" · ");
   return (
     <EntryLines
       icon={hasSource && <SourceIcon of={entry} />}
       title={title}
       fullTitle={title}
       from={senderOf(entry) || beginning?.speaker}
-      text={hasEvents ? span : entry.isEntry ? beginning?.text : ""}
+      text={hasEvents ? span : (when ?? (entry.isEntry ? beginning?.text : ""))}
       source={hasSource ? nameSource(entry.datastoreName) : undefined}
       time={time ?? toLocalDay(writtenTime(entry).getTime())}
       {...(formatTime && { formatTime })}

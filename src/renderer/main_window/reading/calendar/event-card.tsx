@@ -1,16 +1,16 @@
 import type { ReactNode } from "react";
-import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { formatMonth } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
+import type { ShownEvent } from "./read-event.ts";
 import { writeDescription } from "./write-description.ts";
 
 interface EventCardProps {
   readonly row: DocumentRow;
-  readonly event: CalendarEvent;
+  readonly event: ShownEvent;
   /** It stands below, as the first event of it. */
   readonly newMonth: Date | null;
   readonly isMarked: boolean;
@@ -18,7 +18,8 @@ interface EventCardProps {
 
 /** An event as its calendar shows it: when and where it is, and who comes. */
 export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
-  const { recurrence, changes, location, organizer, guests, address, attachedPages, description } = event;
+  const { recurrence, changes, location, organizer, guests, address, attachedPages, description, folder } =
+    event;
   const title = withoutOverrides(row.source.trim()) || "Untitled event";
   const inZone = writeTimeInZone(event);
   const Heading = row.depth === 0 ? "h2" : "h4";
@@ -63,6 +64,7 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
               </AddressLink>
             )}
           </Fact>
+          <Fact name="Folder">{folder}</Fact>
           <Fact name="Attached">
             {attachedPages.length > 0 &&
               attachedPages.map(({ address, name }) => (

@@ -219,3 +219,25 @@ it("names the months of a calendar once, also where files lie below its events",
   const begun = places.filter((place) => place?.newMonth).map((place) => place!.row.source);
   expect(begun).toEqual(["Rehearsal", "Party"]);
 });
+
+it("shows an appointment of a mailbox as an event, without the text that says the same for programs", () => {
+  const rows = storedRows([
+    [
+      0,
+      "Weekly meeting",
+      {
+        entity: { type: "Event", properties: { startDate: "2011-06-22T05:30:00.000Z", location: "Room 5" } },
+        original: { requiredAttendees: "Bob", originalFolderPath: "Top of Personal Folders/Calendar" },
+      },
+    ],
+    [1, "Start: 2011-06-22T05:30:00.000Z", { processed_data: { blockType: "calendar-details" } }],
+  ]);
+  const event = {
+    start: new Date("2011-06-22T05:30:00Z"),
+    location: "Room 5",
+    guests: ["Bob"],
+    folder: "Calendar",
+  };
+  expect(rows[0]).toMatchObject({ event });
+  expect(show(rows).lines).toEqual(["Weekly meeting"]);
+});

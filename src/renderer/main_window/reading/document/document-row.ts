@@ -1,4 +1,3 @@
-import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
 import type { TreeRow } from "../../../../../shared/data-grid/document-page.ts";
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
@@ -7,6 +6,7 @@ import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { type AnnotatedContent, BLOCK_MARKER, isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { isCalendar } from "../calendar/is-calendar.ts";
+import { isToldByEvent, readEvent, type ShownEvent } from "../calendar/read-event.ts";
 import { type Contact, type ContactDetail, readContact, readContactDetail } from "../contacts/contact.ts";
 import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
@@ -88,7 +88,7 @@ export interface DocumentRow {
   /** It is a line of such a card. */
   readonly contactDetail: ContactDetail | null;
   /** It is an entry of a calendar. */
-  readonly event: CalendarEvent | null;
+  readonly event: ShownEvent | null;
   readonly isCalendar: boolean;
   /** It is a chat between people, whose latest messages matter most. */
   readonly isChat: boolean;
@@ -162,7 +162,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const speaker = readSpeaker(metadata);
   const aside = block.depth > 0 ? readAside(metadata, shape, isTurn, attachments.length > 0) : null;
   const original = recordOf(metadata.original);
-  const event = readCalendarEvent(properties, original);
+  const event = readEvent(metadata);
   return {
     id: block._id,
     datastoreId: block.datastore,
@@ -194,7 +194,9 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     speaker: speaker && { ...speaker, name: speaker.name || "Somebody" },
     moment,
     aside,
-    isSilent: isSilent(recordOf(metadata.processed_data)),
+    isSilent:
+      isSilent(recordOf(metadata.processed_data)) ||
+      isToldByEvent(block.content, recordOf(metadata.processed_data)),
     isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
     isEntry: block.is_entry === 1,
     folders: foldersOf(metadata),
