@@ -33,6 +33,7 @@ it.each([
   ["ics-calendar", "Added 1. Not read in full: 2 files"],
   ["evernote", "Added 1. Not read in full: 2 files"],
   ["imessage", "Added 1. Not read in full: 2 files"],
+  ["apple-notes", "Added 1. Missing or incomplete: 2 files"],
 ])("tells what an import from %s could not bring", (datasourceName, text) => {
   expect(describeEnd(run({ datasourceName, outcome: { added: 1, changed: 0, leftOutFiles: 2 } }))).toBe(text);
 });

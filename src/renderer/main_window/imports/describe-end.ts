@@ -1,3 +1,4 @@
+import { APPLE_NOTES } from "../../../../shared/datasources/sources/apple-notes.ts";
 import { EVERNOTE } from "../../../../shared/datasources/sources/evernote.ts";
 import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
@@ -58,6 +59,8 @@ export function describeLeftOut(count: number | undefined, datasourceName: strin
   if (!count) return undefined;
   const files = countOf(count, "file");
   if (READ_IN_PARTS.includes(datasourceName)) return `Not read in full: ${files}`;
+  // Either attachments, or the end of the database with all notes.
+  if (datasourceName === APPLE_NOTES.id) return `Missing or incomplete: ${files}`;
   return `Left out: ${datasourceName === FILESYSTEM.id ? `the text of ${files}` : files}`;
 }
 
