@@ -1,5 +1,6 @@
 import {
   cpSync,
+  globSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -9,7 +10,6 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import Database from "better-sqlite3";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { ImportSource } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
@@ -368,7 +368,8 @@ describe("the backup of a phone", () => {
   });
 
   it("brings the messages that the phone had not written into its database yet, and keeps them with the import", async () => {
-    const folder = tempFolder();
+    const vault = await createTestVault();
+    const folder = join(vault.folder, "backup");
     const path = join(tempFolder(), "sms.db");
     const database = writeMessages(path, { ...MESSAGES, attachments: [] });
     database.pragma("wal_checkpoint(TRUNCATE)");
@@ -380,12 +381,13 @@ describe("the backup of a phone", () => {
       "Library/SMS/sms.db-wal": readFileSync(`${path}-wal`),
     });
     database.close();
-    const { find, result } = await importFolder(folder);
-    expect(find("new")!.content).toBe("New");
-    const { file } = result.sourceArchive as { file: { sourcePath: string } };
-    const archived = new Database(file.sourcePath, { readonly: true });
-    onTestFinished(() => void archived.close());
-    expect(archived.prepare("SELECT text FROM message WHERE guid = 'new'").get()).toEqual({ text: "New" });
+    const first = await importSource(vault, { type: "directory", path: folder }, {});
+    expect(vault.client.db.all("SELECT 1 FROM block WHERE content = 'New'")).toHaveLength(1);
+    const name = "3d0d7e5fb2ce288813306e4d4636395e047a3d28";
+    const [archive = ""] = globSync(join(vault.folder, "datastores/**", name));
+    const source = { type: "file", path: archive, name, size: 1 } as const;
+    const again = await importSource(vault, source, {}, first.datastoreGuid);
+    expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
   });
 
   it("keeps the contacts that may have stood in the missing end of its address book", async () => {
