@@ -33,7 +33,7 @@ const LOADED_TOGETHER = [
  * at once, they would share hundreds of small files, all of which the start had to read.
  */
 export default defineConfig(({ mode }) => ({
-  plugins: [keepSourcePaths(), ...(mode === "workers" ? [] : [listLoadedAtStart()])],
+  plugins: [keepSourcePaths(), writeInAscii(), ...(mode === "workers" ? [] : [listLoadedAtStart()])],
   ssr: {
     noExternal: BUILT_IN_PACKAGES,
     // Of each package the entry that Node itself takes: one written for bundlers doesn't fit those that require it.
@@ -95,6 +95,26 @@ function keepSourcePaths(): Plugin {
           map: null,
         };
       },
+    },
+  };
+}
+
+/**
+ * A single other character makes Node hold all of a file at two bytes each, and take longer to read it. Strings, patterns
+ * and names mean the same with an escape.
+ */
+function writeInAscii(): Plugin {
+  const escapeUnit = (unit: string) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`;
+  return {
+    name: "write-in-ascii",
+    generateBundle(_options, bundle) {
+      for (const chunk of Object.values(bundle)) {
+        if (chunk.type !== "chunk") continue;
+        // A backslash goes with what follows it, or it would escape that of the new escape.
+        chunk.code = chunk.code.replace(/\\?(\P{ASCII})|\\./gsu, (found, other?: string) =>
+          other ? other.split("").map(escapeUnit).join("") : found,
+        );
+      }
     },
   };
 }

@@ -156,10 +156,12 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
     application.quit();
   });
   const [windows, displays] = await Promise.all([
-    BrowserWindows.open({ process: browser, helper, server, requests, logger, developmentOrigin }),
+    BrowserWindows.open({
+      ...{ process: browser, helper, server, requests, logger, developmentOrigin },
+      preparesFirst: true,
+    }),
     Displays.watch(helper),
   ]);
-  windows.prepareFirst();
   application.attachScreen({
     windows,
     setTheme: (source) => windows.setTheme(source),

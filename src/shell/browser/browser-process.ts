@@ -179,9 +179,11 @@ function admitToOrigin(session: CDPSession, origin: BrowserProcessOptions["origi
 
 // The empty list refuses everything everywhere without asking.
 async function grantOnlyOurPermissions(session: CDPSession): Promise<void> {
-  await session.send("Browser.grantPermissions", { permissions: [] });
-  await session.send("Browser.grantPermissions", {
-    origin: PAGE_ORIGIN,
-    permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "notifications"],
-  });
+  await Promise.all([
+    session.send("Browser.grantPermissions", { permissions: [] }),
+    session.send("Browser.grantPermissions", {
+      origin: PAGE_ORIGIN,
+      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite", "notifications"],
+    }),
+  ]);
 }

@@ -74,11 +74,19 @@ export class HelperExtension {
       const [name, detail] = JSON.parse(report.payload);
       this.#events.emit(name, detail);
     });
-    await worker.send("Runtime.enable");
-    await worker.send("Runtime.addBinding", { name: BINDING });
+    const names = JSON.stringify(Object.keys(EVENT_NAMES));
+    const report = `"chrome" in globalThis && (${reportEvents})(chrome, "${BINDING}", ${names})`;
+    // The browser takes them in this order: while the rest of the application loads, each answer is long in coming.
+    let [, , isReporting] = await Promise.all([
+      worker.send("Runtime.enable"),
+      worker.send("Runtime.addBinding", { name: BINDING }),
+      evaluate(worker, report),
+    ]);
     // On a busy machine we may reach the worker before the browser has given it its interfaces.
-    while (!(await evaluate(worker, `"chrome" in globalThis`))) await sleep(EQUIPPED_WITHIN_MS);
-    await callIn(worker, reportEvents, [BINDING, Object.keys(EVENT_NAMES)]);
+    while (!isReporting) {
+      await sleep(EQUIPPED_WITHIN_MS);
+      isReporting = await evaluate(worker, report);
+    }
     return worker;
   }
 
@@ -100,13 +108,14 @@ function callIn<Args extends unknown[], Result>(
 }
 
 /** Runs in the helper. */
-function reportEvents(chrome: ChromeApi, binding: string, names: string[]): void {
+function reportEvents(chrome: ChromeApi, binding: string, names: string[]): true {
   const report = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   for (const name of names) {
     // biome-ignore lint/suspicious/noExplicitAny: a walk along the name, as in "system.display.onDisplayChanged".
     const event = name.split(".").reduce((owner: any, key) => owner[key], chrome);
     event.addListener((detail: unknown) => report(JSON.stringify([name, detail])));
   }
+  return true;
 }
 
 function refuse(cause: unknown): never {

@@ -10,6 +10,9 @@ import { MAC_POWER_SOURCES } from "./mac-power-sources.ts";
 import type { PowerSource } from "./power-source.ts";
 import { WINDOWS_POWER_SOURCE } from "./windows-power-source.ts";
 
+/** Starting a program holds this process up, which has the first window to open. */
+const FOLLOWED_AFTER_MS = 3_000;
+
 /** Keeps the machine awake and tells when its power changes. */
 export class Power implements ShellPower {
   readonly #helper: Pick<HelperExtension, "call">;
@@ -19,6 +22,7 @@ export class Power implements ShellPower {
   readonly #blockers = new Set<number>();
   #lastBlocker = 0;
   #programs: ChildProcess[] | undefined;
+  #start: NodeJS.Timeout | undefined;
 
   constructor(
     helper: Pick<HelperExtension, "call">,
@@ -32,7 +36,9 @@ export class Power implements ShellPower {
   }
 
   readonly on: Subscribe<PowerNotices> = (name, listener) => {
-    this.#programs ??= this.#sources.map((source) => this.#follow(source));
+    this.#start ??= setTimeout(() => {
+      this.#programs = this.#sources.map((source) => this.#follow(source));
+    }, FOLLOWED_AFTER_MS).unref();
     return this.#notices.on(name, listener);
   };
 
@@ -48,6 +54,7 @@ export class Power implements ShellPower {
 
   /** Ends the programs that report power changes. The browser's end releases the blockers. */
   shutdown(): void {
+    clearTimeout(this.#start);
     const programs = this.#programs ?? [];
     this.#programs = [];
     for (const program of programs) program.kill();

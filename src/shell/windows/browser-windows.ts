@@ -24,6 +24,8 @@ export interface BrowserWindowsOptions {
   readonly logger: NamedLogger;
   /** Where a development server offers the application's pages, for example "http://localhost:5173". */
   readonly developmentOrigin?: string;
+  /** A browser takes long for the first window of its life: it can begin before anybody knows what will be shown. */
+  readonly preparesFirst?: boolean;
 }
 
 interface BlankWindow {
@@ -54,6 +56,7 @@ export class BrowserWindows implements ShellWindows {
 
   static async open(options: BrowserWindowsOptions): Promise<BrowserWindows> {
     const windows = new BrowserWindows(options);
+    if (options.preparesFirst) windows.#prepareFirst();
     await windows.#watch();
     return windows;
   }
@@ -62,19 +65,18 @@ export class BrowserWindows implements ShellWindows {
     return this.#notices.on;
   }
 
-  /** A browser takes long for the first window of its life: it can begin before anybody knows what will be shown. */
-  prepareFirst(): void {
-    this.#firstBlank = this.#openBlank();
-    // Whoever creates the window hears of it.
-    this.#firstBlank.catch(() => {});
-  }
-
   async create(options: WindowOptions): Promise<BrowserWindow> {
     const { helper, logger, process } = this.#options;
-    const bounds = placeOnScreen(options, await readDisplays(helper));
-    const { target, browserWindowId, tabId } = await this.#takeBlank(bounds);
+    const [displays, { target, browserWindowId, tabId }] = await Promise.all([
+      readDisplays(helper),
+      this.#takeBlank(),
+    ]);
+    const bounds = placeOnScreen(options, displays);
     const id = ++this.#lastId;
-    const page = await this.#openPage(target, { windowId: id, tabId, page: options.page }).catch((error) => {
+    const [page] = await Promise.all([
+      this.#openPage(target, { windowId: id, tabId, page: options.page }),
+      this.#place(browserWindowId, bounds),
+    ]).catch((error) => {
       this.#remove(browserWindowId);
       throw error;
     });
@@ -142,16 +144,24 @@ export class BrowserWindows implements ShellWindows {
     await watchDocumentRequests(process.session, pages, uninvited);
   }
 
-  async #takeBlank(bounds: Bounds): Promise<BlankWindow> {
+  #prepareFirst(): void {
+    this.#firstBlank = this.#openBlank();
+    // Whoever creates the window hears of it.
+    this.#firstBlank.catch(() => {});
+  }
+
+  #takeBlank(): Promise<BlankWindow> {
     const opening = this.#firstBlank ?? this.#openBlank();
     this.#firstBlank = undefined;
-    const blank = await opening;
+    return opening;
+  }
+
+  async #place(browserWindowId: number, bounds: Bounds): Promise<void> {
     await this.#options.helper.call(
       (chrome, id, rectangle) => chrome.windows.update(id, rectangle),
-      blank.browserWindowId,
+      browserWindowId,
       toRectangle(bounds),
     );
-    return blank;
   }
 
   /** A minimised window: nobody sees it before its page has painted. Created with bounds it would be visible at once. */

@@ -29,7 +29,8 @@ const pendingLooks = new Map<string, Promise<string>>();
 export function realFolderLocation(folder: string): Promise<string> {
   const pending = pendingLooks.get(folder);
   if (pending) return pending;
-  const look = realLocation(folder).finally(() => pendingLooks.delete(folder));
+  // Whoever comes while its answer is being used acts on it no later than those who waited for it.
+  const look = realLocation(folder).finally(() => setImmediate(() => pendingLooks.delete(folder)));
   pendingLooks.set(folder, look);
   return look;
 }
