@@ -1,15 +1,11 @@
-import type { TableDefinition } from "../../tables/table-definition.ts";
 import { createTable } from "../schema/create-vault-schema.ts";
+import type { AddedTables } from "../schema/vault-tables.ts";
 import { defineVaultMigration } from "./define-vault-migration.ts";
 import { analyze, dropTables } from "./schema-changes.ts";
 import type { VaultMigration } from "./vault-migration.ts";
 
-/** The step by which vaults get new tables, each after those that it refers to. */
-export function addTables(
-  version: number,
-  description: string,
-  ...tables: readonly TableDefinition[]
-): VaultMigration {
+/** The step by which vaults get new tables. */
+export function addTables({ version, description, tables }: AddedTables): VaultMigration {
   const names = tables.map(({ name }) => name);
   return defineVaultMigration({
     version,

@@ -1,3 +1,5 @@
+import { ADDED_TABLES } from "../schema/vault-tables.ts";
+import { addTables } from "./add-tables.ts";
 import { createAugmentationJobs, createEntityGraph, indexEntityAliases } from "./steps/augmentation-steps.ts";
 import {
   indexBlockSourceUids,
@@ -36,8 +38,6 @@ import {
   dropReportsOfDeletedDatastores,
 } from "./steps/import-record-steps.ts";
 import {
-  createCollections,
-  createContextPackages,
   createProjectScopes,
   createProjects,
   nameSourcesOfFinds,
@@ -56,7 +56,7 @@ import type { VaultMigration } from "./vault-migration.ts";
 
 /**
  * Every step from the first vaults to the newest version, in order. A step that was ever released keeps its meaning:
- * what comes later is a further step. For a new table that is `addTables(44, "What it is for", newTable)`.
+ * what comes later is a further step. Those that only bring new tables are made of `ADDED_TABLES`.
  */
 export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexBlockText,
@@ -82,7 +82,6 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   indexEntityAliases,
   createLinkPreviews,
   keepLastDatastoreMetadata,
-  createCollections,
   indexBlockSourceUids,
   createInboxLedger,
   addInboxDismissal,
@@ -94,7 +93,6 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   addPackageVerification,
   createRewindEvents,
   completeSchema,
-  createContextPackages,
   indexMailConversations,
   indexPostReplies,
   indexReadableText,
@@ -102,7 +100,8 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   nameSourcesOfFinds,
   dropReportsOfDeletedDatastores,
   readMessagesOfX,
-];
+  ...ADDED_TABLES.map(addTables),
+].toSorted((a, b) => a.version - b.version);
 
 /** The steps that lead from one version to the other, or to the newest, in order. */
 export function selectPendingVaultMigrations(

@@ -39,6 +39,33 @@ import { project, projectMember, projectScopeRule, projectScopeSearchBlocks } fr
 import { schedule, scheduleStatus, scheduleType } from "./schedule-tables.ts";
 import { blockTagTombstone, tag, tagItemBlock, tagItemDatastore } from "./tag-tables.ts";
 
+export interface AddedTables {
+  /** The first version of vaults that has them. */
+  readonly version: number;
+  readonly description: string;
+  /** Each after those that it refers to. */
+  readonly tables: readonly TableDefinition[];
+}
+
+/** New tables belong here, with the next version: new vaults have them, and a migration gives them to those that exist. */
+export const ADDED_TABLES: readonly AddedTables[] = [
+  {
+    version: 24,
+    description: "Collections of blocks that outlive a new import",
+    tables: [vaultCollection, vaultCollectionItem, vaultCollectionProject],
+  },
+  {
+    version: 36,
+    description: "Context packages",
+    tables: [
+      vaultContextPackage,
+      vaultContextPackageJob,
+      vaultContextPackageArtifact,
+      vaultContextPackageChunk,
+    ],
+  },
+];
+
 /** The tables of a vault, each after those that it refers to. The graph's tables come after all of these. */
 export const VAULT_TABLES: readonly TableDefinition[] = [
   eventType,
@@ -72,13 +99,6 @@ export const VAULT_TABLES: readonly TableDefinition[] = [
   projectMember,
   projectScopeRule,
   projectScopeSearchBlocks,
-  vaultCollection,
-  vaultCollectionItem,
-  vaultCollectionProject,
-  vaultContextPackage,
-  vaultContextPackageJob,
-  vaultContextPackageArtifact,
-  vaultContextPackageChunk,
   discoveryScan,
   discoveryProvenance,
   discoveryFinding,
@@ -87,4 +107,5 @@ export const VAULT_TABLES: readonly TableDefinition[] = [
   linkPreviewResource,
   linkPreview,
   inboxCandidate,
+  ...ADDED_TABLES.flatMap(({ tables }) => tables),
 ];

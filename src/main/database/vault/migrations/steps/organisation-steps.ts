@@ -1,17 +1,6 @@
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { addMissingColumns, hasColumn, hasTable } from "../../../migration/table-changes.ts";
 import type { TableDefinition } from "../../../tables/table-definition.ts";
-import {
-  vaultCollection,
-  vaultCollectionItem,
-  vaultCollectionProject,
-} from "../../schema/collection-tables.ts";
-import {
-  vaultContextPackage,
-  vaultContextPackageArtifact,
-  vaultContextPackageChunk,
-  vaultContextPackageJob,
-} from "../../schema/context-package-tables.ts";
 import { createTable } from "../../schema/create-vault-schema.ts";
 import {
   project,
@@ -22,7 +11,6 @@ import {
 import { tag, tagItemBlock, tagItemDatastore } from "../../schema/tag-tables.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { VAULT_VIEWS } from "../../schema/vault-views.ts";
-import { addTables } from "../add-tables.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { countRows, dropTables, withoutColumns } from "../schema-changes.ts";
 
@@ -86,23 +74,6 @@ export const createProjectScopes = defineVaultMigration({
     dropTables(connection, "project_scope_search_blocks", "project_scope_rule");
   },
 });
-
-export const createCollections = addTables(
-  24,
-  "Collections of blocks that outlive a new import",
-  vaultCollection,
-  vaultCollectionItem,
-  vaultCollectionProject,
-);
-
-export const createContextPackages = addTables(
-  36,
-  "Context packages",
-  vaultContextPackage,
-  vaultContextPackageJob,
-  vaultContextPackageArtifact,
-  vaultContextPackageChunk,
-);
 
 /**
  * Until then, two sources could not both have a block of the same name among the finds. Which of them was meant can't be
