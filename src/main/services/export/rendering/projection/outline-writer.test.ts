@@ -1,5 +1,5 @@
+import type { Nodes } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
-import { toString as textIn } from "mdast-util-to-string";
 import { expect, it } from "vitest";
 import type { DocumentRow } from "../../working-database/rows.ts";
 import { MarkdownWriter } from "./markdown-writer.ts";
@@ -24,12 +24,12 @@ function write(
   }
   outline.end();
   const paths: string[] = [];
-  const visit = (node: ReturnType<typeof fromMarkdown>["children"][number], path: string) => {
-    if (node.type === "paragraph" || node.type === "code") paths.push(`${path}${node.type} ${textIn(node)}`);
-    else if ("children" in node)
-      for (const child of node.children) visit(child as typeof node, `${path}${node.type}/`);
+  const visit = (node: Nodes, above: readonly string[]) => {
+    const path = node.type === "text" ? above : [...above, node.type];
+    if ("value" in node) paths.push(`${path.join("/")} ${node.value}`);
+    else if ("children" in node) for (const child of node.children) visit(child, path);
   };
-  for (const node of fromMarkdown(text).children) visit(node, "");
+  for (const node of fromMarkdown(text).children) visit(node, []);
   return paths;
 }
 
