@@ -71,7 +71,7 @@ function buildBare(): void {
 
 async function findAsTheApplicationDoes(filename: string) {
   const logger = OTelLoggerFactory.getLogger("kestrune.bench");
-  const worker = new PackageWorker(logger);
+  const worker = new PackageWorker();
   const resources = new StoredResources({ logger, vaultService: {} as never }, worker);
   let longestStallMs = 0;
   let lastTick = performance.now();

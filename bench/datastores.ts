@@ -11,7 +11,7 @@ import type { DatabaseAPI } from "../src/main/database/database-api.ts";
 import { readInThread } from "../src/main/database/queries/read-in-thread.ts";
 import type { DatastoreService } from "../src/main/services/datastore/datastore-service.ts";
 import { openDeletions, VAULT } from "../src/main/services/datastore/deletion/testing/open-deletions.ts";
-import { createFilledVault } from "./support/million-blocks.ts";
+import { prepareVault } from "./support/prepared-vault.ts";
 import { wordOf } from "./support/zipf-text.ts";
 
 const BLOCKS = Number(process.argv[2] ?? 1_000_000);
@@ -52,13 +52,13 @@ const BARE_DELETION = `
   DELETE FROM datastore WHERE _id = ${MAIL}`;
 
 const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
-const original = join(folder, "original.db");
 const vaultPath = join(folder, VAULT, `${VAULT}.db`);
 try {
   mkdirSync(join(folder, VAULT));
-  createVault();
+  const original = prepareVault("datastores", BLOCKS / MAIL_SHARE, SIDE_ROWS);
+  takeFreshCopy(original);
   const bareMs = deleteBare();
-  takeFreshCopy();
+  takeFreshCopy(original);
   const { deletionMs, blocksDeleted, idleStall, stalls, slowestWriteMs } = await deleteAsTheApplicationDoes();
   console.log(`${blocksDeleted} blocks: ${seconds(deletionMs)}, bare ${seconds(bareMs)}`);
   console.log(`ratio ${(deletionMs / bareMs).toFixed(2)} (at most ${MAX_RATIO})`);
@@ -73,16 +73,8 @@ try {
   rmSync(folder, { recursive: true });
 }
 
-function createVault(): void {
-  createFilledVault(original, BLOCKS / MAIL_SHARE);
-  const vault = new Database(original);
-  vault.pragma("synchronous = OFF");
-  vault.exec(SIDE_ROWS);
-  vault.close();
-}
-
 /** On the disk before it is used, or the first write would have to wait for all of it. */
-function takeFreshCopy(): void {
+function takeFreshCopy(original: string): void {
   copyFileSync(original, vaultPath);
   const file = openSync(vaultPath, "r+");
   fsyncSync(file);
@@ -90,7 +82,6 @@ function takeFreshCopy(): void {
 }
 
 function deleteBare(): number {
-  takeFreshCopy();
   const vault = new Database(vaultPath);
   vault.pragma("foreign_keys = OFF");
   vault.pragma("synchronous = NORMAL");

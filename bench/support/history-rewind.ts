@@ -23,7 +23,7 @@ export async function measureRewind(blocks = 100_000): Promise<void> {
   const sourcePath = join(folder, "trees.jsonl");
   const imports = new Imports(sourcePath);
   const logger = OTelLoggerFactory.getLogger("bench");
-  const threads = new PackageWorker(logger);
+  const threads = new PackageWorker();
   try {
     const vaultPath = join(folder, "vault");
     mkdirSync(vaultPath);

@@ -6,3 +6,6 @@ const context = openPieceContext(workerData);
 
 export default <Name extends PieceWorkName>({ name, piece }: { name: Name; piece: PieceOf<Name> }) =>
   PIECE_WORK[name](context, piece);
+
+/** A task without work, for which a thread loads this script. */
+export function load(): void {}

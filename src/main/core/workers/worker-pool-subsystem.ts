@@ -233,12 +233,8 @@ export class WorkerPoolSubsystem extends SubSystemBaseClass<typeof workerPoolCha
     const script = this.#workerBasePath
       ? join(this.#workerBasePath, workerPath)
       : locateWorkerScript(workerPath, applicationFolder());
-    const pool = new WorkerThreadPool(script, config, {
-      onMessage: (message) => {
-        if (isLogRecord(message)) routeWorkerLogs(poolType, message.workerId, [message]);
-      },
-      onIdleThreadError: (error) =>
-        this.#logger.error(`[WorkerPoolSubsystem] A thread of pool ${poolType} broke down`, { error }),
+    const pool = new WorkerThreadPool(script, config, (message) => {
+      if (isLogRecord(message)) routeWorkerLogs(poolType, message.workerId, [message]);
     });
     this.#pools.set(poolType, pool);
     this.publish(WorkerPoolEventType.POOL_CREATED, { poolType, config, timestamp: Date.now() });

@@ -1,6 +1,6 @@
-import { Piscina } from "piscina";
 import { LONGEST_TIMER_MS } from "../../libs/wait.ts";
 import { AsyncSemaphore } from "./async-semaphore.ts";
+import { ThreadPool } from "./thread-pool.ts";
 import type { WorkerPoolPayload } from "./worker-payload.ts";
 import type { WorkerPoolConfig } from "./worker-pool-config.ts";
 
@@ -16,19 +16,14 @@ const THREAD_DATA: WorkerThreadData = { hearsLogRecords: true };
 
 /** The threads of one pool type, all running the same script. */
 export class WorkerThreadPool {
-  readonly #script: string;
-  readonly #threads: Piscina;
+  readonly #threads: ThreadPool;
   readonly #freeThreads: AsyncSemaphore;
 
-  constructor(
-    script: string,
-    config: WorkerPoolConfig,
-    events: { onMessage(message: unknown): void; onIdleThreadError(error: unknown): void },
-  ) {
+  constructor(script: string, config: WorkerPoolConfig, onMessage: (message: unknown) => void) {
     const { maxThreads, minThreads = 0, tasksPerThread = 1, resourceLimits } = config;
-    this.#script = script;
     this.#freeThreads = new AsyncSemaphore(maxThreads * tasksPerThread);
-    this.#threads = new Piscina({
+    this.#threads = new ThreadPool({
+      filename: script,
       maxThreads,
       minThreads,
       concurrentTasksPerWorker: tasksPerThread,
@@ -40,8 +35,7 @@ export class WorkerThreadPool {
       workerData: THREAD_DATA,
       closeTimeout: LONGEST_TIMER_MS,
     });
-    this.#threads.on("message", events.onMessage);
-    this.#threads.on("error", events.onIdleThreadError);
+    this.#threads.on("message", onMessage);
   }
 
   /** Tasks for which there is no thread yet. */
@@ -59,8 +53,7 @@ export class WorkerThreadPool {
 
   /** An aborted signal ends the thread, whatever it is doing. */
   run(payload: WorkerPoolPayload, signal?: AbortSignal): Promise<unknown> {
-    // Named with each task, a script that can't be loaded fails its tasks; named once, it would leave them waiting.
-    return this.#threads.run(payload, { filename: this.#script, ...(signal && { signal }) });
+    return this.#threads.run(payload, signal && { signal });
   }
 
   /** Lets tasks that are running finish. */

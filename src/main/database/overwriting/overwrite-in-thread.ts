@@ -1,5 +1,5 @@
-import { Piscina } from "piscina";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../core/workers/thread-pool.ts";
 import type { OverwritingTask } from "./overwriting-task.ts";
 
 const WORKER = locateWorkerScript("overwriting-worker.ts");
@@ -9,7 +9,7 @@ export async function overwriteInThread(
   tasks: readonly OverwritingTask[],
   signal?: AbortSignal,
 ): Promise<void> {
-  const thread = new Piscina<OverwritingTask, void>({ filename: WORKER, minThreads: 0, maxThreads: 1 });
+  const thread = new ThreadPool<OverwritingTask, void>({ filename: WORKER });
   try {
     for (const task of tasks) await thread.run(task, signal && { signal });
   } finally {

@@ -1,7 +1,6 @@
 import type { RawBuilder } from "kysely";
-import { Piscina } from "piscina";
-import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../core/workers/thread-pool.ts";
 import type { QueryConnection } from "../connection/query-connection.ts";
 import type { ReadOnlyQuery } from "./read-only-query.ts";
 
@@ -9,7 +8,7 @@ const WORKER = locateWorkerScript("read-only-query-worker.ts");
 const MAX_THREADS = 4;
 const IDLE_TIMEOUT_MS = 60_000;
 
-let threads: Piscina<ReadOnlyQuery, unknown[]> | undefined;
+let threads: ThreadPool<ReadOnlyQuery, unknown[]> | undefined;
 
 /**
  * Reads what the database has stored without holding up the main thread, for queries that take the longer the more
@@ -20,20 +19,9 @@ export async function readInThread<Row>(
   query: string | RawBuilder<Row>,
   ...values: readonly unknown[]
 ): Promise<Row[]> {
-  threads ??= startThreads();
+  threads ??= new ThreadPool({ filename: WORKER, maxThreads: MAX_THREADS, idleTimeout: IDLE_TIMEOUT_MS });
   const { sql, parameters } =
     typeof query === "string" ? { sql: query, parameters: values } : query.compile(connection.compose);
-  const rows = await threads.run(
-    { databasePath: connection.raw.name, sql, parameters },
-    { filename: WORKER },
-  );
+  const rows = await threads.run({ databasePath: connection.raw.name, sql, parameters });
   return rows as Row[];
-}
-
-function startThreads(): Piscina<ReadOnlyQuery, unknown[]> {
-  const pool = new Piscina({ maxThreads: MAX_THREADS, minThreads: 0, idleTimeout: IDLE_TIMEOUT_MS });
-  pool.on("error", (error) => {
-    OTelLoggerFactory.getLogger("kestrune.database.queries").error("An idle query thread failed", { error });
-  });
-  return pool;
 }

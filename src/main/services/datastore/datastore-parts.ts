@@ -56,7 +56,7 @@ export function assembleDatastoreParts(
     tallies.recordVectorCompactionDeletions(vaultId, deletedCount),
   );
   const storage = new VaultStorage(services, worker);
-  const packageWorker = new PackageWorker(services.logger);
+  const packageWorker = new PackageWorker();
   const deletions = new DatastoreDeletions({
     ...services,
     ...channels,

@@ -1,7 +1,7 @@
 import type Database from "better-sqlite3";
-import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../core/workers/thread-pool.ts";
 
 const WORKER = locateWorkerScript("checkpoint-worker.ts");
 const CHECK_INTERVAL_MS = 250;
@@ -19,12 +19,7 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.event-store.checkp
 export class BackgroundCheckpoints {
   readonly #connection: Database.Database;
   readonly #countChanges: Database.Statement<[], number>;
-  readonly #thread = new Piscina<string, void>({
-    filename: WORKER,
-    minThreads: 0,
-    maxThreads: 1,
-    idleTimeout: IDLE_TIMEOUT_MS,
-  });
+  readonly #thread = new ThreadPool<string, void>({ filename: WORKER, idleTimeout: IDLE_TIMEOUT_MS });
   readonly #timer = setInterval(() => this.#checkpointIfDue(), CHECK_INTERVAL_MS).unref();
   #seenChanges = 0;
   #running: Promise<void> | undefined;

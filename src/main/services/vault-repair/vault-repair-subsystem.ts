@@ -1,11 +1,11 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { Piscina } from "piscina";
 import { VaultRepairIpcChannel } from "../../../../shared/channels/vault-repair.ts";
 import type { ShellApplication } from "../../../shell/api/application.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../core/workers/thread-pool.ts";
 import type { ConnectionManager } from "../../database/connection/connection-manager.ts";
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { VaultConnectionManager } from "../../database/connection/vault-connection-manager.ts";
@@ -46,11 +46,7 @@ const CHECKED_AT_ONCE_BYTES = 4 * 1024 * 1024;
 export class VaultRepairSubsystem extends SubSystemBaseClass<typeof vaultRepairChannelConfig> {
   readonly #parts: VaultRepairParts;
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.vault-repair");
-  readonly #thread = new Piscina<unknown, unknown>({
-    minThreads: 0,
-    maxThreads: 1,
-    idleTimeout: IDLE_TIMEOUT_MS,
-  });
+  readonly #thread = new ThreadPool({ idleTimeout: IDLE_TIMEOUT_MS });
 
   constructor(eventBus: CentralEventBus, parts: VaultRepairParts) {
     super(eventBus, { subsystemName: "vault-repair", channelConfig: vaultRepairChannelConfig });

@@ -5,6 +5,7 @@ import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import { parseEnvBoolean } from "../../core/platform/environment-switches.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import type { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
+import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { CollectionSubsystem } from "../../services/collections/collection-subsystem.ts";
 import { ContextPackageSubsystem } from "../../services/context-packages/context-package-subsystem.ts";
 import { ExportV2Subsystem } from "../../services/export/export-v2-subsystem.ts";
@@ -17,8 +18,10 @@ import { readTestServerPolicy } from "../../services/link-previews/policy/read-t
 import { LocalUtilitySubsystem } from "../../services/local-models/utility/local-utility-subsystem.ts";
 import { MCPBridgeSubsystem } from "../../services/mcp-bridge/mcp-bridge-subsystem.ts";
 import { createModelCatalogSubsystem } from "../../services/model-catalog/create-model-catalog-subsystem.ts";
+import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { ThreadObservabilitySubsystem } from "../../services/observability/thread-observability-subsystem.ts";
 import { ProjectSubsystem } from "../../services/projects/project-subsystem.ts";
+import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import { SourceDiscoverySubsystem } from "../../services/source-discovery/source-discovery-subsystem.ts";
 import { SupportBundleSubsystem } from "../../services/support-bundle/support-bundle-subsystem.ts";
 import { createTerminalSubsystem } from "../../services/terminal/create-terminal-subsystem.ts";
@@ -33,6 +36,13 @@ const bus = () => resolve(ServiceTokens.CentralEventBus);
 
 /** Those that the first window appears without: they are loaded and started once its page runs. */
 export const LATER_SUBSYSTEMS: readonly SubsystemLine[] = [
+  { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
+  { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
+  {
+    name: "ArchiveSubsystem",
+    token: ServiceTokens.ArchiveSubsystem,
+    create: () => new ArchiveSubsystem(bus()),
+  },
   {
     name: "ProjectSubsystem",
     token: ServiceTokens.ProjectSubsystem,

@@ -49,15 +49,15 @@ it("starts each subsystem once, some only with the first page, and stops them in
 
   failing.add("users");
   await setupSubsystemEnvironment();
-  const others = ["start settings", "start agents", "start oauth", "start shell", "start archive"];
-  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(others);
+  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings"]);
   expect(container.hasBinding(ServiceTokens.UserService)).toBe(false);
   await setupSubsystemEnvironment();
-  expect(log.filter((entry) => entry.startsWith("start"))).toEqual([...others, "start users"]);
+  expect(log.filter((entry) => entry.startsWith("start"))).toEqual(["start settings", "start users"]);
   expect(container.hasBinding(ServiceTokens.UserService)).toBe(true);
 
   requests.send(BridgeChannel.PAGE_READY);
-  await vi.waitFor(() => expect(log.at(-1)).toBe("start projects"), 10_000);
+  const later = ["start agents", "start oauth", "start shell", "start archive", "start projects"];
+  await vi.waitFor(() => expect(log.slice(-later.length)).toEqual(later), 10_000);
 
   await container.resolve(ServiceTokens.AgentRestart).restartAgents();
   expect(log.at(-1)).toBe("start agents");
@@ -66,6 +66,6 @@ it("starts each subsystem once, some only with the first page, and stops them in
   container.removeBinding(ServiceTokens.DatabaseInfra);
   await getRuntimeShutdownBarrier().run();
   expect(log).toEqual(
-    ["projects", "users", "archive", "shell", "oauth", "agents", "settings"].map((name) => `stop ${name}`),
+    ["projects", "archive", "shell", "oauth", "agents", "users", "settings"].map((name) => `stop ${name}`),
   );
 });

@@ -8,19 +8,15 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { SettingsStorage } from "../../database/storage/settings-storage.ts";
 import { ImportActions } from "../../features/import-v2/actions/import-actions.ts";
 import { messageOf } from "../../libs/message-of.ts";
-import { AgentSubSystem } from "../../services/agent/agent-subsystem.ts";
-import { ArchiveSubsystem } from "../../services/archive/archive-subsystem.ts";
 import { DatastoreSubsystem } from "../../services/datastore/datastore-subsystem.ts";
 import type { EventRecorder } from "../../services/event-store/event-recorder.ts";
 import { EventStoreSubsystem } from "../../services/event-store/event-store-subsystem.ts";
 import { EVENT_STORE_DATABASE, startEventStore } from "../../services/event-store/start-event-store.ts";
-import { OAuthService } from "../../services/oauth/oauth-service.ts";
 import { initializeReceiptStores } from "../../services/receipts/initialize-receipt-stores.ts";
 import { SearchService } from "../../services/sessions/search-service.ts";
 import { SessionService } from "../../services/sessions/session-service.ts";
 import { getFlagCache } from "../../services/settings/flag-cache.ts";
 import { SettingsSubsystem } from "../../services/settings/settings-subsystem.ts";
-import { ShellSubsystem } from "../../services/shell/shell-subsystem.ts";
 import { UserService } from "../../services/users/user-service.ts";
 import { VaultSubsystem } from "../../services/vault/vault-subsystem.ts";
 import { VaultRepairSubsystem } from "../../services/vault-repair/vault-repair-subsystem.ts";
@@ -81,21 +77,6 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
     },
   },
   {
-    name: "AgentSubSystem",
-    token: ServiceTokens.AgentService,
-    create: () => {
-      const { contextService } = resolve(ServiceTokens.ContextInfra);
-      return new AgentSubSystem(bus(), { contextService, dbInfra: resolve(ServiceTokens.DatabaseInfra) });
-    },
-  },
-  { name: "OAuthService", create: () => new OAuthService(bus(), resolve(ServiceTokens.SecretStore)) },
-  { name: "ShellSubsystem", token: ServiceTokens.ShellSubsystem, create: () => new ShellSubsystem(bus()) },
-  {
-    name: "ArchiveSubsystem",
-    token: ServiceTokens.ArchiveSubsystem,
-    create: () => new ArchiveSubsystem(bus()),
-  },
-  {
     name: "EventStoreSubsystem",
     create: () =>
       new EventStoreSubsystem(
@@ -116,6 +97,7 @@ const SUBSYSTEMS: readonly SubsystemLine[] = [
   },
 ];
 
+const firstPaint = Promise.withResolvers<void>();
 const firstPage = Promise.withResolvers<void>();
 const running = new Map<string, Subsystem>();
 let eventRecorder: EventRecorder | undefined;
@@ -152,11 +134,19 @@ function isStopping(): boolean {
   return barrier.isRunning() || barrier.isComplete();
 }
 
-/** Once the first page runs; what pages ask of them waits. Never fails. */
+/**
+ * The agents while the first window, already painted, still fetches its interface, the others once that runs. What pages
+ * ask of them waits. Never fails.
+ */
 function startLaterSubsystems(): Promise<void> {
   const { requests } = getPlatformShell();
   requests.once(BridgeChannel.PAGE_READY, () => firstPage.resolve());
-  const started = firstPage.promise
+  findService(ServiceTokens.WindowManager)?.onWindowBuilt((_name, window) =>
+    window.on("first-paint", () => firstPaint.resolve()),
+  );
+  const started = Promise.race([firstPaint.promise, firstPage.promise])
+    .then(startAgents)
+    .then(() => firstPage.promise)
     .then(() => import("./later-subsystems.ts"))
     .then(({ LATER_SUBSYSTEMS }) => startAll(LATER_SUBSYSTEMS))
     .catch((error) => logger.error("Some subsystems could not be loaded", { error }));
@@ -166,14 +156,19 @@ function startLaterSubsystems(): Promise<void> {
   return started.then(resumeAssistant);
 }
 
+async function startAgents(): Promise<void> {
+  const { AGENTS } = await import("./agents-line.ts");
+  await startAll([AGENTS]);
+}
+
 async function resumeAssistant(): Promise<void> {
   if (!isStopping()) await findService(ServiceTokens.AgentService)?.resume?.();
 }
 
 /** A subsystem that was shut down can't start again: a new one takes its place. */
 async function restartAgents(): Promise<void> {
-  const line = SUBSYSTEMS.find(({ token }) => token === ServiceTokens.AgentService);
-  if (line && !isStopping()) await start(line);
+  const { AGENTS } = await import("./agents-line.ts");
+  if (!isStopping()) await start(AGENTS);
 }
 
 /** Stops everything that takes in work, before the services that do the work stop. */

@@ -1,7 +1,7 @@
 import { EventEmitter } from "node:events";
-import { Piscina } from "piscina";
 import { getPlatformShell } from "../../../core/platform/platform-shell.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { MigrationPipelinePayload, MigrationPipelineResult } from "../migrations/migration-pipeline.ts";
 
@@ -21,8 +21,8 @@ interface MigrationWorkerNotices {
 /** Migrates vaults on a thread of their own, one pipeline at a time. */
 export class MigrationWorkerPool extends EventEmitter<MigrationWorkerNotices> {
   readonly #maxThreads: number;
-  #workerPath: string | undefined;
-  #threads: Piscina | undefined;
+  readonly #workerPath: string | undefined;
+  #threads: ThreadPool<MigrationPipelinePayload, MigrationPipelineResult> | undefined;
   #running: AbortController | undefined;
 
   constructor({ maxThreads = 1, workerPath }: MigrationWorkerPoolOptions = {}) {
@@ -42,9 +42,7 @@ export class MigrationWorkerPool extends EventEmitter<MigrationWorkerNotices> {
     this.#running = running;
     const { pipelineId } = payload;
     try {
-      // Named with the task, a script that can't be loaded fails the task; named before, it would leave it waiting.
-      const options = { filename: this.#workerPath!, signal: running.signal };
-      const result: MigrationPipelineResult = await threads.run(payload, options);
+      const result = await threads.run(payload, { signal: running.signal });
       const [firstError] = result.errors;
       if (!result.success && firstError) {
         this.emit("failed", { pipelineId, error: new Error(firstError.message) });
@@ -75,10 +73,9 @@ export class MigrationWorkerPool extends EventEmitter<MigrationWorkerNotices> {
     await threads?.destroy();
   }
 
-  #start(): Piscina {
-    this.#workerPath ??= locateWorkerScript(WORKER_SCRIPT, applicationFolder());
-    this.#threads ??= new Piscina({
-      minThreads: 0,
+  #start(): ThreadPool<MigrationPipelinePayload, MigrationPipelineResult> {
+    this.#threads ??= new ThreadPool({
+      filename: this.#workerPath ?? locateWorkerScript(WORKER_SCRIPT, applicationFolder()),
       maxThreads: this.#maxThreads,
       idleTimeout: IDLE_TIMEOUT_MS,
       maxQueue: 1,

@@ -1,26 +1,19 @@
-import { Piscina } from "piscina";
 import type { ExportFileTask, ExportFileTasks } from "../../../../workers/export-file-worker.ts";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 
 const IDLE_TIMEOUT_MS = 10_000;
 const IMPORT_THREADS = 3;
 
 /** Threads that read and unpack files, which may be larger than memory. */
 export class ExportFileThreads {
-  readonly #threads: Piscina;
+  readonly #threads: ThreadPool;
 
   constructor(maxThreads: number) {
-    this.#threads = new Piscina({
+    this.#threads = new ThreadPool({
       filename: locateWorkerScript("export-file-worker.ts"),
-      minThreads: 0,
       maxThreads,
       idleTimeout: IDLE_TIMEOUT_MS,
-    });
-    // Without a listener, it would end the application.
-    this.#threads.on("error", (error) => {
-      const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.export-file-threads");
-      logger.error("An idle thread failed", { error });
     });
   }
 
@@ -30,7 +23,8 @@ export class ExportFileThreads {
     input: ExportFileTask<Name>["input"],
     signal?: AbortSignal,
   ): Promise<Awaited<ReturnType<ExportFileTasks[Name]>>> {
-    return this.#threads.run({ name, input }, signal ? { signal } : {});
+    const result = this.#threads.run({ name, input }, signal && { signal });
+    return result as Promise<Awaited<ReturnType<ExportFileTasks[Name]>>>;
   }
 
   async shutdown(): Promise<void> {

@@ -167,7 +167,7 @@ export class ImportPipeline {
     await readmitFailedDatastore(vault, datastoreId);
     // To parse a datastore anew takes what it has.
     if (!input.forceReparse) {
-      await clearInterruptedImport(vault, datastoreId, this.#parts.logger, () => this.#isStopping);
+      await clearInterruptedImport(vault, datastoreId, () => this.#isStopping);
     }
     const { sourceEventSequence } = input.metadata ?? {};
     if (sourceEventSequence !== undefined) {

@@ -1,9 +1,9 @@
 import { EventEmitter } from "node:events";
 import type { MessagePort } from "node:worker_threads";
-import { Piscina } from "piscina";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { followWriter } from "../../../database/long-writes.ts";
 import type {
   ImportWorkerFailure,
@@ -56,7 +56,7 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
   readonly #workerPath: string;
   readonly #activeImports = new Map<string, AbortController>();
   readonly #runs = new Set<Promise<unknown>>();
-  #pool: Piscina<ImportWorkerTask, ImportWorkerResult> | undefined;
+  #pool: ThreadPool<ImportWorkerTask, ImportWorkerResult> | undefined;
 
   constructor(maxThreads = DEFAULT_MAX_THREADS, workerPath = WORKER) {
     super();
@@ -122,8 +122,7 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
       _progressPort: workerPort,
     };
     try {
-      // Named with each task, a script that can't be loaded fails its tasks; named once, it would leave them waiting.
-      const options = { filename: this.#workerPath, signal, transferList: [workerPort] };
+      const options = { signal, transferList: [workerPort] };
       const { data: result, _workerLogs } = await this.#getPool().run(task, options);
       routeWorkerLogs(importId, _workerLogs);
       if (!result.success) throw toError(result);
@@ -135,16 +134,15 @@ export class ImportWorkerExecutor extends EventEmitter<ExecutorEvents> {
     }
   }
 
-  #getPool(): Piscina<ImportWorkerTask, ImportWorkerResult> {
+  #getPool(): ThreadPool<ImportWorkerTask, ImportWorkerResult> {
     if (this.#pool) return this.#pool;
-    this.#pool = new Piscina({
-      minThreads: 0,
+    this.#pool = new ThreadPool({
+      filename: this.#workerPath,
       maxThreads: this.#maxThreads,
       idleTimeout: IDLE_TIMEOUT_MS,
       maxQueue: MAX_QUEUED_TASKS,
       resourceLimits: MEMORY_LIMITS,
     });
-    this.#pool.on("error", (error) => this.#logger.error("An idle import thread failed", { error }));
     return this.#pool;
   }
 }

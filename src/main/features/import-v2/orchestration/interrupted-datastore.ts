@@ -23,7 +23,7 @@ export async function settleDatastoreFolder(
   if (!existsSync(datastoreDir)) return;
   try {
     await releaseLockOfEndedThread(datastoreDir, active.importId);
-    await runPackageTask("reconcileDatastoreCommitJournals", datastoreDir, logger);
+    await runPackageTask("reconcileDatastoreCommitJournals", datastoreDir);
   } catch (error) {
     const details = { importId: active.importId, error: messageOf(error) };
     logger.warn("The datastore's folder stays as the import has left it", details);
@@ -47,7 +47,6 @@ export async function readmitFailedDatastore(vault: ImportVault, datastoreGuid: 
 export async function clearInterruptedImport(
   vault: ImportVault,
   datastoreGuid: string,
-  logger: NamedLogger,
   shouldAbort: () => boolean,
 ): Promise<void> {
   const findFilled = () =>
@@ -57,7 +56,7 @@ export async function clearInterruptedImport(
       datastoreGuid,
     );
   if (!findFilled()) return;
-  await recoverInThread(vault, datastoreGuid, logger);
+  await recoverInThread(vault, datastoreGuid);
   const datastore = findFilled();
   if (datastore) await sweepPendingDatastore(vault.id, datastore.id, shouldAbort);
 }

@@ -1,4 +1,3 @@
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { PackageWorker } from "../../../services/datastore/packages/package-worker.ts";
 import type { PackageTaskInput, PackageTaskName, PackageTaskResult } from "../packages/package-tasks.ts";
 
@@ -6,9 +5,8 @@ import type { PackageTaskInput, PackageTaskName, PackageTaskResult } from "../pa
 export async function runPackageTask<Name extends PackageTaskName>(
   name: Name,
   input: PackageTaskInput<Name>,
-  logger: NamedLogger,
 ): Promise<PackageTaskResult<Name>> {
-  const worker = new PackageWorker(logger);
+  const worker = new PackageWorker();
   try {
     return await worker.run(name, input);
   } finally {

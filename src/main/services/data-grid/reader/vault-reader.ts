@@ -1,9 +1,8 @@
 import { addAbortListener } from "node:events";
 import { deserialize } from "node:v8";
-import { Piscina } from "piscina";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import { createInterruptionCell, type InterruptionCell, interrupt, isInterrupted } from "./interruption.ts";
 import type { VaultReadOutcome, VaultReadTask } from "./read-vault.ts";
@@ -23,23 +22,16 @@ interface WaitingRead {
 
 /** The thread that reads one vault, with the requests that wait for it. An idle thread ends by itself. */
 export class VaultReader {
-  readonly #thread: Piscina<VaultReadTask, VaultReadOutcome>;
+  readonly #thread: ThreadPool<VaultReadTask, VaultReadOutcome>;
   #waiting: WaitingRead[] = [];
   #running: Promise<void> | undefined;
   /** What the thread is working on. */
   #current: { readonly read: WaitingRead; readonly interruption: InterruptionCell } | undefined;
 
   constructor() {
-    this.#thread = new Piscina({
-      ...{ minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS },
-    });
+    this.#thread = new ThreadPool({ filename: WORKER, idleTimeout: IDLE_TIMEOUT_MS });
     this.#thread.on("message", (message) => {
       if (isLogRecord(message)) routeWorkerLogs("vault-reader", undefined, [message]);
-    });
-    this.#thread.on("error", (error) => {
-      OTelLoggerFactory.getLogger("kestrune.services.datagrid-query").error("An idle reader failed", {
-        error,
-      });
     });
   }
 
@@ -66,7 +58,7 @@ export class VaultReader {
       this.#current = { read: next, interruption };
       try {
         const task = { ...next.task, interruption };
-        const result = resultOf(await this.#thread.run(task, { filename: WORKER }));
+        const result = resultOf(await this.#thread.run(task));
         next.resolve(task.isEncoded ? result : deserialize(result));
       } catch (error) {
         next.reject(isInterrupted(interruption) ? new SupersededError() : error);

@@ -35,7 +35,7 @@ async function inspect(files: Readonly<Record<string, string | object>>) {
     environment.vaults[0]!.path = folder;
   });
   const logger = OTelLoggerFactory.getLogger("test");
-  const worker = new PackageWorker(logger);
+  const worker = new PackageWorker();
   onTestFinished(() => worker.shutdown());
   const contextService = { getActiveUserContext: async () => context } as never;
   const inspection = new PackageInspection(

@@ -19,7 +19,7 @@ export interface Upkeep {
 }
 
 export function assembleUpkeep(services: UpkeepServices): Upkeep {
-  const worker = new PackageWorker(services.logger);
+  const worker = new PackageWorker();
   const parts = { ...services, worker };
   return {
     maintenance: new IdleMaintenance({

@@ -1,13 +1,12 @@
 import type { MessagePort } from "node:worker_threads";
-import { Piscina } from "piscina";
 import type {
   PackageTask,
   PackageTaskAnswer,
   PackageTaskFailure,
 } from "../../../../workers/datastore-package-worker.ts";
-import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { isLogRecord } from "../../../core/workers/worker-result.ts";
 import type {
   PackageTaskInput,
@@ -24,20 +23,16 @@ const KNOWN_ERRORS = [ReconciliationCorruptionError, ResourceIndexIntegrityError
 
 /** Does the work on the folders of datastores in threads, since it grows with their attachments. */
 export class PackageWorker {
-  readonly #threads: Piscina<PackageTask, PackageTaskAnswer>;
+  readonly #threads: ThreadPool<PackageTask, PackageTaskAnswer>;
 
-  constructor(logger: NamedLogger) {
-    this.#threads = new Piscina({
+  constructor() {
+    this.#threads = new ThreadPool({
       filename: WORKER,
-      minThreads: 0,
       maxThreads: MAX_THREADS,
       idleTimeout: IDLE_TIMEOUT_MS,
     });
     this.#threads.on("message", (message) => {
       if (isLogRecord(message)) routeWorkerLogs("datastore-package", undefined, [message]);
-    });
-    this.#threads.on("error", (error) => {
-      logger.error("[DatastoreSubsystem] An idle thread failed", { error });
     });
   }
 

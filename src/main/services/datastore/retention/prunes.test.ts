@@ -19,7 +19,7 @@ const BYTES = SNAPSHOT.length;
 /** A vault with this datastore and one whose folder is missing. */
 function startPrunes(datastore: PrunableDatastore) {
   const logger = OTelLoggerFactory.getLogger("test");
-  const worker = new PackageWorker(logger);
+  const worker = new PackageWorker();
   onTestFinished(() => worker.shutdown());
   const rows = [
     { _id: 1, guid: "notes", name: "Notes", datasourceName: "test", status: "active" },

@@ -47,7 +47,7 @@ it("works in a thread while nobody else writes to the vault, and clears the vect
   };
   const container = DIContainer.getInstance();
   container.rebind(ServiceTokens.WorkerPoolSubsystem, workerPool as never, { type: "singleton" });
-  const threads = new PackageWorker(logger);
+  const threads = new PackageWorker();
   onTestFinished(async () => {
     await threads.shutdown();
     container.reset();

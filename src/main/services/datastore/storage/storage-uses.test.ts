@@ -42,7 +42,7 @@ async function startVault(...names: readonly string[]) {
   const logger = OTelLoggerFactory.getLogger("test");
   const contextService = { getActiveUserContext: async () => user };
   const services = { dbInfra, contextService, logger } as unknown as DatastoreServices;
-  const worker = new PackageWorker(logger);
+  const worker = new PackageWorker();
   onTestFinished(() => worker.shutdown());
   const datastores = { listDatastores: async () => [{ guid: "live", name: "Live" }] as never };
   return {

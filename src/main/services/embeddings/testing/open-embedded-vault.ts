@@ -141,7 +141,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
     },
     /** Takes the notes back to the state after an earlier import. Without notice, as when the application ends then. */
     async rewind(targetSequence: number, isNoticed = true): Promise<void> {
-      const threads = new PackageWorker(logger);
+      const threads = new PackageWorker();
       const services = { logger, dbInfra: application.database, vectorInfra: application.vectorInfra };
       const coordinator = new RewindCoordinator({
         logger,

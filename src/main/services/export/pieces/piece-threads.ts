@@ -1,6 +1,6 @@
 import { availableParallelism } from "node:os";
-import { Piscina } from "piscina";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import type { ExportTask } from "../pipeline/export-task.ts";
 import type { PieceOf, PieceWorkName, ResultOf } from "./piece-work.ts";
 
@@ -14,28 +14,30 @@ export class PieceThreads {
   static readonly count = Math.max(1, Math.min(availableParallelism(), MOST_THREADS) - 1);
 
   readonly #task: ExportTask;
-  #threads: Piscina | undefined;
+  #threads: ThreadPool | undefined;
 
   constructor(task: ExportTask) {
     this.#task = task;
   }
 
   /** Has them load their scripts while their export has other things to do. */
-  start(): Piscina {
+  start(): ThreadPool {
     if (this.#threads) return this.#threads;
-    this.#threads = new Piscina({
+    this.#threads = new ThreadPool({
       filename: locateWorkerScript("export-piece-worker.ts"),
       workerData: this.#task,
       resourceLimits: RESOURCE_LIMITS,
       ...{ minThreads: PieceThreads.count, maxThreads: PieceThreads.count },
     });
-    // The piece that a thread fails with tells of it.
-    this.#threads.on("error", () => {});
+    for (let thread = 0; thread < PieceThreads.count; thread++) {
+      // Each piece fails where the script can't be loaded, and tells why.
+      this.#threads.run(undefined, { name: "load" }).catch(() => {});
+    }
     return this.#threads;
   }
 
   run<Name extends PieceWorkName>(name: Name, piece: PieceOf<Name>): Promise<ResultOf<Name>> {
-    return this.start().run({ name, piece });
+    return this.start().run({ name, piece }) as Promise<ResultOf<Name>>;
   }
 
   async close(): Promise<void> {

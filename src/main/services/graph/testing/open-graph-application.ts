@@ -110,7 +110,7 @@ export async function openGraphApplication() {
     },
     /** Takes the notes back to the state after an earlier import. */
     async rewind(targetSequence: number): Promise<void> {
-      const threads = new PackageWorker(logger);
+      const threads = new PackageWorker();
       const services = { logger, dbInfra: database } as unknown as DatastoreRewindsServices;
       const coordinator = new RewindCoordinator({ logger, threads: new RewindThreads(services, threads) });
       const place = { id: VAULT_ID, path: dataPath, databasePath: dbPath } as UserVault;

@@ -1,6 +1,6 @@
-import { Piscina } from "piscina";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { AnswerToFormat } from "./format-answer.ts";
 import { type AnswerPiece, toPlainPieces } from "./split-message.ts";
@@ -10,14 +10,14 @@ const IDLE_TIMEOUT_MS = 60_000;
 const LONGEST_FORMATTING_MS = 15_000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.terminal");
-let thread: Piscina<AnswerToFormat, AnswerPiece[]> | undefined;
+let thread: ThreadPool<AnswerToFormat, AnswerPiece[]> | undefined;
 
 /** A long answer takes seconds, which the window doesn't have. One that takes too long comes as it was written. */
 export async function formatInThread(
   answer: AnswerToFormat,
   longestMs = LONGEST_FORMATTING_MS,
 ): Promise<AnswerPiece[]> {
-  thread ??= startThread();
+  thread ??= new ThreadPool({ filename: WORKER, idleTimeout: IDLE_TIMEOUT_MS });
   try {
     return await thread.run(answer, { signal: AbortSignal.timeout(longestMs) });
   } catch (error) {
@@ -28,12 +28,4 @@ export async function formatInThread(
     });
     return toPlainPieces(markdown, limit);
   }
-}
-
-function startThread(): Piscina<AnswerToFormat, AnswerPiece[]> {
-  const pool = new Piscina<AnswerToFormat, AnswerPiece[]>({
-    ...{ filename: WORKER, minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS },
-  });
-  pool.on("error", (error) => logger.error("An idle thread failed", { error }));
-  return pool;
 }

@@ -2,10 +2,10 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { Piscina } from "piscina";
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import { listDatastoreFolders } from "../../../database/vault/kept-datastore-folders.ts";
 import { vaultDatabaseName } from "../../../database/vault-names.ts";
 import { eventDataDir, listEventSequences } from "../../../features/import-v2/packages/event-folders.ts";
@@ -212,7 +212,7 @@ class Rehydration {
   }
 
   async #runInThread<Result>(script: string, task: unknown): Promise<Result> {
-    const thread = new Piscina<unknown, Result>({ minThreads: 0, maxThreads: 1 });
+    const thread = new ThreadPool<unknown, Result>();
     try {
       return await thread.run(task, { filename: script, signal: this.#signal });
     } finally {

@@ -1,7 +1,6 @@
 import { join } from "node:path";
-import { Piscina } from "piscina";
-import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { routeWorkerLogs } from "../../../core/workers/route-worker-logs.ts";
+import { ThreadPool } from "../../../core/workers/thread-pool.ts";
 import type {
   RehydrateEnvelope,
   RehydrateProgress,
@@ -27,14 +26,10 @@ const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 
 /** Has a thread of its own load a datastore, which gives back all its memory at the end. */
 export async function runRehydrateWorker(run: RehydrateWorkerRun): Promise<RehydrateResult> {
   const { entry, data, signal, onProgress } = run;
-  const pool = new Piscina<RehydrateTask, RehydrateEnvelope>({
-    ...{ minThreads: 0, maxThreads: 1, idleTimeout: IDLE_TIMEOUT_MS, resourceLimits: MEMORY_LIMITS },
+  const pool = new ThreadPool<RehydrateTask, RehydrateEnvelope>({
+    ...{ idleTimeout: IDLE_TIMEOUT_MS, resourceLimits: MEMORY_LIMITS },
   });
   pool.on("message", ({ percent }: RehydrateProgress) => onProgress?.(percent));
-  // The task's own promise tells of it.
-  pool.on("error", (error) => {
-    OTelLoggerFactory.getLogger("kestrune.services.vault.rehydration").debug("A thread ended", { error });
-  });
   try {
     const { data: result, _workerLogs } = await pool.run(toTask(run), {
       filename: entry,

@@ -78,7 +78,7 @@ export class InterruptedImportRetries {
     }
     const preparation = await runRetryOrchestration({
       ...{ vault, datastoreGuid, triggeredBy, logger },
-      recover: () => recoverInThread(vault, datastoreGuid, logger),
+      recover: () => recoverInThread(vault, datastoreGuid),
     });
     if (!preparation.ok) return preparation;
     const { datastore, retryCount } = preparation;

@@ -1,4 +1,3 @@
-import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { ImportVault } from "../import-vaults.ts";
 import { runPackageTask } from "../run-package-task.ts";
 
@@ -6,7 +5,6 @@ import { runPackageTask } from "../run-package-task.ts";
 export function recoverInThread(
   { id: vaultId, path: vaultPath, databasePath }: ImportVault,
   datastoreGuid: string,
-  logger: NamedLogger,
 ): Promise<void> {
-  return runPackageTask("recoverDatastore", { vaultId, vaultPath, databasePath, datastoreGuid }, logger);
+  return runPackageTask("recoverDatastore", { vaultId, vaultPath, databasePath, datastoreGuid });
 }

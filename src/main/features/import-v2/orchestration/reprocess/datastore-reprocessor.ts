@@ -132,7 +132,7 @@ export class DatastoreReprocessor {
     }
     // An interrupted import may have left an archive that nobody knows of yet.
     if (readOwedPackage(vault.connect(), datastore.id)?.run) {
-      await recoverInThread(vault, datastoreId, logger);
+      await recoverInThread(vault, datastoreId);
     }
     const resolution = await resolveReprocessSource(vault.connect(), vault.path, datastoreId);
     const live = await plugin?.getPreferredLiveSource?.(manifestOf(resolution));
@@ -163,9 +163,9 @@ export class DatastoreReprocessor {
     archived: ReprocessSource,
     start: (source: ImportSource) => Promise<ImportAcknowledgment>,
   ): Promise<ImportAcknowledgment> {
-    const { folders, imports, logger, tempDir: temporaryRoot } = this.#parts;
+    const { folders, imports, tempDir: temporaryRoot } = this.#parts;
     const extraction = { source: archived, temporaryRoot };
-    const { tempDir, importSource } = await runPackageTask("extractReprocessSource", extraction, logger);
+    const { tempDir, importSource } = await runPackageTask("extractReprocessSource", extraction);
     const answer = await start(importSource);
     if (!answer.accepted) {
       await rm(tempDir, { recursive: true, force: true }).catch(() => {});

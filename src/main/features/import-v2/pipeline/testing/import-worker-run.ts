@@ -3,9 +3,9 @@ import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { MessageChannel, type MessagePort } from "node:worker_threads";
-import { Piscina } from "piscina";
 import { afterAll, onTestFinished } from "vitest";
 import type { ImportInput, ImportSource } from "../../../../../../shared/imports/import-input.ts";
+import { ThreadPool } from "../../../../core/workers/thread-pool.ts";
 import {
   createBlockFts,
   createVaultIndexes,
@@ -23,7 +23,7 @@ const SCRIPT = fileURLToPath(new URL("../../../../../workers/import-worker.ts", 
 export const TEST_TOKEN = "token-of-ann";
 
 // Most of the time goes into loading the importers.
-let threads: Piscina | undefined;
+let threads: ThreadPool<ImportWorkerTask, ImportWorkerResult> | undefined;
 afterAll(() => threads?.destroy());
 
 export interface TestVault {
@@ -93,7 +93,10 @@ export async function runInThread(
   input: Partial<ImportInput>,
   answer: (message: ImportWorkerMessage, port: MessagePort) => void = () => {},
 ): Promise<{ readonly result: ImportWorkerResult; readonly messages: ImportWorkerMessage[] }> {
-  threads ??= new Piscina({ filename: SCRIPT, maxThreads: 1 });
+  threads ??= new ThreadPool<ImportWorkerTask, ImportWorkerResult>({
+    filename: SCRIPT,
+    minThreads: 1,
+  });
   const { port1, port2 } = new MessageChannel();
   const messages: ImportWorkerMessage[] = [];
   port1.on("message", (message: ImportWorkerMessage) => {

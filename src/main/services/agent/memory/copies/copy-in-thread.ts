@@ -1,5 +1,5 @@
-import { Piscina } from "piscina";
 import { locateWorkerScript } from "../../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../../core/workers/thread-pool.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { AgentMemory } from "../conversations/agent-memory.ts";
 import type { MemoryCopyResults, MemoryCopyTask, MemoryCopyWork } from "./memory-copy-task.ts";
@@ -11,9 +11,7 @@ export async function copyInThread<Work extends MemoryCopyWork>(
   memory: Pick<AgentMemory, "getResourceId">,
   work: Work,
 ): Promise<MemoryCopyResults[Work["kind"]]> {
-  const thread = new Piscina<MemoryCopyTask, MemoryCopyResults[Work["kind"]]>({
-    ...{ filename: WORKER, minThreads: 0, maxThreads: 1 },
-  });
+  const thread = new ThreadPool<MemoryCopyTask, MemoryCopyResults[Work["kind"]]>({ filename: WORKER });
   try {
     return await thread.run({
       ...{ databasePath: connection.raw.name, agentId: memory.getResourceId(), work },

@@ -1,6 +1,6 @@
 import { availableParallelism } from "node:os";
-import { Piscina } from "piscina";
 import { locateWorkerScript } from "../../../../../../core/workers/locate-worker-script.ts";
+import { ThreadPool } from "../../../../../../core/workers/thread-pool.ts";
 import type { ConvertedHtml } from "./convert-html.ts";
 
 interface WaitingMail {
@@ -18,16 +18,11 @@ const MAILS_PER_TASK = 8;
 export class HtmlThreads {
   static readonly count = Math.min(availableParallelism() - 1, MAX_THREADS);
 
-  readonly #threads = new Piscina<readonly string[], ConvertedHtml[]>({
+  readonly #threads = new ThreadPool<readonly string[], ConvertedHtml[]>({
     filename: locateWorkerScript("mail-body-worker.ts"),
-    ...{ minThreads: 0, maxThreads: HtmlThreads.count, idleTimeout: IDLE_TIMEOUT_MS },
+    ...{ maxThreads: HtmlThreads.count, idleTimeout: IDLE_TIMEOUT_MS },
   });
   #waiting: WaitingMail[] = [];
-
-  constructor() {
-    // The conversion that a thread fails with tells of it.
-    this.#threads.on("error", () => {});
-  }
 
   convert(html: string): Promise<ConvertedHtml> {
     const { promise, resolve, reject } = Promise.withResolvers<ConvertedHtml>();
