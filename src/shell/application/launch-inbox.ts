@@ -51,6 +51,8 @@ export class LaunchInbox {
     const server = createServer({ allowHalfOpen: true });
     const inbox = new LaunchInbox(server, folder, address);
     server.on("connection", (socket) => {
+      // Whoever gave up waiting gets no answer. Without a listener, writing one would end the application.
+      socket.on("error", () => {});
       receive(socket, address.token)
         .then((launch) => {
           const answer: LaunchAnswer = inbox.#isEnding ? "ending" : "received";
