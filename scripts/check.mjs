@@ -1,4 +1,4 @@
-// npm run check -- FOLDER…: lint and tests of these folders, and the types of everything.
+// npm run check -- FOLDER…: lint and tests of these folders, what nothing uses of them, and the types of everything.
 import { spawnSync } from "node:child_process";
 import {
   copyFileSync,
@@ -9,29 +9,31 @@ import {
   renameSync,
   statSync,
 } from "node:fs";
-import { dirname, join, normalize } from "node:path";
+import { dirname, join, posix } from "node:path";
+import { createFolderFilter } from "./named-folders.mjs";
+import { runTool } from "./run-tool.mjs";
 
-const folders = process.argv.slice(2).map((folder) => normalize(folder).replace(/\/$/, ""));
+const folders = process.argv.slice(2);
 if (folders.length === 0) {
   console.error("Name a folder: npm run check -- src/main/core");
   process.exit(2);
 }
 
-const lint = spawnSync("biome", ["check", "--write", "--error-on-warnings", ...folders], {
-  stdio: "inherit",
-});
+const isHere = createFolderFilter(folders);
+
+const lint = runTool("@biomejs/biome", ["check", "--write", "--error-on-warnings", ...folders]);
 
 const { elsewhere, here } = sortTypeErrors(checkTypes());
 print("Type errors elsewhere, which don't fail this check:", elsewhere);
 print("Type errors here, or in what imports from here:", here);
 
+const unused = spawnSync(process.execPath, ["scripts/find-unused.mjs", ...folders], { stdio: "inherit" });
+
 const tested = folders.some(hasTests);
-const tests = tested
-  ? spawnSync("vitest", ["run", "--reporter=minimal", ...folders], { stdio: "inherit" })
-  : { status: 0 };
+const tests = tested ? runTool("vitest", ["run", "--reporter=minimal", ...folders]) : { status: 0 };
 if (!tested) console.log("No tests here.");
 
-const failed = lint.status !== 0 || here.length > 0 || tests.status !== 0;
+const failed = here.length > 0 || [lint, unused, tests].some(({ status }) => status !== 0);
 const others = elsewhere.length > 0 ? ` Type errors elsewhere, as listed above: ${elsewhere.length}.` : "";
 console.log(`Check ${failed ? "failed" : "passed"}.${others}`);
 process.exit(failed ? 1 : 0);
@@ -54,11 +56,7 @@ function importsFromHere(file) {
   // It may have been deleted meanwhile.
   if (!existsSync(file)) return false;
   const imports = readFileSync(file, "utf8").matchAll(/\b(?:from|import) ?\(?"(\.[^"]+)"/g);
-  return Array.from(imports).some(([, path]) => isHere(join(dirname(file), path)));
-}
-
-function isHere(file) {
-  return folders.some((folder) => folder === "." || file === folder || file.startsWith(`${folder}/`));
+  return Array.from(imports).some(([, path]) => isHere(posix.join(dirname(file), path)));
 }
 
 function print(title, errors) {
@@ -73,7 +71,7 @@ function checkTypes() {
   mkdirSync(cache, { recursive: true });
   if (existsSync(known)) copyFileSync(known, own);
   const options = ["--pretty", "false", "--incremental", "--tsBuildInfoFile", own];
-  const result = spawnSync("tsc", options, { encoding: "utf8", maxBuffer: 1 << 28 });
+  const result = runTool("typescript", options, { encoding: "utf8", maxBuffer: 1 << 28 });
   if (existsSync(own)) renameSync(own, known);
   return result;
 }

@@ -1,7 +1,14 @@
-// Fails when nothing in the application uses a file, an export or a package. Tests don't count.
-import { spawnSync } from "node:child_process";
+// Fails when nothing in the application uses a file, an export or a package. Tests don't count. Of some folders only, if
+// they are named.
+import { join } from "node:path";
+import { runTool } from "./run-tool.mjs";
 
-const { status } = spawnSync("knip", ["--production", "--cache", "--no-progress"], { stdio: "inherit" });
+const folders = process.argv.slice(2);
+const filter = ["--preprocessor", join(import.meta.dirname, "keep-named-folders.mjs")];
+const { status } = runTool("knip", [
+  ...["--production", "--cache", "--no-progress", "--treat-tag-hints-as-errors"],
+  ...(folders.length > 0 ? [...filter, "--preprocessor-options", JSON.stringify(folders)] : []),
+]);
 if (status === 1) {
   console.error(`
 Nothing in the application uses what is listed here; tests don't count.
