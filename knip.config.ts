@@ -51,48 +51,14 @@ const KEPT_FILES: Readonly<Record<string, string>> = {
     "For what draws on a canvas, which needs the theme's colors as numbers.",
 };
 
-/** Files in use that also have something nobody calls, and what that is kept for. */
-const KEPT_EXPORTS: Readonly<Record<string, string>> = {
-  "src/main/features/import-v2/parsing/roam/balanced-pairs.ts":
-    "Finds a single pair in a text. Whoever looks for all of them keeps a finder.",
-  "src/main/features/import-v2/parsing/roam/find-roam-alias.ts": "As `balanced-pairs.ts`.",
-  "src/main/features/import-v2/pipeline/import-progress-messages.ts":
-    "Tells the worker's request from messages that have no type yet, as the worker tells its answers.",
-  "src/main/features/import-v2/plugins/evernote/analysis/analyze-enex-notes.ts":
-    "Analyses notes that are all in memory. The importer adds one after the other.",
-  "src/main/features/import-v2/plugins/local-ai/sync/sync-metadata.ts":
-    "Asks about a single datastore. Synchronisations compare all that have the same source.",
-  "src/main/features/import-v2/plugins/roam-research/msgpack/entity-classes.ts":
-    "For whoever looks for blocks that have lost their page.",
-  "src/main/features/import-v2/plugins/word/package/image-dimensions.ts":
-    "Accept one kind of picture alone. Documents may hold any.",
-  "src/main/features/import-v2/shared/csv.ts": "For tables too large for one text.",
-  "src/main/filesystem/paths/event-package-paths.ts":
-    "The address of a single stored file, beside those of its folder and its package.",
-  "src/main/filesystem/paths/path-parser.ts":
-    "Addresses of the application's files and the computer's, as `buildVaultUri` makes those of a vault.",
-  "src/main/libs/diagnostic-redaction.ts": "For failures that are written down outside of an event.",
-  "src/main/libs/result.ts": "For code that passes results on in the place of errors.",
-  "src/main/services/export/transform/fallback-rules.ts":
-    "For formats that understand the marks of all others. None of ours does.",
-  "src/main/services/export/transform/serialize-markdown-passthrough.ts":
-    "Writes a note as one text. Exports write it piece by piece.",
-  "src/main/services/external-agent/prompt/marked-block.ts":
-    "Takes a block out of a prompt again, for programs that give their prompt back.",
-  "src/main/services/fidelity/compare/dimension-catalogue.ts":
-    "For whoever knows a dimension by its id alone.",
-  "src/main/startup/steps/date-time.ts": "Writes a date in a fixed form, beside what changes dates.",
-  "src/main/window/files/read-directory-tree.ts":
-    "Reads a small folder at once. Requests of the window read theirs without holding up others.",
-};
-
-const gone = Object.keys({ ...KEPT_FILES, ...KEPT_EXPORTS }).filter((path) => !existsSync(path));
-if (gone.length > 0) throw new Error(`Take off the lists here what is gone: ${gone.join(", ")}`);
+const gone = Object.keys(KEPT_FILES).filter((path) => !existsSync(path));
+if (gone.length > 0) throw new Error(`Take off the list here what is gone: ${gone.join(", ")}`);
 
 export default {
   entry: [...STARTED, ...Object.keys(KEPT_FILES)].map((path) => `${path}!`),
   project: ["src/**/*.{ts,tsx}!", "shared/**/*.ts!", "!**/*.test.{ts,tsx}!", "!**/testing/**!"],
   ignoreExportsUsedInFile: true,
-  ignoreIssues: Object.fromEntries(Object.keys(KEPT_EXPORTS).map((path) => [path, ["exports"]])),
+  // What a single export is kept for stands behind this tag. It has to go when the export is used.
+  tags: ["-uncalled"],
   include: ["files", "exports", "dependencies", "unlisted", "unresolved"],
 } satisfies KnipConfig;

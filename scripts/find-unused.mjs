@@ -14,6 +14,7 @@ if (status === 1) {
 Nothing in the application uses what is listed here; tests don't count.
 - If it should be in use, call it where the application begins to need it.
 - If it is left over, delete it with its tests. Packages go with "npm uninstall".
-- If it has to stay without a caller, enter it in knip.config.ts and say what for.`);
+- If it has to stay without a caller, say what for: of a file in knip.config.ts, of an export behind "@uncalled" above it.
+- If a tag is listed, the export is in use, and its "@uncalled" has to go.`);
 }
 process.exit(status ?? 1);

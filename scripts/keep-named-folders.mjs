@@ -2,15 +2,16 @@
 import { relative } from "node:path";
 import { createFolderFilter } from "./named-folders.mjs";
 
-export default function keepNamedFolders(found) {
-  const isNamed = createFolderFilter(JSON.parse(found.preprocessorOptions));
-  for (const [kind, files] of Object.entries(found.issues)) {
-    for (const [file, issues] of Object.entries(files)) {
-      const { filePath } = Object.values(issues)[0];
-      if (isNamed(relative(found.cwd, filePath).replaceAll("\\", "/"))) continue;
-      found.counters[kind] -= Object.keys(issues).length;
+export default function keepNamedFolders({ cwd, issues, counters, tagHints, preprocessorOptions, ...rest }) {
+  const isNamed = createFolderFilter(JSON.parse(preprocessorOptions));
+  const isElsewhere = ({ filePath }) => !isNamed(relative(cwd, filePath).replaceAll("\\", "/"));
+  for (const [kind, files] of Object.entries(issues)) {
+    for (const [file, found] of Object.entries(files)) {
+      if (!isElsewhere(Object.values(found)[0])) continue;
+      counters[kind] -= Object.keys(found).length;
       delete files[file];
     }
   }
-  return found;
+  const keptHints = new Set([...tagHints].filter((hint) => !isElsewhere(hint)));
+  return { ...rest, cwd, issues, counters, tagHints: keptHints };
 }

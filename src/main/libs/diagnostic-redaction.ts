@@ -80,7 +80,10 @@ export interface FailureDetails {
   readonly inspect?: string;
 }
 
-/** Keeps what a failure is called and hides what it says. */
+/**
+ * Keeps what a failure is called and hides what it says.
+ * @uncalled For failures that are written down outside of an event.
+ */
 export function redactFailureDetails<Details extends FailureDetails>(details: Details): Details {
   const { message, stack, inspect } = details;
   return {

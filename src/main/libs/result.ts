@@ -22,7 +22,10 @@ export interface ErrorResponseHandler {
   readonly priority?: number;
 }
 
-/** Makes the function that turns a result into the response shown to a caller. */
+/**
+ * Makes the function that turns a result into the response shown to a caller.
+ * @uncalled For code that passes results on in the place of errors.
+ */
 export function createResultMapper(
   defaultMessage = "An unexpected error occurred",
   handlers: readonly ErrorResponseHandler[] = [],
@@ -36,7 +39,10 @@ export function createResultMapper(
   };
 }
 
-/** The first success; without one, a failure with the combined errors or else the last of them. */
+/**
+ * The first success; without one, a failure with the combined errors or else the last of them.
+ * @uncalled As `createResultMapper`.
+ */
 export function firstSuccess<Data, Problem>(
   results: readonly Result<Data, Problem>[],
   combine?: (errors: Problem[]) => Problem,
@@ -53,7 +59,10 @@ export function firstSuccess<Data, Problem>(
   };
 }
 
-/** One error that tells about several, grouped by their type. */
+/**
+ * One error that tells about several, grouped by their type.
+ * @uncalled As `createResultMapper`.
+ */
 export function aggregateErrors<Problem>(
   errors: readonly Error[],
   AggregateClass: ErrorClass<Problem>,

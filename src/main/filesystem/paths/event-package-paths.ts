@@ -48,6 +48,7 @@ export function buildEventResourcesUri(vaultId: string, guid: string, sequence: 
   return buildVaultUri(vaultId, buildEventResourcesPath(guid, sequence));
 }
 
+/** @uncalled For a single stored file. Ours are listed with their folder. */
 export function buildEventResourceUri(
   vaultId: string,
   guid: string,

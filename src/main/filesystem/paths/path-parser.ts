@@ -60,10 +60,12 @@ export function buildVaultUri(vaultId: string, relativePath = ""): string {
   return relativePath ? `vault://${vaultId}/${toRelativePath(relativePath)}` : `vault://${vaultId}`;
 }
 
+/** @uncalled For the application's own files, as `buildVaultUri` for those of a vault. */
 export function buildAppUri(relativePath: string): string {
   return `app://${toRelativePath(relativePath)}`;
 }
 
+/** @uncalled For the computer's files, as `buildVaultUri` for those of a vault. */
 export function buildSystemUri(absolutePath: string): string {
   return `system://${toAbsolutePath(absolutePath.replaceAll("\\", "/"))}`;
 }

@@ -5,7 +5,10 @@ export type DateTimeFormat =
 
 export type TimeUnit = "seconds" | "minutes" | "hours" | "days" | "months" | "years";
 
-/** In the local time zone. */
+/**
+ * In the local time zone.
+ * @uncalled For dates in a fixed form, beside what changes dates.
+ */
 export function formatDateTime(date: Date, format: DateTimeFormat): string {
   const day = localDate(date);
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map((part) =>

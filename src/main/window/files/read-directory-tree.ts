@@ -15,7 +15,10 @@ export interface DirectoryTreeNode {
   readonly children?: readonly DirectoryTreeNode[];
 }
 
-/** Reads a whole tree at once, following links: for small folders only. */
+/**
+ * Reads a whole tree at once, following links: for small folders only.
+ * @uncalled For a small folder at once. Requests of the window read theirs without holding up others.
+ */
 export function readDirectoryTree(path: string, humanReadable = false): DirectoryTreeNode {
   return readNode(path, humanReadable, []);
 }

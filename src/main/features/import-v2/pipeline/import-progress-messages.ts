@@ -34,6 +34,7 @@ export type CommitGateAnswer = CommitGateProceed | CommitGateAbort;
 
 export type ImportProgressPortMessage = ImportWorkerMessage | CommitGateAnswer;
 
+/** @uncalled For messages that have no type yet. Those of the worker have one. */
 export function isCommitGateRequest(message: unknown): message is CommitGateRequest {
   return typeOf(message) === "commit-gate-request";
 }

@@ -46,6 +46,7 @@ export function stringifyCsvSync(
   return stringifySync([...records], writerSettings(columns, options));
 }
 
+/** @uncalled For tables too large for one text. */
 export function createCsvStringifier(columns: readonly string[], options?: CsvWriteOptions): Stringifier {
   return stringify(writerSettings(columns, options));
 }

@@ -2,6 +2,7 @@ import type { TransformRule } from "./transform-rule.ts";
 
 const FALLBACK = { annotationType: "*", groups: ["fallback"], enabledByDefault: true, priority: -1000 };
 
+/** @uncalled For formats that understand the marks of all others. None of ours does. */
 export function createPassthroughFallback(targetFormat: string): TransformRule {
   return {
     ...FALLBACK,

@@ -18,7 +18,10 @@ const STORED_BOX = /^\[[ xX]\](?: |$)/;
 const CODE_INDENTATION = 4;
 const IS_CODE = /^(?:[`~]{3}| {4}|\t)/;
 
-/** A note that was imported from Markdown, as it was. */
+/**
+ * A note that was imported from Markdown, as it was.
+ * @uncalled For a note as one text. Exports write it piece by piece.
+ */
 export function serializeMarkdownPassthrough(rows: readonly MarkdownRow[]): string {
   // Properties are read at the top alone.
   const isFrontmatter = (row: MarkdownRow) => readMarkdownBlockInfo(row).blockType === "frontmatter";

@@ -10,7 +10,10 @@ export function renderMarkedBlock({ begin, end }: BlockMarkers, header: string, 
   return `${begin}\n[${header}]\n\n${body}${end}`;
 }
 
-/** The body of the block in a text that has one. */
+/**
+ * The body of the block in a text that has one.
+ * @uncalled For programs that give their prompt back.
+ */
 export function extractMarkedBlock(text: string, { begin, end }: BlockMarkers): string | undefined {
   const beginsAt = text.indexOf(begin);
   const endsAt = text.lastIndexOf(end);

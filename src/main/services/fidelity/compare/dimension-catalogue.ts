@@ -141,6 +141,7 @@ export const FIDELITY_DIMENSIONS: readonly FidelityDimensionDefinition[] = [
   },
 ];
 
+/** @uncalled For whoever knows a dimension by its id alone. */
 export const FIDELITY_DIMENSIONS_BY_ID = Object.fromEntries(
   FIDELITY_DIMENSIONS.map((dimension) => [dimension.id, dimension]),
 ) as Readonly<Record<DimensionId, FidelityDimensionDefinition>>;

@@ -12,6 +12,7 @@ export type PairFinder = (from: number) => BalancedPair | undefined;
 export const findBalancedBrackets = (text: string, from: number): BalancedPair | undefined =>
   bracketFinder(text)(from);
 
+/** @uncalled For a single pair. Whoever looks for all of them keeps a finder. */
 export const findBalancedParens = (text: string, from: number): BalancedPair | undefined =>
   parenFinder(text)(from);
 

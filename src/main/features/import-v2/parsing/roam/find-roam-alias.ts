@@ -12,6 +12,7 @@ export interface RoamAliasMatch {
   readonly end: number;
 }
 
+/** @uncalled For a single link. Whoever looks for all of them keeps a finder. */
 export const findRoamAlias = (text: string, from: number): RoamAliasMatch | undefined =>
   aliasFinder(text)(from);
 

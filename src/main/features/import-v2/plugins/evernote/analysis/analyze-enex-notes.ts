@@ -63,6 +63,7 @@ export class EnexNotesAnalyzer {
   }
 }
 
+/** @uncalled For notes that are all in memory. The importer adds one after the other. */
 export function analyzeEnexNotes(
   notes: Iterable<EnexNote>,
   exportAttributes: EnexExportAttributes,

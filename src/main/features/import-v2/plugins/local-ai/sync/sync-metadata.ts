@@ -132,6 +132,7 @@ export function readLocalAiStampedFamilies({ raw }: Vault, datastoreId: number):
   );
 }
 
+/** @uncalled For a single datastore. Synchronisations compare all that have the same source. */
 export function readLocalAiSyncContractVersion({ raw }: Vault, datastoreId: number): string | null {
   return createRawDatastoreMetadataKv(raw).read(datastoreId, Keys.contractVersion);
 }

@@ -29,7 +29,10 @@ function isIrregular(attribute: string): boolean {
   return isFound;
 }
 
-/** Has no place in the outline. */
+/**
+ * Has no place in the outline.
+ * @uncalled For whoever looks for blocks that have lost their page.
+ */
 export const isOrphanedBlock = (entity: RoamEntity): boolean =>
   !(":block/parents" in entity) && !(":node/title" in entity) && isRegularBlock(entity);
 

@@ -11,10 +11,12 @@ export function readImageDimensions(bytes: Uint8Array): ImageDimensions | null {
   return sizeOf(bytes, undefined);
 }
 
+/** @uncalled For what takes no other pictures. Documents may hold any. */
 export function readJpegDimensions(bytes: Uint8Array): ImageDimensions | null {
   return sizeOf(bytes, "jpg");
 }
 
+/** @uncalled As `readJpegDimensions`. */
 export function readWebpDimensions(bytes: Uint8Array): ImageDimensions | null {
   return sizeOf(bytes, "webp");
 }
