@@ -14,7 +14,8 @@ if (status === 1) {
 Nothing in the application uses what is listed here; tests don't count.
 - If it should be in use, call it where the application begins to need it.
 - If it is left over, delete it with its tests. Packages go with "npm uninstall".
-- If it has to stay without a caller, say what for: of a file in knip.config.ts, of an export behind "@uncalled" above it.
+- If it has to stay without a caller, say above it what for: behind "@uncalled", or for a whole file at its head, which
+  is then entered in knip.config.ts.
 - If a tag is listed, the export is in use, and its "@uncalled" has to go.`);
 }
 process.exit(status ?? 1);
