@@ -36,7 +36,27 @@ export function clearReferences(vault: QueryConnection, table: string, doomed: D
   }
 }
 
-function listReferences(vault: QueryConnection, table: string): Reference[] {
+interface KnownReferences {
+  readonly schemaVersion: number;
+  readonly byTable: Map<string, readonly Reference[]>;
+}
+
+const knownReferences = new WeakMap<QueryConnection, KnownReferences>();
+
+/** Large deletions come in thousands of small batches: the definitions of all tables are only read again once they change. */
+function listReferences(vault: QueryConnection, table: string): readonly Reference[] {
+  const { schema_version: schemaVersion } = vault.get<{ schema_version: number }>("PRAGMA schema_version")!;
+  let known = knownReferences.get(vault);
+  if (known?.schemaVersion !== schemaVersion) {
+    known = { schemaVersion, byTable: new Map() };
+    knownReferences.set(vault, known);
+  }
+  const references = known.byTable.get(table) ?? readReferences(vault, table);
+  known.byTable.set(table, references);
+  return references;
+}
+
+function readReferences(vault: QueryConnection, table: string): Reference[] {
   return vault.all<Reference>(
     `SELECT owner.name AS "table", reference."from" AS column, coalesce(reference."to", '_id') AS key,
        reference.on_delete AS onDelete
