@@ -1,11 +1,13 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { KnipConfig } from "knip";
 
 /** What is started by itself. All other files are there because one of these leads to them. */
 const STARTED = [
   "src/main/main.ts",
-  "src/workers/*.ts",
-  "src/mcp-bridge/*.ts",
+  ...listNamedWorkers(),
+  "src/mcp-bridge/main.ts",
+  "src/mcp-bridge/vite.config.ts",
   "src/renderer/main_window/main.tsx",
   // Called by the programs in `src/main/external`, whose names have no ending.
   "src/main/features/import-v2/plugins/imessage/enrichment/helpers/*.ts",
@@ -34,6 +36,11 @@ const KEPT_FILES = [
   "src/main/window/handlers/registry/get-handler-registry.ts",
   "src/main/window/inventory/get-folder-inventory.ts",
   "src/renderer/main_window/charts/hsl-to-rgb.ts",
+  "src/workers/db-write-worker.ts",
+  "src/workers/embed-persist-worker.ts",
+  "src/workers/llm-worker.ts",
+  "src/workers/parse-worker.ts",
+  "src/workers/plugin-worker.ts",
 ];
 
 const gone = KEPT_FILES.filter((path) => !existsSync(path));
@@ -47,3 +54,15 @@ export default {
   tags: ["-uncalled"],
   include: ["files", "exports", "dependencies", "unlisted", "unresolved"],
 } satisfies KnipConfig;
+
+/** The scripts of threads and processes are not imported, but started by their names. */
+function listNamedWorkers(): string[] {
+  const code = ["src/main", "src/workers"]
+    .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => join(folder, String(path))))
+    .filter((path) => path.endsWith(".ts") && !path.endsWith(".test.ts"))
+    .map((path) => readFileSync(path, "utf8"))
+    .join("\n");
+  return readdirSync("src/workers")
+    .filter((name) => !name.endsWith(".test.ts") && code.includes(`"${name.replace(/\.ts$/, "")}`))
+    .map((name) => `src/workers/${name}`);
+}

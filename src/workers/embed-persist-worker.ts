@@ -7,7 +7,10 @@ import {
   persistVectors,
 } from "../main/services/embeddings/workers/persist-vectors.ts";
 
-/** Writes finished vectors into a vault's semantic database. */
+/**
+ * Writes vectors into a vault's semantic database that something else has made. The workers that embed texts write theirs
+ * at once.
+ */
 export default function embedPersistWorker(
   payload: WorkerPoolPayload<EmbedPersistTask>,
 ): Promise<WorkerResultEnvelope<EmbedPersistResult>> {
