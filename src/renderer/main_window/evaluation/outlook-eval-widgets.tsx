@@ -4,6 +4,7 @@ import { SourceReport } from "./source-report.tsx";
 export default function OutlookEvalWidgets() {
   return (
     <SourceReport
+      entries={["item", "items"]}
       total={["items.emails", "items.calendarEvents", "items.contacts"]}
       copies={["copies.emails", "copies.calendarEvents", "copies.contacts"]}
       unread="dataQuality.parseErrors"

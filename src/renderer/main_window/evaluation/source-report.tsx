@@ -16,6 +16,8 @@ import { OverTime } from "./over-time.tsx";
 import { sumAt } from "./source-analysis.ts";
 
 interface SourceReportProps extends InTheSourceProps {
+  /** What one and several are called, if not as everywhere else. */
+  readonly entries?: readonly [one: string, many: string];
   /** Where the importer says how many entries there were. This path and those below lead into what it found. */
   readonly total?: string | readonly string[];
   /** Where it says how many of them came before. The vault keeps one of each. */
@@ -36,6 +38,7 @@ interface SourceReportProps extends InTheSourceProps {
 
 /** Whether all arrived, from which time it is and what it lacks; then what else the source held. */
 export function SourceReport({
+  entries: ownEntries,
   total = [],
   copies = [],
   unread = "",
@@ -48,7 +51,7 @@ export function SourceReport({
 }: SourceReportProps) {
   const { report, found } = useEvaluation();
   const { contentProfile: content, fidelity, datasourceName } = report;
-  const entries = kindOf(datasourceName).entry;
+  const entries = ownEntries ?? kindOf(datasourceName).entry;
   const readable = found.sum([total].flat());
   const arrival = {
     found: readable === undefined ? undefined : readable + (found.count(unread) ?? 0),
