@@ -79,7 +79,11 @@ export class ContextPackageService {
     return {
       success: true,
       preview: {
-        ...{ previewId: `ctxprev_${randomUUID()}`, vaultId, selectors, profile, sourceAccounting },
+        previewId: `ctxprev_${randomUUID()}`,
+        vaultId,
+        selectors,
+        profile,
+        sourceAccounting,
         estimates: { tokenEstimate, byteEstimate, chunkCount: chunks.length },
         leftOut: readsAll(readingScopeOf(invocation, vaultId))
           ? [...found.leftOut]
@@ -209,10 +213,13 @@ export class ContextPackageService {
     const { threads, publishEvent, logger } = this.#parts;
     const resolver = this.#createSourceResolver(request, invocation);
     return new ContextPackageRunner({
-      ...{ artifactStore, jobStore: this.#createJobStore(invocation.ctx, { isInBackground: true }) },
+      artifactStore,
+      jobStore: this.#createJobStore(invocation.ctx, { isInBackground: true }),
       resolveSources: (selection) => resolver.resolve(selection),
       read: (name, work) => threads.read(invocation.ctx, request.vaultId, name, work),
-      ...{ publishEvent, logger, ending: this.#ending.signal },
+      publishEvent,
+      logger,
+      ending: this.#ending.signal,
     });
   }
 

@@ -43,6 +43,7 @@ export class ContextPackageSubsystem extends SubSystemBaseClass<typeof contextPa
     });
   }
 
+  /** For other subsystems, which find this one by its token. */
   getService(): ContextPackageService {
     return this.#service;
   }

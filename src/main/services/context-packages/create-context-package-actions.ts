@@ -167,6 +167,7 @@ function createWindowActions(service: ContextPackageService): ActionDefinition[]
   ];
 }
 
+/** Each names its vault, and refuses whoever may not enter that. The assistant gets none of them as a tool. */
 function packageAction<Input extends { readonly vaultId: string }, Output>({
   run,
   ...definition

@@ -89,7 +89,8 @@ const update = ({ _id }: Things["source"]): void => goTo("/imports/new", { sourc
 export const DEEDS: readonly (readonly Deed[])[] = [
   [
     {
-      ...{ label: "Open", icon: BookOpen },
+      label: "Open",
+      icon: BookOpen,
       does: { source: goToEntries },
       unless: { source: isBeingDeleted },
     },
@@ -98,19 +99,22 @@ export const DEEDS: readonly (readonly Deed[])[] = [
     { label: "Open in its program", icon: ExternalLink, does: { file: openInProgram } },
     { label: "Show in folder", icon: FolderOpen, does: { file: showInFolder, source: showSourceFolder } },
     {
-      ...{ label: "Show where it is used", icon: TextSearch },
+      label: "Show where it is used",
+      icon: TextSearch,
       does: { file: ({ onShowUse }) => onShowUse?.() },
       unless: { file: ({ onShowUse }) => !onShowUse },
     },
   ],
   [
     {
-      ...{ label: "Import as a source of its own", icon: FileInput },
+      label: "Import as a source of its own",
+      icon: FileInput,
       does: { file: ({ onImport }) => onImport?.() },
       unless: { file: ({ onImport }) => !onImport },
     },
     {
-      ...{ label: "Ask about this", icon: MessageCircleQuestionMark },
+      label: "Ask about this",
+      icon: MessageCircleQuestionMark,
       does: {
         ...withEntries(askAboutEntries),
         source: ({ _id }) => askWithin({ kind: "sources", ids: [_id] }),
@@ -125,23 +129,27 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       },
     },
     {
-      ...{ label: "Find similar", icon: Blend },
+      label: "Find similar",
+      icon: Blend,
       does: { entry: ({ _id }) => goTo("/search", { near: _id }) },
     },
     { label: "Sum up or translate", icon: Languages, does: withEntries(writeAbout) },
     { label: "Suggest a title and labels", icon: Sparkles, does: withEntries(suggestFor) },
     {
-      ...{ label: "Ask again", icon: RotateCw },
+      label: "Ask again",
+      icon: RotateCw,
       does: { answer: ({ onAskAgain }) => onAskAgain?.() },
       unless: { answer: ({ onAskAgain }) => !onAskAgain },
     },
     {
-      ...{ label: "Check this answer", icon: GraduationCap },
+      label: "Check this answer",
+      icon: GraduationCap,
       does: { answer: ({ executionId }) => lookedAtAnswer.set({ kind: "grade", executionId: executionId! }) },
       unless: { answer: hasNoRun },
     },
     {
-      ...{ label: "Compare with another answer", icon: Columns2 },
+      label: "Compare with another answer",
+      icon: Columns2,
       does: {
         answer: ({ executionId }) => lookedAtAnswer.set({ kind: "compare", executionId: executionId! }),
       },
@@ -150,25 +158,30 @@ export const DEEDS: readonly (readonly Deed[])[] = [
   ],
   [
     {
-      ...{ label: "Add to a collection", icon: ListPlus },
+      label: "Add to a collection",
+      icon: ListPlus,
       does: withEntries((entries) => askAboutCollection({ kind: "fill", entries })),
     },
     {
-      ...{ label: "Add to a project", icon: FolderInput },
+      label: "Add to a project",
+      icon: FolderInput,
       does: { collection: (collection) => askAboutCollection({ kind: "link", collection }) },
     },
     {
-      ...{ label: "New project about this", icon: FolderKanban },
+      label: "New project about this",
+      icon: FolderKanban,
       does: { source: (source) => askAboutProject({ kind: "create", source }) },
       unless: { source: isBeingDeleted },
     },
     {
-      ...{ label: "Pack for an AI program", icon: PackagePlus },
+      label: "Pack for an AI program",
+      icon: PackagePlus,
       does: { ...withEntries(packEntries), project: packProject, collection: packCollection },
       unless: { collection: isEmpty },
     },
     {
-      ...{ label: "Export", icon: FolderOutput },
+      label: "Export",
+      icon: FolderOutput,
       does: {
         ...withEntries((entries) => askToExport({ entries })),
         source: (datastore) => askToExport({ datastore }),
@@ -180,17 +193,20 @@ export const DEEDS: readonly (readonly Deed[])[] = [
   ],
   [
     {
-      ...{ label: "Copy text", icon: Copy },
+      label: "Copy text",
+      icon: Copy,
       does: { entry: (entry) => copyText(entry, "text"), answer: copyAnswer },
       unless: { answer: ({ text }) => text === "" },
     },
     {
-      ...{ label: "Copy as Markdown", icon: FileText },
+      label: "Copy as Markdown",
+      icon: FileText,
       does: { entry: (entry) => copyText(entry, "markdown") },
     },
     { label: "Copy link", icon: Link, does: { entry: copyLink } },
     {
-      ...{ label: "Copy", icon: Copy },
+      label: "Copy",
+      icon: Copy,
       does: { file: copyContent },
       unless: { file: ({ fileName }) => !canCopyFile(fileName) },
     },
@@ -199,7 +215,8 @@ export const DEEDS: readonly (readonly Deed[])[] = [
   ],
   [
     {
-      ...{ label: "Rename", icon: Pencil },
+      label: "Rename",
+      icon: Pencil,
       does: {
         source: askToRename,
         project: (project) => askAboutProject({ kind: "rename", project }),
@@ -209,22 +226,26 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       unless: { source: isBeingDeleted },
     },
     {
-      ...{ label: "Update now", icon: RefreshCw },
+      label: "Update now",
+      icon: RefreshCw,
       does: { source: update },
       unless: { source: (source) => !canBeUpdated(source) || !isFetchedHere(source) },
     },
     {
-      ...{ label: "Update from a newer export", icon: RefreshCw },
+      label: "Update from a newer export",
+      icon: RefreshCw,
       does: { source: update },
       unless: { source: (source) => !canBeUpdated(source) || isFetchedHere(source) },
     },
     {
-      ...{ label: "Repair", icon: RotateCcw },
+      label: "Repair",
+      icon: RotateCcw,
       does: { source: askToRepair },
       unless: { source: (source) => !canBeRepaired(source) },
     },
     {
-      ...{ label: "Keep from the assistant", icon: EyeOff },
+      label: "Keep from the assistant",
+      icon: EyeOff,
       does: {
         source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: false }),
         sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: false }),
@@ -232,7 +253,8 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       unless: { source: (source) => !canSwitchAccess(source) || !mayRead(source) },
     },
     {
-      ...{ label: "Let the assistant read this", icon: Eye },
+      label: "Let the assistant read this",
+      icon: Eye,
       does: {
         source: ({ _id }) => changeAccess({ of: "sources", ids: [_id], mayRead: true }),
         sources: (sources) => changeAccess({ of: "sources", ids: idsOf(sources), mayRead: true }),
@@ -240,7 +262,8 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       unless: { source: (source) => !canSwitchAccess(source) || mayRead(source) },
     },
     {
-      ...{ label: "Archive", icon: Archive },
+      label: "Archive",
+      icon: Archive,
       does: {
         project: (project) => archiveProject(activeVaultId(), project),
         projects: (projects) => projects.forEach((project) => void archiveProject(activeVaultId(), project)),
@@ -248,13 +271,15 @@ export const DEEDS: readonly (readonly Deed[])[] = [
         conversations: (threads) => setAllArchived(threads, true),
       },
       unless: {
-        ...{ project: isArchived, conversation: isArchived },
+        project: isArchived,
+        conversation: isArchived,
         projects: (projects) => projects.every(isArchived),
         conversations: (threads) => threads.every(isArchived),
       },
     },
     {
-      ...{ label: "Take out of the archive", icon: ArchiveRestore },
+      label: "Take out of the archive",
+      icon: ArchiveRestore,
       does: {
         project: (project) => unarchiveProject(activeVaultId(), project),
         projects: (projects) =>
@@ -263,7 +288,8 @@ export const DEEDS: readonly (readonly Deed[])[] = [
         conversations: (threads) => setAllArchived(threads, false),
       },
       unless: {
-        ...{ project: isActive, conversation: isActive },
+        project: isActive,
+        conversation: isActive,
         projects: (projects) => !projects.every(isArchived),
         conversations: (threads) => !threads.every(isArchived),
       },
@@ -271,7 +297,9 @@ export const DEEDS: readonly (readonly Deed[])[] = [
   ],
   [
     {
-      ...{ label: "Delete", icon: Trash2, danger: true },
+      label: "Delete",
+      icon: Trash2,
+      danger: true,
       does: {
         source: (source) => askToDelete([source]),
         sources: askToDelete,

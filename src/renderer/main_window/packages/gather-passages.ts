@@ -69,7 +69,10 @@ export async function gatherPassages(
   }
   return {
     selectors: [...selectBlocks([...ids]), ...(others.length > 0 ? selectOthers(others) : [])],
-    ...{ titles: [...titles], emptyCount, words, wordsOfBeginnings },
+    titles: [...titles],
+    emptyCount,
+    words,
+    wordsOfBeginnings,
   };
 }
 

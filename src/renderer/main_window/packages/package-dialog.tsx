@@ -64,7 +64,10 @@ function PackageOf({ what, readIds, title: name }: PackageRequest) {
   });
   const passages = gathering.data;
   const request = {
-    ...{ vaultId, profile, budget: PACKAGE_BUDGET, selectors: passages?.selectors },
+    vaultId,
+    profile,
+    budget: PACKAGE_BUDGET,
+    selectors: passages?.selectors,
     deliveries: withClosed ? FOR_ONESELF : FOR_ANY_AI,
   };
   const previewing = useQuery({

@@ -94,7 +94,9 @@ function buildChunkProjectionRequest(
 function toCitedSource(source: SelectedText, sourceHandle: string, isExcerpt: boolean): ProjectionSource {
   const title = titleOf(source.content);
   return {
-    ...{ ...source, sourceHandle, title },
+    ...source,
+    sourceHandle,
+    title,
     ...(isExcerpt && { excerpt: excerptOf(source.content, EXCERPT_LENGTH) }),
   };
 }
@@ -105,7 +107,8 @@ function toPackageChunk(
 ): PackageChunk {
   const chunkId = `chunk-${String(index + 1).padStart(4, "0")}`;
   return {
-    ...{ chunkId, index },
+    chunkId,
+    index,
     tokenEstimate: tokenEstimate || estimateProjectedTokens(renderedContext),
     byteLength: Buffer.byteLength(renderedContext),
     artifactRef: `chunks/${chunkId}.md`,

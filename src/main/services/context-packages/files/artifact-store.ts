@@ -59,7 +59,10 @@ export class ArtifactStore {
       throw new Error(`Failed to write context package artifact: ${artifactRef}`, { cause });
     }
     return {
-      ...{ packageId, artifactRef, mimeType, absolutePath },
+      packageId,
+      artifactRef,
+      mimeType,
+      absolutePath,
       relativePath: this.relativeToRoot(absolutePath),
       byteLength: bytes.byteLength,
       sha256: createHash("sha256").update(bytes).digest("hex"),

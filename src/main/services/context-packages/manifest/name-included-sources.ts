@@ -29,7 +29,10 @@ function withoutName(
   keepsDatastore: boolean,
 ): SourceInventoryItem {
   return {
-    ...{ sourceId: `left-out:${index}`, selectorIndexes, kind, status },
+    sourceId: `left-out:${index}`,
+    selectorIndexes,
+    kind,
+    status,
     ...(keepsDatastore && datastoreId !== undefined && { datastoreId }),
     reason,
   };

@@ -36,16 +36,26 @@ export function writeManifest({
   const sourceInventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
   // The schema also puts the fields in their order.
   const manifest = ContextPackageManifestSchema.parse({
-    ...{ packageId, jobId, vaultId, status: "succeeded" },
+    packageId,
+    jobId,
+    vaultId,
+    status: "succeeded",
     createdAt: new Date(createdAt).toISOString(),
     finalizedAt: new Date(finalizedAt).toISOString(),
-    ...{ selectors, sourceInventory, sourceAccounting },
+    selectors,
+    sourceInventory,
+    sourceAccounting,
     projection: {
-      ...{ profile, tokenBudget: budget.tokenBudget, chunkCount: plan.chunks.length },
-      ...{ tokenEstimate: plan.tokenEstimate, byteEstimate: plan.byteEstimate, lossiness: plan.lossiness },
+      profile,
+      tokenBudget: budget.tokenBudget,
+      chunkCount: plan.chunks.length,
+      tokenEstimate: plan.tokenEstimate,
+      byteEstimate: plan.byteEstimate,
+      lossiness: plan.lossiness,
       omittedSourceIds: findSourcesWithoutRoom(sourceInventory, textCount).map(({ sourceId }) => sourceId),
     },
-    ...{ chunks: plan.chunks, citationMap: plan.citationMap },
+    chunks: plan.chunks,
+    citationMap: plan.citationMap,
     deliveryResults: buildDeliveryResults(request, packageId, plan.chunks),
     validation: { status: "valid", failures: [] },
     policy: {
@@ -72,7 +82,8 @@ function buildDeliveryResults(
       return { ...result, handle, artifactRef: MANIFEST };
     }
     return {
-      ...{ ...result, handle: `context-package://${packageId}` },
+      ...result,
+      handle: `context-package://${packageId}`,
       ...(delivery.includePromptPacket && { artifactRef: chunks[0]!.artifactRef }),
     };
   });

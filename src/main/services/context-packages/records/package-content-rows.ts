@@ -24,7 +24,10 @@ export function insertArtifacts(
   now: number,
 ): void {
   const values = artifacts.map(({ packageId, artifactRef, mimeType, byteLength, sha256 }) => ({
-    ...{ packageId, mimeType, byteLength, sha256 },
+    packageId,
+    mimeType,
+    byteLength,
+    sha256,
     // All packages have files of the same names, and a stored reference names one of them.
     storedRef: `${packageId}/${artifactRef}`,
     kind: mimeType === "application/json" ? "manifest" : "chunk",

@@ -113,7 +113,9 @@ export class ContextPackageRunner {
     await this.#doStage(request, packageId, "manifest-finalization", async () => {
       const parts = { request, packageId, createdAt, finalizedAt: this.#now(), sources, textCount, plan };
       const manifestArtifact = await artifactStore.writeStagingArtifact({
-        ...{ packageId, artifactRef: MANIFEST, mimeType: "application/json" },
+        packageId,
+        artifactRef: MANIFEST,
+        mimeType: "application/json",
         content: await read("packageManifest", parts),
       });
       await artifactStore.finalizePackage(packageId);

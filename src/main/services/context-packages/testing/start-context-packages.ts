@@ -56,7 +56,12 @@ export async function startContextPackages() {
   }
 
   return {
-    ...{ addDatastore, ask, eventBus, notes, subsystem, vault },
+    addDatastore,
+    ask,
+    eventBus,
+    notes,
+    subsystem,
+    vault,
     packagesFolder: join(dataPath, ".kestrune/context-packages"),
     addBlock: (content: string, values: object = {}) =>
       addRow(vault, "block", { content, source_uid: content.slice(0, 20), datastore: notes, ...values }),
