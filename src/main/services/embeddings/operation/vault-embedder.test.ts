@@ -59,6 +59,19 @@ it.each([
   expect(sent).not.toContain("noon");
 });
 
+it("leaves an import to its own job, which comes a moment after its texts", async () => {
+  await using _ = await startEmbeddingServices();
+  const vault = await openEmbeddedVault();
+  await vault.choose(ON, OPENAI);
+  await vault.application.start();
+  await vault.importNotes({ train: "It leaves at noon." }, async () => {
+    await vault.choose(ON, OPENAI);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  });
+  await vault.waitForJobs("completed");
+  expect(vault.listJobs()).toMatchObject([{ sourceType: "import" }]);
+});
+
 it("goes on with another key where Google takes no more texts with the first", async () => {
   await using services = await startEmbeddingServices(({ headers }) =>
     headers["x-goog-api-key"] === "free" ? refusal(429, "Quota", { "retry-after": "3600" }) : undefined,

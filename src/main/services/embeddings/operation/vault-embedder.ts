@@ -64,6 +64,8 @@ const RETRY_MS = 60_000;
 const FIRST_RETRY_MS = 1000;
 /** A job that has just ended is still to be recorded as such. */
 const AFTER_JOB_MS = 1000;
+/** An import that has just ended is still to get a job of its own. */
+const AFTER_IMPORT_MS = 2000;
 
 /**
  * Sees to it that all of the open vault is embedded with the model that the user has chosen. Imports take care of
@@ -74,6 +76,8 @@ export class VaultEmbedder {
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.features.vault-embedder");
   /** Tried since the last change of the circumstances: what fails is not tried for ever. */
   readonly #attempted = new Set<string>();
+  /** The datastore to embed next, unless something else turns out to see to it. */
+  #candidate: { readonly datastoreGuid: string; readonly foundAt: number } | undefined;
   /** Whether derived texts are to be tried again. */
   #hasNewTexts = false;
   #serviceWithNewKey: string | undefined;
@@ -305,6 +309,8 @@ export class VaultEmbedder {
 
   /** One after the other: a job keeps a copy of all texts of its datastore. */
   async #embedNextDatastore(vaultId: string, model: ChosenEmbeddingModel): Promise<void> {
+    const candidate = this.#candidate;
+    this.#candidate = undefined;
     const isBusy = this.#listJobs(vaultId).some(
       ({ sourceType, pauseReason }) =>
         sourceType === "manual" && pauseReason !== AugmentationPauseReason.USER_PAUSE,
@@ -326,8 +332,15 @@ export class VaultEmbedder {
       excludedGuids: [...this.#attempted, ...(await this.#parts.leftOut.list())],
     });
     if (!next) return;
-    if (!isCloudModel(model)) await this.#checkUsable(model);
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
+    const foundAt = candidate?.datastoreGuid === datastoreGuid ? candidate.foundAt : Date.now();
+    const remainingMs = foundAt + AFTER_IMPORT_MS - Date.now();
+    if (remainingMs > 0) {
+      this.#candidate = { datastoreGuid, foundAt };
+      this.#wakeIn(remainingMs);
+      return;
+    }
+    if (!isCloudModel(model)) await this.#checkUsable(model);
     const source = { datastoreGuid, wholeDatastore };
     const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
     this.#attempted.add(datastoreGuid);

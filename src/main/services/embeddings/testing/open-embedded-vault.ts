@@ -99,7 +99,10 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
     },
     readCoverage: () => readEmbeddingCoverage(VAULT_ID, application.coverageParts),
     /** Imports a folder of notes, or brings it up to date. A note without a text goes. */
-    async importNotes(notes: Readonly<Record<string, string | null>>): Promise<void> {
+    async importNotes(
+      notes: Readonly<Record<string, string | null>>,
+      beforeNotice?: () => Promise<void>,
+    ): Promise<void> {
       for (const [name, text] of Object.entries(notes)) {
         const path = join(source, `${name}.md`);
         mkdirSync(dirname(path), { recursive: true });
@@ -110,6 +113,7 @@ export async function openEmbeddedVault(kind?: VectorProviderSelection["kind"]) 
       const vault = { client, folder: dataPath, dbPath };
       const result = await importInThread(vault, "markdown", source, datastoreId);
       datastoreId = result.datastoreGuid!;
+      await beforeNotice?.();
       const completion: ImportCompleted = {
         importId: basename(result.tempDbPath, ".sqlite"),
         ...{ vaultId: VAULT_ID, datastoreId, datastoreGuid: datastoreId, isUpdate },
