@@ -126,7 +126,7 @@ it.each([
   await eventually(async () => expect((await vault.readVectors()).blocks).toEqual(vault.blocks()));
 });
 
-it("forgets deleted texts at once while an earlier job waits for a key", async () => {
+it("forgets deleted texts at once while earlier imports wait for a key", async () => {
   await using _ = await startEmbeddingServices();
   const vault = await openEmbeddedVault();
   await vault.choose(ON, OPENAI);
@@ -136,11 +136,12 @@ it("forgets deleted texts at once while an earlier job waits for a key", async (
   vault.application.key = null;
   await vault.importNotes({ plane: "It lands at midnight." });
   await vault.waitForJobs("completed", "paused");
+  await vault.importNotes({ ship: "It sails at dawn." });
   await vault.importNotes({ train: null });
   await vi.waitFor(async () => expect((await vault.readVectors()).text).not.toContain("noon"), 10_000);
   expect((await vault.readVectors()).text).toContain("kitchen");
   vault.enterKey("another");
-  await vault.waitForJobs("completed", "completed", "completed");
+  await vault.waitForJobs(...Array(4).fill("completed"));
   expect((await vault.readVectors()).blocks).toEqual(vault.blocks());
 });
 

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { isSqliteBusyErrorInChain } from "../../../core/retry/sqlite-busy-error.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import type { JobEnvironment } from "../control/job-environment.ts";
 import type { AugmentationJob } from "../jobs/augmentation-job.ts";
 import type { TempDbConsumerRegistry } from "../jobs/temp-db-consumer-registry.ts";
@@ -132,6 +133,8 @@ export class OwedImports {
   #isPostponed(result: OperationRunResult, datastoreGuid: string, consumer: string): boolean {
     const { lifetime, registry } = this.#parts;
     if (lifetime.aborted || result.status !== "failed") return true;
+    // The job that was in the way may have ended meanwhile. Its end has the operation run once more.
+    if (hasErrorCode(result.cause, "SQLITE_CONSTRAINT_UNIQUE")) return true;
     const type = augmentationTypeOf(consumer);
     const isBehindJob = type !== undefined && registry.findActiveJob(type, datastoreGuid) !== undefined;
     return isBehindJob || isSqliteBusyErrorInChain(result.cause);

@@ -85,15 +85,15 @@ export class EmbeddingOperation implements AugmentationOperation {
     }
   }
 
-  /** Another job, or a change of the model, may be in the way until the user enters a key. */
-  async #forgetDeleted({
-    vaultId,
-    datastoreId: datastoreGuid,
-    statistics,
-  }: ImportOperationCompleted): Promise<void> {
+  /**
+   * Another job, or a change of the model, may be in the way until the user enters a key. Later imports wait behind this
+   * one, so that what they have deleted goes as well.
+   */
+  async #forgetDeleted({ vaultId, datastoreId: datastoreGuid }: ImportOperationCompleted): Promise<void> {
+    const { vectors } = this.#parts;
     try {
-      if (!(await this.#hasVectorsToForget(vaultId, statistics))) return;
-      await this.#parts.vectors.deleteMissing(vaultId, datastoreGuid);
+      if ((await vectors.findModelKey(vaultId)) === undefined) return;
+      await vectors.deleteMissing(vaultId, datastoreGuid);
     } catch (error) {
       // The import's own job tries again.
       logger.warn("Deleted texts keep their vectors for now", {
