@@ -16,7 +16,7 @@ function offer(...actions: Partial<ActionDefinition>[]) {
   const getActiveUserContext = async (): Promise<ExecutionContext | undefined> => userContext(VAULT);
   const create = (service: { getActiveUserContext: typeof getActiveUserContext } | undefined) =>
     new McpToolAdapter({ registry, contextService: () => service });
-  return { create, adapter: create({ getActiveUserContext }) };
+  return { create, adapter: create({ getActiveUserContext }), registry };
 }
 
 it("lists what AI programs may call, with the input that they have to send", async () => {
@@ -95,4 +95,29 @@ it("runs what is called in the user’s vault, and says in the protocol’s word
   expect(await call("note_read", {}, create(undefined))).toContain("service not yet wired");
   expect(await call("note_read", {}, create(missing))).toContain("no active user context. Launch the app");
   expect(await call("note_read", {}, create(locked))).toContain("context (database is locked)");
+});
+
+it("shows no more of actions that the start still brings", async () => {
+  const { adapter, registry } = offer();
+  const start = Promise.withResolvers<void>();
+  registry.expectActions(start.promise);
+  const answers = [adapter.dispatch("note_read", {}), adapter.dispatch("note_inner", {})];
+  const tools = adapter.getMcpTools();
+  const project = () => ({
+    structuredContent: { title: "Plan" },
+    text: "Plan",
+    _meta: { projectionVersion: "1" },
+  });
+  const read = {
+    execute: async () => ({ title: "Plan", path: "/home/ada/plan.md" }),
+    forModels: { project },
+  };
+  registry.register(testAction({ ...MCP_READ_PRESET, id: "note.read", ...read }));
+  registry.register(testAction({ ...MCP_READ_PRESET, id: "note.inner", agentExposable: false }));
+  start.resolve();
+  expect(await Promise.all(answers)).toMatchObject([
+    { content: [{ text: "Plan" }] },
+    { content: [{ text: "Tool not found: note_inner" }], isError: true },
+  ]);
+  expect(await tools).toMatchObject([{ name: "note_read" }]);
 });

@@ -18,7 +18,10 @@ export interface McpTool {
 }
 
 export interface McpToolAdapterParts {
-  readonly registry: Pick<ActionRegistry, "discover" | "getDefinition" | "get" | "invoke">;
+  readonly registry: Pick<
+    ActionRegistry,
+    "discover" | "getDefinition" | "get" | "invoke" | "whenAllAreOffered"
+  >;
   /** The service may come later than the adapter. */
   readonly contextService: () => ActiveUserSource | undefined;
 }
@@ -53,6 +56,8 @@ export class McpToolAdapter {
 
   /** Never fails: what makes no tool is left out. */
   async getMcpTools(): Promise<McpTool[]> {
+    // Most programs ask once.
+    await this.#registry.whenAllAreOffered();
     const offered = this.#registry
       .discover({ surfaces: [SURFACE] })
       .filter(({ agentExposable }) => agentExposable);
@@ -88,6 +93,8 @@ export class McpToolAdapter {
     const caller = context ?? (await this.#findActiveUser(name));
     if (typeof caller === "string") return toErrorResult(caller);
     const actionId = toActionId(name);
+    // It says what is hidden from programs, also of an action that the start still brings.
+    await this.#registry.whenAllAreOffered();
     const action = this.#registry.getDefinition(actionId);
     if (action?.agentExposable === false) return toErrorResult(`Tool not found: ${name}`);
     const result = await this.#registry.invoke(actionId, readInput(action, input, caller), caller, {
