@@ -66,10 +66,18 @@ export interface ActionScopePolicy {
   readonly requiredOnAgentActor?: boolean;
 }
 
-/**
- * What people read of an action. Without them, the window turns its name and its description into their words. It also
- * groups what agents can do by the domains of the actions, in `describe-tool.ts`.
- */
+/** The titles under which people find what agents can do. */
+export type ToolGroupTitle =
+  | "Find and read entries"
+  | "Sources and imports"
+  | "Files and web pages"
+  | "Projects and collections"
+  | "Schedules"
+  | "Vaults and your data"
+  | "Its own work"
+  | "More";
+
+/** What people read of an action. Without them, the window turns its name and its description into their words. */
 export interface WordsForPeople {
   /** "Open a web page". */
   readonly name?: string;
@@ -77,6 +85,8 @@ export interface WordsForPeople {
   readonly purpose?: string;
   /** What it has done, before "by the assistant": "Renamed". With what, `find-changed-thing.ts` tells. */
   readonly deed?: string;
+  /** Without it, its id decides, and those of a new domain are listed under "More". */
+  readonly group?: ToolGroupTitle;
 }
 
 /** An operation that people, agents, schedules and outside programs can ask for. */

@@ -1,3 +1,4 @@
+import type { ToolGroupTitle } from "../../../main/services/action-registry/action-definition.ts";
 import type { OfferedTool } from "../../../main/services/action-registry/catalog/list-offered-tools.ts";
 
 /** Something that agents can do in the application, as people read of it. */
@@ -11,13 +12,13 @@ export interface Tool extends Pick<OfferedTool, "id" | "sideEffectClass" | "forP
 }
 
 export interface ToolGroup {
-  readonly title: string;
+  readonly title: ToolGroupTitle;
   readonly purpose: string;
   readonly tools: readonly Tool[];
 }
 
-/** By how the ids begin. The first that fits counts, and what fits none is listed last. */
-const GROUPS = [
+/** For actions that name none, by how their ids begin. The first that fits counts, and what fits none is listed last. */
+const GROUPS: readonly (Omit<ToolGroup, "tools"> & { readonly ids: RegExp })[] = [
   {
     title: "Find and read entries",
     purpose: "Searches what you have gathered, counts it and reads it.",
@@ -50,7 +51,7 @@ const GROUPS = [
     ids: /^(?:agent|action|memory)/,
   },
   { title: "More", purpose: "What else Kestrune can do.", ids: /^/ },
-] as const;
+];
 
 export function describeTool(tool: OfferedTool): Tool {
   const { id, name, description, sideEffectClass, hitl, requiresApproval, forPeople } = tool;
@@ -79,10 +80,13 @@ export const explainTool = (tool: Pick<OfferedTool, "forPeople"> | undefined, de
   tool?.forPeople?.purpose ?? inPeoplesWords(description);
 
 export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
-  const byGroup = Map.groupBy(tools, ({ id }) => GROUPS.find(({ ids }) => ids.test(id))!);
-  return GROUPS.flatMap((group) => {
-    const members = byGroup.get(group);
-    return members ? { title: group.title, purpose: group.purpose, tools: members } : [];
+  const byTitle = Map.groupBy(
+    tools,
+    ({ id, forPeople }) => forPeople?.group ?? GROUPS.find(({ ids }) => ids.test(id))!.title,
+  );
+  return GROUPS.flatMap(({ title, purpose }) => {
+    const members = byTitle.get(title);
+    return members ? { title, purpose, tools: members } : [];
   });
 }
 
