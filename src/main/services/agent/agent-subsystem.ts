@@ -60,10 +60,11 @@ export interface AgentParts {
 /**
  * The assistant for the rest of the application: what it does, and what it keeps, opens when somebody first needs it.
  *
- * A message is narrowed to what its conversation may read (`chat-entry/`) and becomes a job in `jobs.db`, so that it outlives
- * the process. One job at a time has the model, and others go on while a person is asked (`engine/jobs/floor.ts`). The
- * `ChatRunner` prepares what the model reads, the `StepEngine` calls the model and its tools until there is an answer, and
- * the `TurnKeeper` keeps the turn. Every change is noted in its job before it is made, so that no second attempt makes it again.
+ * A message is narrowed to what its conversation may read (`chat-entry/`) and becomes a job in `jobs.db`, so that it
+ * outlives the process. One job at a time has the model, and others go on while a person is asked
+ * (`engine/jobs/floor.ts`). The `ChatRunner` prepares what the model reads, the `StepEngine` calls the model and its tools
+ * until there is an answer, and the `TurnKeeper` keeps the turn. Every change is noted in its job before it is made, so
+ * that no second attempt makes it again.
  */
 export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig> implements AgentService {
   /** Runs the conversations. */
