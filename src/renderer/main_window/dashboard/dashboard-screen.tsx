@@ -112,7 +112,7 @@ function Summary() {
   const sources = useSources().data;
   const [one, many] = useEntryName();
   if (!counts || !sources) return "\u00a0";
-  const entryCount = [...counts.values()].reduce((sum, count) => sum + count, 0);
+  const entryCount = [...counts.values()].reduce((sum, { all }) => sum + all, 0);
   return `${countOf(entryCount, one, many)} from ${countOf(sources.items.length, "source")}`;
 }
 

@@ -1,7 +1,8 @@
 import { CHART_COLORS } from "../charts/chart-colors.ts";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
-import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
+import { describeEntries } from "../sources/describe-entries.ts";
+import { useEntryCounts } from "../sources/entry-counts.ts";
 import { useSources } from "./dashboard-queries.ts";
 import { FittingList } from "./fitting-list.tsx";
 import { MoreLink, Tile, TileRow } from "./tile.tsx";

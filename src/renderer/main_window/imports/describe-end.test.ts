@@ -27,6 +27,14 @@ it.each([
   expect(describeOutcome(run({ operation: "update", outcome }), "30 notes")).toBe(text);
 });
 
+it("tells in one sentence which entries and files came", () => {
+  const brought = run({ outcome: { added: 90, changed: 0, files: 3 } });
+  expect(describeOutcome(brought, "30 notes")).toBe("Added 30 notes and 3 files");
+  expect(describeOutcome(brought, "14 messages and 2 other entries")).toBe(
+    "Added 14 messages and 2 other entries with 3 files",
+  );
+});
+
 it.each([
   ["pdf", "Added 1. Left out: 2 files"],
   ["filesystem", "Added 1. Left out: the text of 2 files"],

@@ -41,9 +41,11 @@ function describeChanges(
   const named = changed + removed === 0 ? entries : undefined;
   // Files of a folder are its entries. Only what was found in them is told of here.
   const fileCount = `${countOf(files, "file")}${isOfFiles && added > 0 ? " in them" : ""}`;
+  // One "and" is enough: "14 messages and 2 other entries with 3 files".
+  const joint = named && !named.includes(" and ") ? " and " : " with ";
   const arrivals = [added > 0 && (named ?? formatCount(added)), files > 0 && fileCount];
   const changes = [
-    ["added", arrivals.filter(Boolean).join(named ? " and " : " with ")],
+    ["added", arrivals.filter(Boolean).join(joint)],
     ["changed", changed > 0 && formatCount(changed)],
     ["removed", removed > 0 && formatCount(removed)],
   ] as const;

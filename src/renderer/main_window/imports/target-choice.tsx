@@ -2,7 +2,8 @@ import { RadioGroup } from "radix-ui";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { formatAgo } from "../formats/times.ts";
 import { Select } from "../primitives/select.tsx";
-import { describeEntries, useEntryCounts } from "../sources/entry-counts.ts";
+import { describeEntries } from "../sources/describe-entries.ts";
+import { useEntryCounts } from "../sources/entry-counts.ts";
 import { ChoiceCard } from "./choice-card.tsx";
 import { changeDraft } from "./import-draft.ts";
 import type { Importer } from "./importers.ts";
@@ -66,7 +67,7 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
           options={updatable.map((datastore) => ({
             value: datastore.guid,
             label: datastore.name,
-            hint: `${counts ? `${describeEntries(datastore, counts.get(datastore._id) ?? 0)}, ` : ""}changed ${formatAgo(datastore.editedTime)}`,
+            hint: `${counts?.has(datastore._id) ? `${describeEntries(datastore, counts.get(datastore._id)!)}, ` : ""}changed ${formatAgo(datastore.editedTime)}`,
           }))}
           onChange={(guid) => changeDraft({ target: guid })}
           className="w-full"

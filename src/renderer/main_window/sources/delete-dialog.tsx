@@ -3,8 +3,8 @@ import { countOf } from "../formats/numbers.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { nameEntries } from "./datasource-kinds.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
+import { nameAllEntries } from "./describe-entries.ts";
 import { useEntryCounts } from "./entry-counts.ts";
 
 interface DeleteDialogProps {
@@ -49,8 +49,8 @@ function Consequence({ datastores }: { datastores: readonly UiDatastore[] }) {
   const counts = useEntryCounts();
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
   if (blockCount === 0) return <p>Nothing has been imported into it yet.</p>;
-  const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id) ?? 0), 0);
-  const entries = nameEntries(datastores.map(({ datasourceName }) => datasourceName));
+  const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id)?.all ?? 0), 0);
+  const entries = nameAllEntries(datastores, counts);
   return (
     <p>
       {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its

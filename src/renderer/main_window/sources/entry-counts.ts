@@ -4,20 +4,38 @@ import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { UiFilter } from "../../../../shared/data-grid/ui-records.ts";
+import { CLAUDE_CODE_LOCAL } from "../../../../shared/datasources/sources/claude-code-local.ts";
+import { CODEX_LOCAL } from "../../../../shared/datasources/sources/codex-local.ts";
 import { ICS_CALENDAR } from "../../../../shared/datasources/sources/ics-calendar.ts";
+import { OUTLOOK_PST } from "../../../../shared/datasources/sources/outlook-pst.ts";
 import { ask } from "../bridge/ask.ts";
-import { countOf } from "../formats/numbers.ts";
 import { datastoresOf, useDatastores } from "../queries/datastores.ts";
 import { queryClient } from "../queries/query-client.ts";
 import { QueryFamily } from "../queries/query-family.ts";
 import { useVault } from "../queries/vault-context.ts";
-import { kindOf } from "./datasource-kinds.ts";
+import { describeEntries, type EntryCounts } from "./describe-entries.ts";
 
 interface Groups {
   readonly groups: readonly { readonly value: number; readonly count: number }[];
 }
 
-type EntryCounts = ReadonlyMap<number, number>;
+type Counts = ReadonlyMap<number, number>;
+
+/** Kinds of sources, and what finds some of their entries. */
+type Part = readonly [kinds: readonly string[], ...filters: readonly UiFilter[]];
+
+/** They are entries themselves, beside the events that people count. */
+const CALENDARS: Part = [[ICS_CALENDAR.id], { field: "container", operator: "isNull" }];
+
+const OTHERS: readonly Part[] = [
+  // Instructions, settings and the like.
+  [
+    [CLAUDE_CODE_LOCAL.id, CODEX_LOCAL.id],
+    { field: "metadata", operator: "contains", value: '"blockType":"artifact_file"' },
+  ],
+  // Appointments and contacts. An index finds them by their names, without a look at each mail.
+  [[OUTLOOK_PST.id], { field: "sourceUid", operator: "between", value: ["pst:calendar:", "pst:contact;"] }],
+];
 
 /** How many conversations, notes or the like each source holds, by its `_id`. */
 export const useEntryCounts = (): EntryCounts | undefined => useQuery(entryCountsOf(useVault().id)).data;
@@ -27,18 +45,24 @@ function entryCountsOf(database: string) {
     queryKey: [QueryFamily.CONTENT, database, "entry-counts"],
     queryFn: async (): Promise<EntryCounts> => {
       const datastores = await queryClient.fetchQuery({ ...datastoresOf(database), staleTime: 0 });
-      const [counts, calendars] = await Promise.all([
+      const [counts, calendars, ...others] = await Promise.all([
         countEntries(database),
-        countCalendars(database, datastores),
+        ...[CALENDARS, ...OTHERS].map((part) => countPart(database, datastores, part)),
       ]);
+      const othersOf = new Map(others.flatMap((found) => [...found]));
       // An import that brought no entry may have left blocks all the same.
-      const counted = new Map([...datastores.map(({ _id }) => [_id, 0] as const), ...counts]);
-      return new Map([...counted].map(([id, count]) => [id, count - (calendars.get(id) ?? 0)]));
+      const counted = new Map([...datastores.map(({ _id }) => [_id, 0] as const), ...counts!]);
+      return new Map(
+        [...counted].map(([id, count]) => [
+          id,
+          { all: count - (calendars!.get(id) ?? 0), others: othersOf.get(id) ?? 0 },
+        ]),
+      );
     },
   });
 }
 
-async function countEntries(database: string, filters: readonly UiFilter[] = []): Promise<EntryCounts> {
+async function countEntries(database: string, filters: readonly UiFilter[] = []): Promise<Counts> {
   const request: QueryGroupsRequest = {
     ...{ database, entity: "blocks", groupField: "datastoreId" },
     filters: [{ field: "isEntry", operator: "eq", value: true }, ...filters],
@@ -47,22 +71,14 @@ async function countEntries(database: string, filters: readonly UiFilter[] = [])
   return new Map(groups.map(({ value, count }) => [value, count]));
 }
 
-/** They are entries themselves, beside the events that people count. */
-async function countCalendars(database: string, datastores: readonly UiDatastore[]): Promise<EntryCounts> {
-  const ids = datastores
-    .filter(({ datasourceName }) => datasourceName === ICS_CALENDAR.id)
-    .map(({ _id }) => _id);
+async function countPart(
+  database: string,
+  datastores: readonly UiDatastore[],
+  [kinds, ...filters]: Part,
+): Promise<Counts> {
+  const ids = datastores.filter(({ datasourceName }) => kinds.includes(datasourceName)).map(({ _id }) => _id);
   if (ids.length === 0) return new Map();
-  return countEntries(database, [
-    { field: "datastoreId", operator: "in", value: ids },
-    { field: "container", operator: "isNull" },
-  ]);
-}
-
-/** "94 conversations". */
-export function describeEntries({ datasourceName }: UiDatastore, count: number): string {
-  const [one, many] = kindOf(datasourceName).entry;
-  return countOf(count, one, many);
+  return countEntries(database, [{ field: "datastoreId", operator: "in", value: ids }, ...filters]);
 }
 
 /** Tells what an import brought to a source in its entries. */
@@ -100,5 +116,6 @@ function describeBrought(
   addedBlocks: number | undefined,
 ): string | undefined {
   const count = datastore && counts?.get(datastore._id);
-  return count && datastore.blockCount === addedBlocks ? describeEntries(datastore, count) : undefined;
+  const hasBroughtAll = count && count.all > 0 && datastore.blockCount === addedBlocks;
+  return hasBroughtAll ? describeEntries(datastore, count) : undefined;
 }

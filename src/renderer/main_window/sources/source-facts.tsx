@@ -13,7 +13,8 @@ import { explainMissing } from "../problems/explain-missing.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
 import { hrefTo } from "../routing/route.ts";
 import { kindOf } from "./datasource-kinds.ts";
-import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { describeEntries } from "./describe-entries.ts";
+import { useEntryCounts } from "./entry-counts.ts";
 import { useLastChange } from "./history/source-history.tsx";
 import { useTimeline } from "./history/timeline.ts";
 

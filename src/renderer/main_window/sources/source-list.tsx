@@ -19,8 +19,9 @@ import { hrefTo } from "../routing/route.ts";
 import { useClosedToAssistant } from "./ai-access.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
 import { followDeletions } from "./deletions.ts";
+import { describeEntries, type EntryCount } from "./describe-entries.ts";
 import type { SourceState } from "./describe-state.ts";
-import { describeEntries, useEntryCounts } from "./entry-counts.ts";
+import { useEntryCounts } from "./entry-counts.ts";
 import { useRovingFocus } from "./roving-focus.ts";
 import { sourceQuestion } from "./source-question.ts";
 import { useSourceCommands } from "./use-source-commands.ts";
@@ -132,7 +133,7 @@ function Sources({ datastores }: { datastores: readonly UiDatastore[] }) {
 
 interface SourceProps {
   readonly datastore: UiDatastore;
-  readonly entryCount: number | undefined;
+  readonly entryCount: EntryCount | undefined;
   readonly isHere: boolean;
   readonly focus: object;
 }
@@ -161,7 +162,7 @@ function Source({ datastore, entryCount, isHere, focus }: SourceProps) {
       ) : (
         entryCount !== undefined && (
           <span className="text-xs font-normal text-text-tertiary tabular-nums collapsed:hidden">
-            <span aria-hidden>{formatShortCount(entryCount)}</span>
+            <span aria-hidden>{formatShortCount(entryCount.all)}</span>
             <span className="sr-only">{note}</span>
           </span>
         )

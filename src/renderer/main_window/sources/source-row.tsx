@@ -13,7 +13,7 @@ import { hrefTo } from "../routing/route.ts";
 import { AccessToggle } from "./access-toggle.tsx";
 import { kindOf } from "./datasource-kinds.ts";
 import { DatastoreIcon } from "./datastore-icon.tsx";
-import { describeEntries } from "./entry-counts.ts";
+import { describeEntries, type EntryCount } from "./describe-entries.ts";
 import { useSourceState } from "./use-source-state.ts";
 
 export const ROW_PX = scaled(44);
@@ -22,7 +22,7 @@ export const CELL = "border-b border-border-subtle px-3 text-left tight:px-1";
 
 interface SourceRowProps {
   readonly datastore: UiDatastore;
-  readonly entryCount: number | undefined;
+  readonly entryCount: EntryCount | undefined;
   readonly isSelected: boolean;
   readonly onToggle: (isRange: boolean) => void;
   readonly onKeyDown: (event: KeyboardEvent) => void;

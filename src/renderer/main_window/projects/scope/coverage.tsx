@@ -65,7 +65,7 @@ function RightNow({ project, rules }: RightNowProps) {
   const [isShowingAll, setShowingAll] = useState(false);
   if (error) return <Problem what="This could not be counted." error={error} onRetry={refetch} />;
   if (!summary) return <Skeleton className="mt-8 h-40" />;
-  const sizeOf = ({ _id }: UiDatastore) => counts?.get(_id) ?? 0;
+  const sizeOf = ({ _id }: UiDatastore) => counts?.get(_id)?.all ?? 0;
   const covered = sources
     .filter(({ _id }) => summary.datastoreIds.includes(_id))
     .toSorted((one, other) => sizeOf(other) - sizeOf(one));

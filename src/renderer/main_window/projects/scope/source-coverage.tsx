@@ -12,7 +12,8 @@ import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { placeOfAbout, placeOfDatastore } from "../../reading/place-of-block.ts";
 import { DatastoreIcon } from "../../sources/datastore-icon.tsx";
-import { describeEntries, useEntryCounts } from "../../sources/entry-counts.ts";
+import { describeEntries } from "../../sources/describe-entries.ts";
+import { useEntryCounts } from "../../sources/entry-counts.ts";
 import { CoverageRow } from "./coverage-row.tsx";
 import { listExamples } from "./list-examples.ts";
 
@@ -26,14 +27,14 @@ interface SourceCoverageProps {
 
 export function SourceCoverage({ source, isKeptOut = false }: SourceCoverageProps) {
   const { _id, name } = source;
-  const count = useEntryCounts()?.get(_id) ?? 0;
+  const count = useEntryCounts()?.get(_id);
   const titles = useLatestTitles(_id, !isKeptOut);
   return (
     <CoverageRow
       icon={<DatastoreIcon datastore={source} className="text-text-tertiary" />}
       href={isKeptOut ? placeOfAbout(_id) : placeOfDatastore(_id)}
       name={name}
-      count={isKeptOut ? "Left out" : count > 0 ? describeEntries(source, count) : "Empty"}
+      count={isKeptOut ? "Left out" : count?.all ? describeEntries(source, count) : "Empty"}
       examples={
         isKeptOut
           ? "You keep this source from the assistant."

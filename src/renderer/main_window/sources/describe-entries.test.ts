@@ -1,0 +1,12 @@
+import { expect, it } from "vitest";
+import { describeEntries } from "./describe-entries.ts";
+
+it.each([
+  ["mbox", 14, 0, "14 messages"],
+  ["outlook-pst", 16, 2, "14 messages and 2 other entries"],
+  ["outlook-pst", 6, 6, "6 entries"],
+  ["claude-code-local", 2, 1, "1 conversation and 1 other entry"],
+  ["claude-code-local", 0, 0, "0 conversations"],
+])("says what a source of %s with %i entries holds, %i of them of other kinds", (name, all, others, text) => {
+  expect(describeEntries({ datasourceName: name }, { all, others })).toBe(text);
+});

@@ -1,0 +1,32 @@
+import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { countOf } from "../formats/numbers.ts";
+import { ANY_ENTRY, type DatasourceKind, kindOf, nameEntries } from "./datasource-kinds.ts";
+
+export interface EntryCount {
+  readonly all: number;
+  /** Those that aren't what their kind of source is said to hold, such as the contacts among mails. */
+  readonly others: number;
+}
+
+/** By the `_id` of each source. */
+export type EntryCounts = ReadonlyMap<number, EntryCount>;
+
+/** "94 conversations", "14 messages and 2 other entries". */
+export function describeEntries(
+  { datasourceName }: Pick<UiDatastore, "datasourceName">,
+  { all, others }: EntryCount,
+): string {
+  const [one, many] = kindOf(datasourceName).entry;
+  if (others === 0) return countOf(all, one, many);
+  if (others === all) return countOf(all, ...ANY_ENTRY);
+  return `${countOf(all - others, one, many)} and ${countOf(others, "other entry", "other entries")}`;
+}
+
+/** What the entries of several sources are called together. */
+export function nameAllEntries(
+  datastores: readonly UiDatastore[],
+  counts: EntryCounts | undefined,
+): DatasourceKind["entry"] {
+  const hasOthers = datastores.some(({ _id }) => counts?.get(_id)?.others);
+  return hasOthers ? ANY_ENTRY : nameEntries(datastores.map(({ datasourceName }) => datasourceName));
+}
