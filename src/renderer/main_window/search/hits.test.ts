@@ -59,3 +59,27 @@ it("shows a clause with its number, by which it can be found", () => {
   const [hit] = toHits(found as unknown as FtsSearchResponse["data"], [], "2.2");
   expect(textOf(hit!.excerpt)).toBe("2.2 The rent is due");
 });
+
+it("tells of an appointment in a mailbox as people read it", () => {
+  const entry = {
+    ...{ _id: 1, sourceUid: "a", datastoreId: 1, datastoreName: "", idPath: [], isEntry: true },
+    ...{ content: "Weekly meeting", offsetContent: { text: "Weekly meeting" } },
+    metadata: {
+      entity: {
+        properties: { startDate: "2011-06-22T05:30:00.000Z", endDate: null, location: "Room 5" },
+      },
+      original: { requiredAttendees: "Ann Lee", originalFolderPath: "Top of Personal Folders/Calendar" },
+    },
+  };
+  const content = "Start: 2011-06-22T05:30:00.000Z\nLocation: Room 5\nRequired: Ann Lee";
+  const row = {
+    ...{ ...entry, _id: 2, sourceUid: "a:details", idPath: ["a"], isEntry: false },
+    ...{ content, offsetContent: { text: content } },
+    metadata: { processed_data: { blockType: "calendar-details" } },
+  };
+  const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
+  type Found = FtsSearchResponse["data"];
+  const [hit] = toHits(found as unknown as Found, [entry as unknown as Found[number]["row"]], "room");
+  expect(textOf(hit!.excerpt)).toMatch(/2011.*, Room 5, Ann Lee, Calendar$/);
+  expect(hit!.excerpt).toContainEqual({ text: "Room", isMatch: true });
+});

@@ -8,6 +8,8 @@ import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { findMatches, spellAsIn } from "../content/find-matches.ts";
+import { writeEventTime } from "../reading/calendar/event-time.ts";
+import { isToldByEvent, readEvent } from "../reading/calendar/read-event.ts";
 import { nameLinkedNotes } from "../reading/document/link-notes.ts";
 import { senderOf } from "../reading/sender-of.ts";
 import { nameSource } from "../sources/name-source.ts";
@@ -58,7 +60,7 @@ export function toHits(
     const values = propertyMatches.map(({ value }) => value);
     const search = spellAsIn([row.content, ...values].join("\n"), typed);
     const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
-    const text = readableText(row, search);
+    const text = tellEvent(row, document) ?? readableText(row, search);
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
     const speaker =
@@ -104,6 +106,16 @@ export function withoutRepetitions(hits: readonly Hit[]): Hit[] {
 }
 
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
+
+/** What an appointment of a mailbox keeps for programs, as people read it. */
+function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string | undefined {
+  const { processed_data = {} } = metadata as { processed_data?: Readonly<Record<string, unknown>> };
+  if (!isToldByEvent(content, processed_data)) return undefined;
+  const event = readEvent(appointment.metadata);
+  return event
+    ? [writeEventTime(event), event.location, ...event.guests, event.folder].filter(Boolean).join(", ")
+    : undefined;
+}
 
 /** The text as it is read, unless the match lies in its formatting. */
 function readableText({ content, offsetContent, metadata }: UiBlock, search: string): string {
