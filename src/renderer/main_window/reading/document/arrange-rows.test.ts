@@ -44,6 +44,21 @@ it("tells who speaks, shows each text once, and leaves closed what tools do", ()
   expect(show(CONVERSATION, [5]).lines).toEqual(expect.arrayContaining(["Let me look", "12 results"]));
 });
 
+it("takes what follows the call of a tool for the same answer", () => {
+  const call = { original: { end_turn: true, recipient: "canmore.create_textdoc" } };
+  const rows = storedRows([
+    [0, "A letter"],
+    [1, "Write it", turn("user")],
+    [1, "Dear Ada", turn("assistant", [], call)],
+    [1, "I have written it.", turn("assistant", [], { original: { end_turn: true, recipient: "all" } })],
+    [1, "Here it is.", turn("assistant", [], FINISHED)],
+  ]);
+  expect(show(rows).lines).toEqual([
+    ...["A letter", "You:", "Write it", "Assistant:", "Dear Ada", "I have written it."],
+    ...["Assistant again:", "Here it is."],
+  ]);
+});
+
 it("lists the web pages of a search in its place, and those of an answer below all of its text", () => {
   const page = (source_url: string, placement: string, fields = {}) => ({
     ...{ entity_type: "Citation", placement },

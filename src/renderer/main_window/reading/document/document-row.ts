@@ -197,7 +197,8 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isSilent:
       isSilent(recordOf(metadata.processed_data)) ||
       isToldByEvent(block.content, recordOf(metadata.processed_data)),
-    isAnswered: speaker?.side === "assistant" && aside === null && original.end_turn === true,
+    isAnswered:
+      speaker?.side === "assistant" && aside === null && original.end_turn === true && !isToTool(original),
     isEntry: block.is_entry === 1,
     folders: foldersOf(metadata),
     isInside: block.container !== null,
@@ -380,6 +381,9 @@ function isSilent({ blockType, toolName, isError, fieldType }: Fields): boolean 
   const isSaved = blockType === "assistant_tool_result" && toolName === "artifacts" && isError !== true;
   return isSaved || blockType === "assistant_token_budget";
 }
+
+/** Such as a document that the assistant has a tool write: its answer goes on when the tool is done. */
+const isToTool = ({ recipient }: Fields): boolean => textOf(recipient) !== "" && recipient !== "all";
 
 function readMessage({ uuid, id = uuid, parent }: Fields, shape: readonly string[]): Message | null {
   if (typeof id !== "string") return null;
