@@ -17,40 +17,55 @@ export interface ToolGroup {
   readonly tools: readonly Tool[];
 }
 
-/** For actions that name none, by how their ids begin. The first that fits counts, and what fits none is listed last. */
-const GROUPS: readonly (Omit<ToolGroup, "tools"> & { readonly ids: RegExp })[] = [
+interface Group extends Omit<ToolGroup, "tools"> {
+  /** How the ids of its actions begin, in the order in which people find them. */
+  readonly ids: readonly string[];
+}
+
+/** The first that fits an id counts, unless the action names its group. What fits none is listed last. */
+const GROUPS: readonly Group[] = [
   {
     title: "Find and read entries",
     purpose: "Searches what you have gathered, counts it and reads it.",
-    ids: /^(?:vault\.(?:search|refine|query|get\.|getDocument|aggregate|cite)|navigation|block|resource|graph|augment\.)/,
+    ids: [
+      ...[
+        "vault.refine",
+        "vault.query",
+        "vault.get.",
+        "vault.getDocument",
+        "vault.search",
+        "vault.aggregate",
+      ],
+      ...["vault.cite", "navigation", "block.hydrate", "block", "resource", "augment.", "graph"],
+    ],
   },
   {
     title: "Sources and imports",
     purpose: "Looks after your sources, and brings in new ones.",
-    ids: /^(?:datastore|import|filesystem|augmentation|vault\.reparse)/,
+    ids: ["datastore", "vault.reparse", "import", "filesystem", "augmentation"],
   },
   {
     title: "Files and web pages",
     purpose: "Opens them on this computer, looks up pages, and keeps files that it writes for a project.",
-    ids: /^(?:shell|archive|fs|link)/,
+    ids: ["fs", "shell", "archive", "link"],
   },
   {
     title: "Projects and collections",
     purpose: "Reads and writes in your projects, and reads your collections.",
-    ids: /^(?:project|collection)/,
+    ids: ["project", "collection"],
   },
-  { title: "Schedules", purpose: "Sees what runs by itself, and starts it.", ids: /^scheduler/ },
+  { title: "Schedules", purpose: "Sees what runs by itself, and starts it.", ids: ["scheduler"] },
   {
     title: "Vaults and your data",
     purpose: "Creates, moves and deletes whole vaults.",
-    ids: /^(?:vault|system)/,
+    ids: ["system.clear", "vault", "system"],
   },
   {
     title: "Its own work",
     purpose: "Looks back at what it has done, and keeps in mind what you tell it.",
-    ids: /^(?:agent|action|memory)/,
+    ids: ["action", "agent.introspect", "agent.eval", "memory", "agent"],
   },
-  { title: "More", purpose: "What else Kestrune can do.", ids: /^/ },
+  { title: "More", purpose: "What else Kestrune can do.", ids: [""] },
 ];
 
 export function describeTool(tool: OfferedTool): Tool {
@@ -82,12 +97,20 @@ export const explainTool = (tool: Pick<OfferedTool, "forPeople"> | undefined, de
 export function groupTools(tools: readonly Tool[]): readonly ToolGroup[] {
   const byTitle = Map.groupBy(
     tools,
-    ({ id, forPeople }) => forPeople?.group ?? GROUPS.find(({ ids }) => ids.test(id))!.title,
+    ({ id, forPeople }) => forPeople?.group ?? GROUPS.find((group) => isWithin(id, group))!.title,
   );
-  return GROUPS.flatMap(({ title, purpose }) => {
+  return GROUPS.flatMap(({ title, purpose, ids }) => {
     const members = byTitle.get(title);
-    return members ? { title, purpose, tools: members } : [];
+    return members ? { title, purpose, tools: inOrderOf(ids, members) } : [];
   });
+}
+
+const isWithin = (id: string, { ids }: Group): boolean => ids.some((beginning) => id.startsWith(beginning));
+
+/** The subsystems offer their actions in whatever order they start. Those of others come last. */
+function inOrderOf(ids: readonly string[], tools: readonly Tool[]): readonly Tool[] {
+  const byPlace = Map.groupBy(tools, ({ id }) => ids.find((beginning) => id.startsWith(beginning)));
+  return [...ids, undefined].flatMap((beginning) => byPlace.get(beginning) ?? []);
 }
 
 /** "Delete Datastore" becomes "Delete source". For texts of the application alone: in others the words are somebody's own. */
