@@ -17,6 +17,7 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
     join(project, "s.jsonl"),
     say("user", "Which pet is quiet?") + say("assistant", "A **fish**."),
   );
+  writeFileSync(join(home, ".claude/CLAUDE.md"), "Answer briefly.");
   const application = startApplication({ environment: { HOME: home } });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
@@ -34,6 +35,7 @@ it("finds the sessions of an assistant on this computer, imports them, and bring
   await ada.click("button", "Open “Claude Code”");
   await ada.click("radio", "About");
   await ada.read("Last update");
+  await ada.read("1 conversation and 1 other entry");
   await ada.click("radio", "List");
   await ada.press("ArrowRight");
   await ada.find("treeitem", /^Conversations/);
