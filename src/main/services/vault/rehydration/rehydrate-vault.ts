@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { lstat, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as letOthersAct } from "node:timers/promises";
 import type { RecordCount } from "../../../../../shared/vaults/written-records.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { locateWorkerScript } from "../../../core/workers/locate-worker-script.ts";
@@ -138,6 +139,7 @@ class Rehydration {
     const { datastores } = plan;
     await this.#database.create();
     logger.info("Created vault database", { path: this.#database.path });
+    await letOthersAct();
     const records = this.#database.addRecords(plan);
     logger.info("Created datasource/datastore/event records", { count: records.size });
     for (const [index, datastore] of datastores.entries()) {
@@ -233,8 +235,9 @@ class Rehydration {
     return whileVaultIsClosed(this.#oldDatabasePath, async () => {
       await closeOldDatabase?.(vaultId);
       const { sources, leftBehind } = await this.#takeOver(plan);
-      this.#activateTaken(plan, records, sources);
+      await this.#activateTaken(plan, records, sources);
       this.#database.keepFolders(folders);
+      await letOthersAct();
       // An empty vault is no better than the one that is there.
       if (this.#succeeded === 0 && this.#errors[0]) throw new Error(this.#errors[0].error);
       const result = this.#summarize(leftBehind);
@@ -263,11 +266,11 @@ class Rehydration {
   }
 
   /** For sources that came from the old database, as their packages could not be read. */
-  #activateTaken(
+  async #activateTaken(
     { datastores, unpackaged }: RebuildPlan,
     records: ReadonlyMap<string, DatastoreRecords>,
     taken: readonly TakenSource[],
-  ): void {
+  ): Promise<void> {
     const guids = [...datastores, ...unpackaged].map(({ guid }) => guid);
     for (const source of taken) {
       const { datastoreGuid: guid, blockCount } = source;
@@ -277,6 +280,8 @@ class Rehydration {
       this.#succeeded += 1;
       this.#onProgress(guids.indexOf(guid), guids.length, guid, "completed", 100);
       logger.info("Datastore taken from the old database", { guid, blockCount });
+      // There may be many, and each waits for the disk.
+      await letOthersAct();
     }
     const isTaken = (guid: string) => taken.some(({ datastoreGuid }) => datastoreGuid === guid);
     for (const { guid } of unpackaged) {
