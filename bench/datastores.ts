@@ -55,7 +55,7 @@ const folder = mkdtempSync(join(tmpdir(), "kestrune-bench-"));
 const vaultPath = join(folder, VAULT, `${VAULT}.db`);
 try {
   mkdirSync(join(folder, VAULT));
-  const original = prepareVault("datastores", BLOCKS / MAIL_SHARE, SIDE_ROWS);
+  const original = prepareVault("datastores", Math.round(BLOCKS / MAIL_SHARE), SIDE_ROWS);
   takeFreshCopy(original);
   const bareMs = deleteBare();
   takeFreshCopy(original);
