@@ -46,10 +46,11 @@ export class ExternalAgentFacade {
     capabilities,
   }: Pick<ExecutionContext, "actorId" | "capabilities">): Promise<ExternalTool[]> {
     const { registry } = this.#parts;
+    // Once all actions are there.
+    const offered = await this.#adapter.getMcpTools();
     const isAllowed = await agentToolPredicate(registry, agentId, this.#parts);
     const isLimited = capabilities.data.datastoreScope !== undefined;
     const isOffered = isOfferedToAgent(registry, { agentId, isLimited });
-    const offered = await this.#adapter.getMcpTools();
     const tools = offered.filter(({ name }) => {
       const actionId = toActionId(name);
       return isAllowed(actionId) && isOffered(actionId);

@@ -12,7 +12,9 @@ import { prepareRunTools } from "../../tools/prepare-run-tools.ts";
 import type { RunTools } from "../../tools/run-tools.ts";
 
 export interface ToolboxParts {
-  readonly actionRegistry?: (ToolSource & Pick<ActionRegistry, "findRedactingAction">) | undefined;
+  readonly actionRegistry?:
+    | (ToolSource & Pick<ActionRegistry, "findRedactingAction" | "whenAllAreOffered">)
+    | undefined;
   readonly contextService?:
     | Pick<ExecutionContextService, "getActiveUserContext" | "getAgentContext">
     | undefined;
@@ -56,6 +58,7 @@ export async function buildBridgedToolsForRun(
   try {
     executionContext = contextService && (await createAgentContext(contextService, request));
     if (executionContext && actionRegistry) {
+      await actionRegistry.whenAllAreOffered();
       const tools = await prepareRunTools(actionRegistry, { ...run, agent, context: executionContext });
       return { tools, executionContext };
     }
