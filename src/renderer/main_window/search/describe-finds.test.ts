@@ -2,11 +2,10 @@ import { expect, it } from "vitest";
 import { describeFinds } from "./describe-finds.ts";
 
 it.each([
-  [1, true, ["mbox"], "1 message"],
-  [498, true, ["mbox", "outlook-pst"], "498 messages"],
-  [1200, true, ["mbox", "chatgpt"], "1,200 entries"],
-  [4800, false, ["mbox"], "More than 100 messages"],
-  [3, false, ["mbox"], "At least 3 messages"],
-])("tells of %s found entries", (count, isAll, datasourceNames, text) => {
-  expect(describeFinds({ count, isAll, datasourceNames })).toBe(text);
+  [1, true, "1 message"],
+  [1200, true, "1,200 messages"],
+  [4800, false, "More than 100 messages"],
+  [3, false, "At least 3 messages"],
+])("tells of %s found entries", (count, isAll, text) => {
+  expect(describeFinds({ count, isAll }, ["message", "messages"])).toBe(text);
 });

@@ -80,6 +80,6 @@ it("tells of an appointment in a mailbox as people read it", () => {
   const found = [{ row, matchedColumns: ["content"], propertyMatches: [] }];
   type Found = FtsSearchResponse["data"];
   const [hit] = toHits(found as unknown as Found, [entry as unknown as Found[number]["row"]], "room");
-  expect(textOf(hit!.excerpt)).toMatch(/2011.*, Room 5, Ann Lee, Calendar$/);
+  expect(textOf(hit!.excerpt)).toMatch(/2011.* · Room 5 · Ann Lee · Calendar$/);
   expect(hit!.excerpt).toContainEqual({ text: "Room", isMatch: true });
 });

@@ -113,7 +113,7 @@ function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string
   if (!isToldByEvent(content, processed_data)) return undefined;
   const event = readEvent(appointment.metadata);
   return event
-    ? [writeEventTime(event), event.location, ...event.guests, event.folder].filter(Boolean).join(", ")
+    ? [writeEventTime(event), event.location, ...event.guests, event.folder].filter(Boolean).join(" · ")
     : undefined;
 }
 

@@ -4,8 +4,12 @@ import type { FoundEntries } from "../../../../shared/data-grid/data-grid-reques
 import { formatCount } from "../formats/numbers.ts";
 import { IconButton } from "../primitives/icon-button.tsx";
 import { Menu } from "../primitives/menu.tsx";
+import { useDatastores } from "../queries/datastores.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
 import { gatheringMenu } from "../reading/entry-menu.ts";
+import type { DatasourceKind } from "../sources/datasource-kinds.ts";
+import { nameAllEntries } from "../sources/describe-entries.ts";
+import { useEntryCounts } from "../sources/entry-counts.ts";
 import { describeFinds } from "./describe-finds.ts";
 import { MeaningLackNote } from "./meaning-lack-note.tsx";
 import type { ResultRow } from "./result-rows.ts";
@@ -32,7 +36,8 @@ interface SearchSummaryProps {
 /** How much was found and how, and what was searched for where that isn't what was typed. */
 export function SearchSummary({ page, rows, count, lack, ...more }: SearchSummaryProps) {
   const { offered, entries, onTake, onStop } = more;
-  const counts = page && rows.length > 0 ? describeCounts(page, rows, count) : [];
+  const entryName = useNameOfFound(count);
+  const counts = page && rows.length > 0 ? describeCounts(page, rows, count, entryName) : [];
   return (
     <div className="px-5 pt-1 pb-1.5 text-xs text-text-tertiary">
       <div className="flex min-h-5 items-center gap-1.5">
@@ -60,10 +65,18 @@ const TextButton = (button: ComponentProps<"button">) => (
   <button type="button" {...button} className="min-w-0 truncate rounded text-text-link hover:underline" />
 );
 
+/** "message", "messages", or "entry" where the sources hold other things as well. */
+function useNameOfFound(found: FoundEntries | undefined): DatasourceKind["entry"] {
+  const datastores = useDatastores().data ?? [];
+  const searched = datastores.filter(({ datasourceName }) => found?.datasourceNames.includes(datasourceName));
+  return nameAllEntries(searched, useEntryCounts());
+}
+
 function describeCounts(
   page: HitPage,
   rows: readonly ResultRow[],
   count: FoundEntries | undefined,
+  entryName: DatasourceKind["entry"],
 ): string[] {
   const closeCount = rows.reduce(
     (sum, row) => sum + (row.kind === "more" ? row.closeCount : Number(row.hit.isClose ?? 0)),
@@ -72,7 +85,7 @@ function describeCounts(
   const shownCount = rows.reduce((sum, row) => sum + (row.kind === "more" ? row.count : 1), 0);
   if (page.subject !== undefined && !page.lack) return [`${shownCount} close in meaning`];
   return [
-    ...(count && count.count > 0 && !page.isAnyWord ? [describeFinds(count)] : []),
+    ...(count && count.count > 0 && !page.isAnyWord ? [describeFinds(count, entryName)] : []),
     ...(closeCount > 0 ? [`${closeCount} close in meaning`] : []),
   ];
 }

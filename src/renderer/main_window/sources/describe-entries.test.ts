@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { describeEntries } from "./describe-entries.ts";
+import { describeEntries, nameAllEntries } from "./describe-entries.ts";
 
 it.each([
   ["mbox", 14, 0, "14 messages"],
@@ -9,4 +9,13 @@ it.each([
   ["claude-code-local", 0, 0, "0 conversations"],
 ])("says what a source of %s with %i entries holds, %i of them of other kinds", (name, all, others, text) => {
   expect(describeEntries({ datasourceName: name }, { all, others })).toBe(text);
+});
+
+it.each([
+  [["mbox", "outlook-pst"], 0, "messages"],
+  [["mbox", "outlook-pst"], 1, "entries"],
+  [["mbox", "chatgpt"], 0, "entries"],
+])("finds a word for what %j hold together, %i of it of other kinds", (names, others, word) => {
+  const datastores = names.map((datasourceName, _id) => ({ _id, datasourceName }));
+  expect(nameAllEntries(datastores, new Map([[1, { all: 9, others }]]))[1]).toBe(word);
 });

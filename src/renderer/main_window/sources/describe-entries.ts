@@ -24,7 +24,7 @@ export function describeEntries(
 
 /** What the entries of several sources are called together. */
 export function nameAllEntries(
-  datastores: readonly UiDatastore[],
+  datastores: readonly Pick<UiDatastore, "_id" | "datasourceName">[],
   counts: EntryCounts | undefined,
 ): DatasourceKind["entry"] {
   const hasOthers = datastores.some(({ _id }) => counts?.get(_id)?.others);
