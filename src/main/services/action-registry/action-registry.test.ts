@@ -324,6 +324,18 @@ describe("ActionRegistry", () => {
     expect(await offered).toMatchObject([{ id: "note.echo", forPeople: { name: "Say it again" } }]);
   });
 
+  it("asks nobody before the start has brought who can be asked", async () => {
+    const start = Promise.withResolvers<void>();
+    registry.setHITLAdapter(undefined);
+    registry.expectActions(start.promise);
+    const early = invoke({ sideEffectClass: "destructive" }, user);
+    await new Promise(setImmediate);
+    registry.setHITLAdapter({ requestApproval });
+    start.resolve();
+    expect(await early).toMatchObject({ success: true });
+    expect(requestApproval).toHaveBeenCalledOnce();
+  });
+
   it("works on the plan that the user saw", async () => {
     const plan = {
       plan: { steps: [], totalCostEstimate: 0, affectsBlockCount: 2, confidence: "high" as const },

@@ -172,6 +172,8 @@ export class ActionRegistry extends RegisteredActions {
     invocationId: string,
     { kind = "approval", ...extras }: ApprovalExtras = {},
   ): Promise<HITLApprovalResult> {
+    // It comes with the agents.
+    if (!this.#hitlAdapter) await this.#laterActions;
     if (!this.#hitlAdapter) {
       const message = `HITL required for action '${id}' but no adapter configured (fail-closed)`;
       quietly(() => this.logger.warn(message, { executionId: invocationId, actorId }));

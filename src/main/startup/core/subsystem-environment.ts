@@ -145,20 +145,23 @@ function startLaterSubsystems(): Promise<void> {
     window.on("first-paint", () => firstPaint.resolve()),
   );
   const started = Promise.race([firstPaint.promise, firstPage.promise])
-    .then(startAgents)
+    .then(() => loadAndStart(async () => [(await import("./agents-line.ts")).AGENTS]))
     .then(() => firstPage.promise)
-    .then(() => import("./later-subsystems.ts"))
-    .then(({ LATER_SUBSYSTEMS }) => startAll(LATER_SUBSYSTEMS))
-    .catch((error) => logger.error("Some subsystems could not be loaded", { error }));
+    .then(() => loadAndStart(async () => (await import("./later-subsystems.ts")).LATER_SUBSYSTEMS));
   requests.expectHandlers(started);
   findService(ServiceTokens.ActionRegistry)?.expectActions(started);
   // Its answers may be about what has only started now.
   return started.then(resumeAssistant);
 }
 
-async function startAgents(): Promise<void> {
-  const { AGENTS } = await import("./agents-line.ts");
-  await startAll([AGENTS]);
+/** Never fails. Whoever closes the application at once doesn't wait for what it would have loaded. */
+async function loadAndStart(load: () => Promise<readonly SubsystemLine[]>): Promise<void> {
+  if (isStopping()) return;
+  try {
+    await startAll(await load());
+  } catch (error) {
+    logger.error("Some subsystems could not be loaded", { error });
+  }
 }
 
 async function resumeAssistant(): Promise<void> {

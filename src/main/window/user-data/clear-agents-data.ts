@@ -73,6 +73,8 @@ function deleteAgentsData(): Promise<ClearCategoryResult> {
 
 async function shutDownAgents(details: ClearingDetails): Promise<void> {
   try {
+    // Agents that still start would write again what is deleted.
+    await findService(ServiceTokens.ActionRegistry)?.whenAllAreOffered();
     await DIContainer.getInstance().resolve(ServiceTokens.AgentService).cleanup();
     details.agentSubSystemShutdown = true;
   } catch {

@@ -26,8 +26,11 @@ export function createTextServices({ connect, ...host }: Host): TextServices {
     getSettingsStorage: () => findService(ServiceTokens.SettingsSubsystem)?.getStorage(),
     getWorkerPool: () => findService(ServiceTokens.WorkerPoolSubsystem),
     getJobs: () => findService(ServiceTokens.ActionWorkRuntime)?.store,
-    getProviders: async () =>
-      (await findService(ServiceTokens.AgentService)?.getAgentRegistry?.())?.getProviderManager(),
+    getProviders: async () => {
+      // Interrupted work goes on while the agents, who have them, still start.
+      await findService(ServiceTokens.ActionRegistry)?.whenAllAreOffered();
+      return (await findService(ServiceTokens.AgentService)?.getAgentRegistry?.())?.getProviderManager();
+    },
     openExpenses: () => openExpenses(createSystemDatabaseAPI()),
     getConfigFolder: getUserDataPath,
   };

@@ -38,6 +38,8 @@ const LATE_DATASTORES: ResourceDatastores = {
 };
 
 async function findThreadScopeLock(threadId: string) {
+  // Agents start after the window, and only they know how a conversation is limited.
+  await findService(ServiceTokens.ActionRegistry)?.whenAllAreOffered();
   const engine = findService(ServiceTokens.AgentService)?.engine;
   return readScopeLock((await engine?.getThreadMetadata(threadId)) ?? {});
 }
