@@ -101,7 +101,7 @@ function keepSourcePaths(): Plugin {
 
 /**
  * A single other character makes Node hold all of a file at two bytes each, and take longer to read it. Strings, patterns
- * and names mean the same with an escape.
+ * and names mean the same with an escape; what `String.raw` holds does only as the source of a pattern.
  */
 function writeInAscii(): Plugin {
   const escapeUnit = (unit: string) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`;

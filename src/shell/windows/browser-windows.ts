@@ -67,15 +67,11 @@ export class BrowserWindows implements ShellWindows {
 
   async create(options: WindowOptions): Promise<BrowserWindow> {
     const { helper, logger, process } = this.#options;
-    const [displays, { target, browserWindowId, tabId }] = await Promise.all([
-      readDisplays(helper),
-      this.#takeBlank(),
-    ]);
-    const bounds = placeOnScreen(options, displays);
+    const { target, browserWindowId, tabId } = await this.#takeBlank();
     const id = ++this.#lastId;
-    const [page] = await Promise.all([
+    const [page, bounds] = await Promise.all([
       this.#openPage(target, { windowId: id, tabId, page: options.page }),
-      this.#place(browserWindowId, bounds),
+      this.#place(browserWindowId, options),
     ]).catch((error) => {
       this.#remove(browserWindowId);
       throw error;
@@ -156,12 +152,15 @@ export class BrowserWindows implements ShellWindows {
     return opening;
   }
 
-  async #place(browserWindowId: number, bounds: Bounds): Promise<void> {
-    await this.#options.helper.call(
+  async #place(browserWindowId: number, options: WindowOptions): Promise<Bounds> {
+    const { helper } = this.#options;
+    const bounds = placeOnScreen(options, await readDisplays(helper));
+    await helper.call(
       (chrome, id, rectangle) => chrome.windows.update(id, rectangle),
       browserWindowId,
       toRectangle(bounds),
     );
+    return bounds;
   }
 
   /** A minimised window: nobody sees it before its page has painted. Created with bounds it would be visible at once. */
