@@ -87,6 +87,7 @@ export class VaultEmbedder {
   readonly #reconciled = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
   #wakesAt = 0;
+  #lastWakingAt = 0;
   /** In a row. */
   #failureCount = 0;
   #isStopped = false;
@@ -146,14 +147,16 @@ export class VaultEmbedder {
     clearTimeout(this.#timer);
   }
 
-  /** An earlier waking stays. */
+  /** What was to be seen to later isn't forgotten for something earlier. */
   #wakeIn(delayMs: number): void {
     const wakesAt = Date.now() + delayMs;
+    this.#lastWakingAt = Math.max(this.#lastWakingAt, wakesAt);
     if (this.#isStopped || (this.#timer && this.#wakesAt <= wakesAt)) return;
     clearTimeout(this.#timer);
     this.#wakesAt = wakesAt;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
+      if (this.#lastWakingAt > wakesAt) this.#wakeIn(this.#lastWakingAt - Date.now());
       this.#running = this.#running.then(() => this.#work());
     }, delayMs);
     this.#timer.unref();
