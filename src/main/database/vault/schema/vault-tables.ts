@@ -43,20 +43,30 @@ export interface AddedTables {
   /** The first version of vaults that has them. */
   readonly version: number;
   readonly description: string;
+  /**
+   * Whether people write what they hold. Then a rebuild of the vault's database copies it from the old one, and
+   * `WRITTEN_RECORDS` names it, so that people hear of what could not be read. All else comes back by itself.
+   */
+  readonly areWritten: boolean;
   /** Each after those that it refers to. */
   readonly tables: readonly TableDefinition[];
 }
 
-/** New tables belong here, with the next version: new vaults have them, and a migration gives them to those that exist. */
+/**
+ * New tables belong here: new vaults have them, and a migration gives them to those that exist. The next version is the
+ * one after `CURRENT_VAULT_SCHEMA_VERSION`, not after the last one here: steps of other kinds have numbers in between.
+ */
 export const ADDED_TABLES: readonly AddedTables[] = [
   {
     version: 24,
     description: "Collections of blocks that outlive a new import",
+    areWritten: true,
     tables: [vaultCollection, vaultCollectionItem, vaultCollectionProject],
   },
   {
     version: 36,
     description: "Context packages",
+    areWritten: true,
     tables: [
       vaultContextPackage,
       vaultContextPackageJob,

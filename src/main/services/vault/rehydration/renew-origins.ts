@@ -16,7 +16,6 @@ const SELECT_TEXTS = `
   WHERE datastore IN (SELECT datastore._id FROM ${SOURCES} WHERE datasource.name = ?) ORDER BY block._id`;
 const SELECT_CLOSED = `
   SELECT datastore._id AS id FROM ${SOURCES} WHERE datasource.name <> ? AND NOT (${OPEN_TO_AI})`;
-const FIND_BLOCK = "SELECT _id AS id FROM block WHERE source_uid = ? AND datastore = ?";
 const RENEW = `
   UPDATE block SET metadata = json_set(metadata, '$.augmentation.source_block_id', CAST(? AS INTEGER)) WHERE _id = ?`;
 
@@ -24,14 +23,14 @@ const RENEW = `
  * Kept texts name the block that each came from by its number, which is another one now. Those that came from sources
  * closed to the AI stay away from it, also where such a source could not be read.
  */
-export function renewOrigins({ vault, old }: RowCopier): void {
+export function renewOrigins(copier: RowCopier): void {
+  const { vault, old } = copier;
   const closed = new Set(vault.all<{ id: number }>(SELECT_CLOSED, DERIVED_DATASOURCE).map(({ id }) => id));
   const closedTexts = new Set<number>();
   for (const { id, originId } of vault.all<KeptText>(SELECT_TEXTS, DERIVED_DATASOURCE)) {
     if (originId === null) continue;
     const origin = old.findBlock(originId);
-    const renewed = origin && vault.get<{ id: number }>(FIND_BLOCK, origin.source_uid, origin.datastore);
-    vault.run(RENEW, renewed?.id ?? null, id);
+    vault.run(RENEW, origin ? copier.findNewNumber(origin) : null, id);
     // A summary may have been translated in its turn.
     if (closedTexts.has(originId) || (origin && closed.has(origin.datastore))) closedTexts.add(id);
   }

@@ -1,8 +1,9 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { TableDefinition } from "../../../database/tables/table-definition.ts";
 import { settleOwedPackage } from "../../../features/import-v2/packages/owed-package.ts";
 import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import { fillGaps } from "./fill-gaps.ts";
-import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
+import type { LenientVaultReader, PlacedBlock, VaultRow } from "./lenient-vault-reader.ts";
 
 export interface BlockRow extends VaultRow {
   readonly _id: number;
@@ -18,6 +19,8 @@ export interface DatastoreCopy {
   /** What is noted of the datastore. */
   readonly settings: Readonly<Record<string, string>>;
 }
+
+const FIND_BLOCK = "SELECT _id AS id FROM block WHERE source_uid = ? AND datastore = ?";
 
 /** What lies beside the blocks, with the tables that name its types. */
 const TYPED_TABLES = [
@@ -44,6 +47,25 @@ export class RowCopier {
 
   copyTable(table: string, oldTable = table): void {
     for (const row of this.old.readRows(oldTable)) this.insert(table, row);
+  }
+
+  /** For a table that may refer to blocks, once these are there: they have other numbers now. */
+  copyTableOfBlocks({ name, columns }: TableDefinition): void {
+    const references = Object.keys(columns).filter(
+      (column) => columns[column]?.references?.table === "block",
+    );
+    for (const row of this.old.readRows(name)) {
+      const renewed = references.map((column) => {
+        const block = row[column] === null ? undefined : this.old.findBlock(Number(row[column]));
+        return [column, block ? this.findNewNumber(block) : null];
+      });
+      this.insert(name, { ...row, ...Object.fromEntries(renewed) });
+    }
+  }
+
+  /** Null where the new database lacks the block. */
+  findNewNumber({ source_uid, datastore }: PlacedBlock): number | null {
+    return this.vault.get<{ id: number }>(FIND_BLOCK, source_uid, datastore)?.id ?? null;
   }
 
   /** By the columns that both know. False where the new database has such a row, or could not make sense of it. */

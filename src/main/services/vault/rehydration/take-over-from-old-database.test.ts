@@ -1,21 +1,28 @@
 import { readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import type { TableDefinition } from "../../../database/tables/table-definition.ts";
 import { earlyVault, openVault } from "../../../database/vault/migrations/testing/open-vault.ts";
+import { outlives, ownedBy, ROW_ID, TEXT } from "../../../database/vault/schema/columns.ts";
 import {
   createBlockFts,
+  createTable,
   createVaultIndexes,
   createVaultTables,
   createVaultViews,
 } from "../../../database/vault/schema/create-vault-schema.ts";
 import { CURRENT_VAULT_SCHEMA_VERSION } from "../../../database/vault/schema/vault-schema-version.ts";
+import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { DERIVED_FROM } from "../../augmentation/texts/derived-datasource.ts";
 import { appendBlock, listBlocks } from "../../projects/documents/document-blocks.ts";
 import { type DocumentRoot, findDocumentRoot } from "../../projects/documents/document-root.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
+import { countWrittenRecords } from "./count-written-records.ts";
+import { LenientVaultReader } from "./lenient-vault-reader.ts";
+import { RowCopier } from "./row-copier.ts";
 import { takeOverFromOldDatabase } from "./take-over-from-old-database.ts";
 
 const NOTES = { _id: 5, guid: "notes", datasource: 3, status: "active" };
@@ -100,6 +107,109 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
     expect(fresh.all("PRAGMA foreign_key_check")).toEqual([]);
   },
 );
+
+/** By the reason, the tables that a rebuild doesn't copy. What people write must not be among them. */
+const NOT_TAKEN_OVER: Readonly<Record<string, readonly string[]>> = {
+  "come with the blocks and the notes of their sources": [
+    ...["block_dates", "annotation_block_index", "annotation_mark_index"],
+    ...["datastore_metadata_keys", "datastore_metadata"],
+  ],
+  "tell of what was done to the old database; deletions are added by the rebuild": [
+    ...["event", "event_import", "event_update", "event_rewind", "event_delete", "event_reparse"],
+    ...["event_export", "event_rehydration", "import_quality"],
+  ],
+  "are filled again by the next search or scan": [
+    ...["project_scope_search_blocks", "discovery_scan", "discovery_finding"],
+  ],
+  "are drawn from the blocks again": [
+    ...["augmentation_jobs", "tempdb_registration", "tempdb_consumer_status"],
+    ...["canonical_entity", "entity_alias", "relation_assertion", "assertion_evidence"],
+    ...["merge_event", "canonicalization_suggestion"],
+  ],
+  "have never been written to": ["schedule_type", "schedule_status", "schedule"],
+};
+
+/** One row in each table that has none, which refers to others where it can. */
+function fillTables(vault: QueryConnection): void {
+  vault.raw.pragma("ignore_check_constraints = ON");
+  for (const table of listTables(vault)) {
+    if (hasRows(vault, table)) continue;
+    const columns = vault.all<{ name: string; type: string; isNeeded: number; isKey: number }>(
+      `SELECT name, type, "notnull" AND dflt_value IS NULL AS isNeeded, pk > 0 AS isKey FROM pragma_table_info(?)`,
+      table,
+    );
+    const references = vault.all<{ column: string; owner: string; key: string }>(
+      `SELECT "from" AS "column", "table" AS owner, "to" AS "key" FROM pragma_foreign_key_list(?)`,
+      table,
+    );
+    const values = columns.filter(({ isNeeded, isKey }) => isNeeded || isKey);
+    const row = values.map(({ name, type }) => {
+      const reference = references.find(({ column }) => column === name);
+      if (!reference) return [name, type === "INTEGER" ? 1 : `${table}-${name}`];
+      const { owner, key } = reference;
+      return [name, vault.get<{ value: unknown }>(`SELECT "${key}" AS value FROM ${owner}`)!.value];
+    });
+    addRow(vault, table, Object.fromEntries(row));
+  }
+}
+
+/** In the order in which they were created: each after those that it refers to. */
+const listTables = (vault: QueryConnection) =>
+  vault
+    .all<{ name: string }>(
+      `SELECT name FROM pragma_table_list JOIN sqlite_schema USING (name)
+       WHERE pragma_table_list.type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY sqlite_schema.rowid`,
+    )
+    .map(({ name }) => name);
+
+const hasRows = (vault: QueryConnection, table: string) =>
+  vault.get(`SELECT 1 FROM ${table} LIMIT 1`) !== undefined;
+
+it("brings along every table in which people write", () => {
+  const { old, fresh, takeOver } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
+  fillTables(old);
+  expect(takeOver()).toEqual([]);
+  const lost = listTables(fresh).filter((table) => !hasRows(fresh, table));
+  const advice =
+    "A rebuilt vault lacks the rows of a table. If people write them, say so by `areWritten` in ADDED_TABLES " +
+    "(database/vault/schema/vault-tables.ts), otherwise say here how they come back";
+  expect(lost.sort(), advice).toEqual(Object.values(NOT_TAKEN_OVER).flat().sort());
+});
+
+it.each(ADDED_TABLES.filter(({ areWritten }) => areWritten))(
+  "can say that $description stayed behind",
+  ({ tables }) => {
+    const { old, oldPath } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
+    fillTables(old);
+    const before = countWrittenRecords(oldPath);
+    for (const { name } of tables.toReversed()) old.run(`DELETE FROM ${name}`);
+    const advice =
+      "WRITTEN_RECORDS (shared/vaults/written-records.ts) has to name what people write in these tables";
+    expect(countWrittenRecords(oldPath), advice).not.toEqual(before);
+  },
+);
+
+it("finds the blocks again to which the rows of a table refer", () => {
+  const { old, oldPath, fresh } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
+  const mark: TableDefinition = {
+    name: "mark",
+    columns: { _id: ROW_ID, block: ownedBy("block"), seen_with: outlives("block"), note: TEXT },
+  };
+  for (const vault of [old, fresh]) createTable(vault, mark);
+  const lost = addRow(old, "block", { datastore: 5, source_uid: "lost" });
+  addRow(old, "mark", { block: 11, seen_with: lost, note: "By train" });
+  addRow(old, "mark", { block: 10, seen_with: 11, note: "In spring" });
+  addRow(old, "mark", { block: lost, note: "Gone" });
+  old.raw.close();
+
+  const reader = LenientVaultReader.open(oldPath)!;
+  onTestFinished(() => reader.close());
+  new RowCopier(fresh, reader).copyTableOfBlocks(mark);
+  expect(readAll(fresh, "mark")).toEqual([
+    { _id: 1, block: 901, seen_with: null, note: "By train" },
+    { _id: 2, block: 900, seen_with: 901, note: "In spring" },
+  ]);
+});
 
 it.each([
   [8, "project_member"],

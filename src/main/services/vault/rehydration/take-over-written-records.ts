@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { RULES_FROM_MEMBERS } from "../../../database/vault/migrations/steps/organisation-steps.ts";
+import { ADDED_TABLES } from "../../../database/vault/schema/vault-tables.ts";
 import { DERIVED_DATASOURCE } from "../../augmentation/texts/derived-datasource.ts";
 import { describeProjectDatastore } from "../../projects/records/create-project-rows.ts";
 import type { LenientVaultReader, VaultRow } from "./lenient-vault-reader.ts";
@@ -8,25 +9,23 @@ import { removeLooseRows } from "./remove-loose-rows.ts";
 import { renewOrigins } from "./renew-origins.ts";
 import type { DatastoreCopy, RowCopier } from "./row-copier.ts";
 
-/** Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. */
+/**
+ * Each after those that it refers to. None of them refers to blocks by their numbers. Saved searches run again. Later
+ * tables say in `ADDED_TABLES` whether they are copied.
+ */
 const COPIED_TABLES = [
   "tag",
   "tag_item_datastore",
   "project",
   "project_member",
   "project_scope_rule",
-  "vault_collection",
-  "vault_collection_item",
-  "vault_collection_project",
-  "vault_context_package",
-  "vault_context_package_job",
-  "vault_context_package_artifact",
-  "vault_context_package_chunk",
   "discovery_provenance",
   "link_preview_resource",
   "link_preview",
   "inbox_candidate",
 ] as const;
+
+const WRITTEN_TABLES = ADDED_TABLES.flatMap(({ areWritten, tables }) => (areWritten ? tables : []));
 
 /** As old vaults call them that were upgraded. */
 const FORMER_NAMES: Readonly<Record<string, string>> = { project_member: "project_member_deprecated" };
@@ -75,8 +74,10 @@ class WrittenRecords {
       if (datastore.row.status !== "deleting") this.#copier.copyDatastore(datastore);
     }
     renewOrigins(this.#copier);
+    for (const table of WRITTEN_TABLES) this.#copier.copyTableOfBlocks(table);
     this.#copyTagsOfBlocks();
-    removeLooseRows(this.#vault, [...COPIED_TABLES, "tag_item_block", "block_tag_tombstone"]);
+    const added = WRITTEN_TABLES.map(({ name }) => name);
+    removeLooseRows(this.#vault, [...COPIED_TABLES, ...added, "tag_item_block", "block_tag_tombstone"]);
   }
 
   #copyTable(table: string): void {
