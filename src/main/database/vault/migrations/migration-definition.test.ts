@@ -13,9 +13,14 @@ describe("planning", () => {
     expect(toMigrationDefinition({ version: 3, description, upgrade: () => {} }).id).toBe(id);
   });
 
+  it("gives each step the number after the one before", () => {
+    const versions = listVaultMigrationDefinitions().map(({ version }) => version);
+    const advice = `No number may be missing or there twice: the newest step is number ${versions.length}`;
+    expect(versions, advice).toEqual(versions.map((_, index) => index + 1));
+  });
+
   it("copies a vault before its blocks are rewritten, which is by far the longest step", async () => {
     const definitions = listVaultMigrationDefinitions();
-    expect(definitions.map(({ version }) => version)).toEqual(definitions.map((_, index) => index + 1));
     const rebuild = definitions.toSorted((a, b) => b.weight - a.weight)[0]!;
     expect(rebuild).toMatchObject({ version: 8, weight: 50, requiresBackup: true, isTransactional: false });
     expect(await rebuild.execute()).toMatchObject({ success: false, error: { code: "ADAPTER_PLACEHOLDER" } });
