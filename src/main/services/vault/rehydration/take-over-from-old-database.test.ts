@@ -192,20 +192,20 @@ it.each(ADDED_TABLES.filter(({ areWritten }) => areWritten))(
 it("finds the blocks again to which the rows of a table refer", () => {
   const { old, oldPath, fresh } = openVaults(CURRENT_VAULT_SCHEMA_VERSION);
   const mark: TableDefinition = {
-    name: "mark",
+    name: "table_of_test",
     columns: { _id: ROW_ID, block: ownedBy("block"), seen_with: outlives("block"), note: TEXT },
   };
   for (const vault of [old, fresh]) createTable(vault, mark);
   const lost = addRow(old, "block", { datastore: 5, source_uid: "lost" });
-  addRow(old, "mark", { block: 11, seen_with: lost, note: "By train" });
-  addRow(old, "mark", { block: 10, seen_with: 11, note: "In spring" });
-  addRow(old, "mark", { block: lost, note: "Gone" });
+  addRow(old, "table_of_test", { block: 11, seen_with: lost, note: "By train" });
+  addRow(old, "table_of_test", { block: 10, seen_with: 11, note: "In spring" });
+  addRow(old, "table_of_test", { block: lost, note: "Gone" });
   old.raw.close();
 
   const reader = LenientVaultReader.open(oldPath)!;
   onTestFinished(() => reader.close());
   new RowCopier(fresh, reader).copyTableOfBlocks(mark);
-  expect(readAll(fresh, "mark")).toEqual([
+  expect(readAll(fresh, "table_of_test")).toEqual([
     { _id: 1, block: 901, seen_with: null, note: "By train" },
     { _id: 2, block: 900, seen_with: 901, note: "In spring" },
   ]);
