@@ -3,6 +3,7 @@ import { isRecord } from "../../../libs/parse-record.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
 import { sniffRecordSet } from "../plugins/filesystem/classification/sniff-record-set.ts";
 import { validateMboxContent } from "../plugins/mail/mbox/source/validate-mbox-content.ts";
+import { isOwnName } from "./is-own-name.ts";
 
 /** What the content of a file says about it, whatever it is called. */
 export type Proof =
@@ -23,17 +24,17 @@ const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
 ];
 
 /**
- * Undefined when the beginning of a file doesn't tell more than its name. One that bears the very name of an export's main
- * file is left to the importer, which says what is wrong with it.
+ * Undefined when the beginning of a file doesn't tell more than its name. One that bears a name of an importer's own is left
+ * to that importer, which says what is wrong with it. Only what several importers call the same has to be told apart here.
  */
-export async function identify(name: string, head: Buffer, isMainName = false): Promise<Proof | undefined> {
+export async function identify(name: string, head: Buffer): Promise<Proof | undefined> {
   const recordSet = sniffRecordSet(name, head);
   if (recordSet?.confidence === "certain") return { kind: recordSet.datasource };
   const text = head.toString("utf8").replace(/^\uFEFF/, "");
   switch (extname(name).toLowerCase()) {
     case ".json": {
       const content = await parseBeginning(text);
-      const isKnownToBeNone = !isMainName && typeof content === "object" && content !== null;
+      const isKnownToBeNone = !isOwnName(name) && typeof content === "object" && content !== null;
       return identifyRecords(content) ?? (isKnownToBeNone ? { kind: null } : undefined);
     }
     case ".csv": {

@@ -5,11 +5,10 @@ import { findArchive } from "../archives/find-archive.ts";
 import { ZipArchive } from "../shared/zip-archive.ts";
 import { type ExportNode, listBelow } from "./export-node.ts";
 import { identify, LOOKED_AT_BYTES, type Proof } from "./identify.ts";
+import { isOwnName } from "./is-own-name.ts";
 
 /** So many files of a folder are opened, those on top first. */
 const MOST_OPENED = 25;
-/** The main files that several services call the same. */
-const SHARED_NAME = /^(?:conversations(?:-\d+)?|result)\.json$/i;
 const { O_RDONLY, O_NONBLOCK = 0 } = constants;
 
 /** What the content of files says about them, by their paths. Only files whose name leaves a doubt are opened. */
@@ -21,7 +20,7 @@ export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>
     for (const { path, name } of doubtful) {
       // What can't be read is left to its importer, which says why.
       const head = await readHead(path).catch(() => undefined);
-      const proof = head && (await identify(name, head, SHARED_NAME.test(name)));
+      const proof = head && (await identify(name, head));
       if (proof) proofs.set(path, proof);
     }
   } finally {
@@ -33,9 +32,12 @@ export async function proveFiles(chosen: ExportNode): Promise<Map<string, Proof>
 function listDoubtful(chosen: ExportNode): readonly ExportNode[] {
   const { files } = listBelow(chosen);
   if (!chosen.isDirectory) return files;
-  const ranks = [SHARED_NAME, /\.mbox$/i, /\.(?:json|csv)$/i].map((pattern) =>
-    files.filter(({ name }) => pattern.test(name)),
-  );
+  const records = files.filter(({ name }) => /\.(?:json|csv)$/i.test(name));
+  const ranks = [
+    records.filter(({ name }) => isOwnName(name)),
+    files.filter(({ name }) => /\.mbox$/i.test(name)),
+    records,
+  ];
   const withoutEnding = files.filter(({ name }) => extname(name) === "");
   return [...new Set([...ranks.flat().slice(0, MOST_OPENED), ...withoutEnding.slice(0, MOST_OPENED)])];
 }
