@@ -13,6 +13,8 @@ import {
 } from "../../../../database/vault/schema/create-vault-schema.ts";
 import { WorkerDbClient } from "../../../../database/worker/worker-db-client.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
+import { recognise } from "../../recognition/recognise.ts";
+import { DATASOURCE_ALIASES } from "../../shared/datasource-aliases.ts";
 import type { ImportWorkerMessage } from "../import-progress-messages.ts";
 import type { ImportWorkerResult, ImportWorkerSuccess } from "../import-worker-result.ts";
 import type { ImportWorkerTask } from "../import-worker-task.ts";
@@ -112,8 +114,8 @@ export async function runInThread(
 }
 
 /**
- * Imports a file, several of them or a folder as a user would, and again into the same datastore when that is named. Fails when a block shows
- * a file that did not come along.
+ * Imports a file, several of them or a folder as a user would, and again into the same datastore when that is named. Fails
+ * when the form would refuse what was chosen, or when a block shows a file that did not come along.
  */
 export async function importInThread(
   vault: TestVault,
@@ -121,6 +123,7 @@ export async function importInThread(
   path: string | readonly string[],
   datastoreId?: string,
 ): Promise<ImportWorkerSuccess> {
+  if (!datastoreId) await refuseUnrecognised(datasourceName, typeof path === "string" ? [path] : path);
   const input = { datasourceName, source: describeSource(path), ...(datastoreId && { datastoreId }) };
   const { result } = await runInThread(vault, input, ({ type }, port) => {
     if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
@@ -128,6 +131,12 @@ export async function importInThread(
   if (!result.data.success) throw new Error(result.data.error.message);
   refuseLostFiles(vault);
   return result.data;
+}
+
+async function refuseUnrecognised(datasourceName: string, paths: readonly string[]): Promise<void> {
+  const kind = DATASOURCE_ALIASES.get(datasourceName) ?? datasourceName;
+  const { exports, obstacle } = await recognise({ paths, kind });
+  if (exports.length === 0) throw new Error(`The form would refuse this export: ${obstacle}`);
 }
 
 function refuseLostFiles({ client, folder }: TestVault): void {

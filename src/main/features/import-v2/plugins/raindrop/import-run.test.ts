@@ -17,5 +17,5 @@ it("imports a backup, and a newer one into the same source", async () => {
   expect(first.statistics.activity).toMatchObject({ blocksAdded: 4 });
   const again = await importCsv("newer.csv", [SOUP], first.datastoreGuid);
   expect(again.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
-  await expect(importCsv("backup.txt", [SOUP])).rejects.toThrow("requires a .csv file");
+  await expect(importCsv("backup.txt", [SOUP], first.datastoreGuid)).rejects.toThrow("requires a .csv file");
 });

@@ -27,7 +27,9 @@ it("imports an exported table, and a newer one into the same source", async () =
   const first = await importCsv("export.CSV", ROWS);
   expect(first.changes).toEqual([8, 0, 0]);
   expect((await importCsv("newer.csv", ROWS, first.datastoreGuid)).changes).toEqual([0, 0, 0]);
-  await expect(importCsv("export.txt", ROWS)).rejects.toThrow("Readwise plugin requires a .csv file");
+  await expect(importCsv("export.txt", ROWS, first.datastoreGuid)).rejects.toThrow(
+    "Readwise plugin requires a .csv file",
+  );
   writeFileSync(join(vault.folder, "other.csv"), "Title,Author\nEmma,Jane Austen");
   const other = importInThread(vault, "readwise", join(vault.folder, "other.csv"), first.datastoreGuid);
   await expect(other).rejects.toThrow("The file holds no highlights of Readwise.");
