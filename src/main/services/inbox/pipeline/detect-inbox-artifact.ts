@@ -1,24 +1,27 @@
 import { stat } from "node:fs/promises";
-import { extname } from "node:path";
+import { basename, extname } from "node:path";
+import type { ImportableDatasource } from "../../../../../shared/datasources/datasource-descriptor.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { SniffedZip } from "../../../features/import-v2/archives/sniff-zip.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { InboxDetection } from "./inbox-artifact.ts";
 
-/** The endings that only one importer reads. */
-const PLUGIN_OF_EXTENSION: Readonly<Record<string, string>> = {
-  ".docx": "word",
-  ".edn": "roam-research",
-  ".enex": "evernote",
-  ".ics": "ics-calendar",
-  ".markdown": "markdown",
-  ".mbox": "mbox",
-  ".md": "markdown",
-  ".msgpack": "roam-research",
-  ".pdf": "pdf",
-  ".pst": "outlook-pst",
-  ".vcf": "vcf-contacts",
-};
+/** Files that may be a part of an export, or hold several. */
+const UNTELLING_ENDINGS = [".json", ".zip"];
+
+const readsWholeFiles = ({ importer: { supportsDirectory, guide } }: ImportableDatasource): boolean =>
+  supportsDirectory !== true && (!guide.mainFile || guide.mainFile.isWhole === true);
+
+/** The endings that only one importer reads. The longest come first. */
+const ENDINGS: readonly { readonly ending: string; readonly plugin: string }[] =
+  IMPORTABLE_DATASOURCES.filter(readsWholeFiles)
+    .flatMap(({ id, importer }) =>
+      importer.supportedTypes.map((type) => ({ ending: `.${type}`, plugin: id })),
+    )
+    .filter(({ ending }) => !UNTELLING_ENDINGS.includes(ending))
+    .filter(({ ending }, _, all) => all.filter((other) => other.ending === ending).length === 1)
+    .toSorted((one, other) => other.ending.length - one.ending.length);
 
 const logger = OTelLoggerFactory.getLogger("kestrune.features.inbox.detection");
 
@@ -38,9 +41,11 @@ export async function detectInboxArtifact(path: string, sniffZip: SniffZip): Pro
   } catch (error) {
     return refuse(`cannot stat artifact: ${messageOf(error)}`);
   }
-  const extension = extname(path).toLowerCase();
-  const plugin = PLUGIN_OF_EXTENSION[extension];
-  if (plugin) return { kind: "file", plugin, path };
+  const name = basename(path).toLowerCase();
+  // A name that begins with its only dot has no ending.
+  const known = ENDINGS.find(({ ending }) => name.length > ending.length && name.endsWith(ending));
+  if (known) return { kind: "file", plugin: known.plugin, path };
+  const extension = extname(name);
   if (extension === ".json") {
     return refuse("a bare .json is an incomplete export; drop the full export .zip instead");
   }
