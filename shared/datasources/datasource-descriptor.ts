@@ -90,7 +90,10 @@ export type ImportOptionValue = boolean | readonly string[] | number | null;
 export interface ImporterDescriptor {
   /** Its name in lists and logs, where that is not the source's. */
   readonly name?: string;
-  /** The endings of the files that it reads, without dots. None when the whole folder or a service is read. */
+  /**
+   * The endings of the files that it reads, without the dot before them: "md" or "habits.json". None when the whole folder or
+   * a service is read. Of mere "json", only what the guide's `mainFile` names is taken for its own.
+   */
   readonly supportedTypes: readonly string[];
   /** What may be chosen: with false a file, with true only a folder, with "both" either. */
   readonly supportsDirectory: boolean | "both";

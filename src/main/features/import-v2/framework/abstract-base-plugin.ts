@@ -42,6 +42,9 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
  *   of them holds it, by the name of the archive. An update removes nothing that came from a file which wasn't chosen.
  * - A time that the source doesn't tell is the epoch (`createBlock` sees to it). Now would change every block each time.
+ * - A day without a time is its midnight in UTC, which readers show as the same day everywhere (`to-local-day.ts`).
+ * - The `shape` of an entry decides how it opens, its `entity` what it is called. `shapes.ts` and `entity-type.ts` in
+ *   `import-v2/shared/vocabulary/` list both.
  * - Files are read through `context.fsApi`, which knows what the user has chosen. Temporary ones belong into
  *   `context.fsApi.getTempDir()`, which is cleared after the import.
  * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
