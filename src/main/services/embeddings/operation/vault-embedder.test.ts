@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { AugmentationEventType } from "../../../../../shared/channels/augmentation.ts";
 import { DatastoreEventType } from "../../../../../shared/channels/datastore.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
@@ -12,6 +12,7 @@ import { separateClosedTexts } from "../../augmentation/texts/separate-closed-te
 import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import { refusal, startEmbeddingServices } from "../testing/embedding-services.ts";
 import { openEmbeddedVault } from "../testing/open-embedded-vault.ts";
+import { EmbeddingModelChoice } from "./embedding-model-choice.ts";
 
 const ON = { "embedding-enabled": true };
 const LOCAL = { "local-embedding-enabled": true };
@@ -152,6 +153,23 @@ it("embeds each text that was derived from another, once", async () => {
   expect(await vault.readTexts()).toHaveLength(3);
   const sent = services.requests.flatMap(({ texts }) => texts).filter((text) => text !== "test");
   expect(sent).toHaveLength(4);
+});
+
+it("tries a model that can't be used less and less often", async () => {
+  const measure = vi.spyOn(EmbeddingModelChoice.prototype, "measure").mockRejectedValue(new Error("Too large"));
+  const wait = vi.spyOn(globalThis, "setTimeout");
+  onTestFinished(() => {
+    measure.mockRestore();
+    wait.mockRestore();
+  });
+  const vault = await openTranslatedVault();
+  vault.addLetters("letters", 1);
+  const path = join(vault.folder, "large.gguf");
+  writeFileSync(path, "GGUF");
+  await vault.choose({ ...ON, ...LOCAL }, { "local-embedding-model-path": path });
+  await vault.application.start();
+  await eventually(async () => expect(wait).toHaveBeenCalledWith(expect.any(Function), 4000));
+  expect(measure).toHaveBeenCalledTimes(2);
 });
 
 it("sends no text to a service whose source is closed to the AI or gone", async () => {

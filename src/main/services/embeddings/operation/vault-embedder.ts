@@ -338,14 +338,16 @@ export class VaultEmbedder {
     const { datastoreId: wholeDatastore, datastoreGuid } = next;
     const foundAt = candidate?.datastoreGuid === datastoreGuid ? candidate.foundAt : Date.now();
     const remainingMs = foundAt + AFTER_IMPORT_MS - Date.now();
+    // Also when no job can be made yet: another wait would pass for a success, after which failures are counted anew.
+    this.#candidate = { datastoreGuid, foundAt };
     if (remainingMs > 0) {
-      this.#candidate = { datastoreGuid, foundAt };
       this.#wakeIn(remainingMs);
       return;
     }
     if (!isCloudModel(model)) await this.#checkUsable(model);
     const source = { datastoreGuid, wholeDatastore };
     const jobId = await this.#parts.jobs.create({ vaultId, model, isWhole: true, source });
+    this.#candidate = undefined;
     this.#attempted.add(datastoreGuid);
     this.#logger.info("A datastore is embedded whole", { vaultId, datastoreGuid, jobId });
     this.#wakeIn(AFTER_JOB_MS);
