@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
-import { copyFile } from "../../../../../libs/copy-file.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import { takeSnapshot } from "../../../shared/sqlite-source/take-snapshot.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
@@ -39,7 +38,7 @@ export async function openMessagesSource(
   const databasePath = backup?.databasePath ?? setupDirectDatabaseMode(config, input, context);
   fsApi.validateReadable(databasePath);
   const snapshotPath = await takeSnapshot(databasePath, workFolder);
-  if (backup?.logPath) await copyFile(backup.logPath, `${snapshotPath}-wal`);
+  if (backup?.logPath) await takeSnapshot(backup.logPath, workFolder, `${basename(snapshotPath)}-wal`);
   if (!holdsMessages(snapshotPath)) throw noMessagesIn(databasePath);
   logger.info("iMessage preExtract complete", { databasePath, isBackup });
   const archivedPath = backup?.logPath ? snapshotPath : databasePath;
